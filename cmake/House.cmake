@@ -1,0 +1,45 @@
+# How every room of the house is built: the language, the warnings, and one library for each folder.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_AUTOMOC ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+option(MORVANE_SANITIZE "Build with the address and undefined-behaviour sanitizers" OFF)
+add_library(house_rules INTERFACE)
+target_compile_options(house_rules INTERFACE -Wall -Wextra -Werror)
+target_compile_definitions(house_rules INTERFACE QT_NO_KEYWORDS QT_NO_CAST_TO_ASCII)
+target_include_directories(house_rules INTERFACE ${CMAKE_SOURCE_DIR})
+if(MORVANE_SANITIZE)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=address,undefined)
+endif()
+if(BUILD_SHARED_LIBS)
+    # A call along an arrow that the architecture doesn't have must not link.
+    add_link_options(-Wl,-z,defs)
+endif()
+
+# add_room(NAME links...): the library of the current folder, from every .cpp that lies directly in it. What it
+# links, it passes on: the links say what the folder may include.
+function(add_room name)
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
+    add_library(${name} ${sources})
+    target_link_libraries(${name} PUBLIC house_rules ${ARGN})
+endfunction()
+
+# add_room_tests(NAME links...): the tests of one folder, from every .cpp beside the caller.
+function(add_room_tests name)
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE test_main ${ARGN})
+    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+endfunction()

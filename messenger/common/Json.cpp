@@ -1,0 +1,126 @@
+#include "messenger/common/Json.h"
+
+#include <json/reader.h>
+#include <json/writer.h>
+
+#include <limits>
+#include <memory>
+
+#include "messenger/common/Text.h"
+
+namespace {
+
+Json::StreamWriterBuilder MakeCompactJsonWriter() {
+    Json::StreamWriterBuilder builder;
+    builder["indentation"] = "";
+    builder["emitUTF8"] = true;
+    return builder;
+}
+
+template <typename Integer>
+Integer GetInteger(const Json::Value& value, Integer fallback) {
+    if (!value.isIntegral()) return fallback;
+    if (value.isUInt64() && !value.isInt64()) return fallback;
+    const int64_t number = value.asInt64();
+    const bool fits =
+        number >= std::numeric_limits<Integer>::min() && number <= std::numeric_limits<Integer>::max();
+    return fits ? static_cast<Integer>(number) : fallback;
+}
+
+}  // namespace
+
+Json::Value ParseJsonUtf8(const std::string& text) {
+    static const Json::CharReaderBuilder builder;
+    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+    Json::Value value;
+    try {
+        if (reader->parse(text.data(), text.data() + text.size(), &value, nullptr)) return value;
+    } catch (const Json::Exception&) {
+        // Nested too deeply.
+    }
+    return {};
+}
+
+Json::Value ParseJsonText(const QString& text) {
+    return ParseJsonUtf8(CStringToUtf8String(text));
+}
+
+std::string JsonToUtf8(const Json::Value& value) {
+    static const Json::StreamWriterBuilder builder = MakeCompactJsonWriter();
+    return Json::writeString(builder, value);
+}
+
+QString JsonToCString(const Json::Value& value) {
+    return Utf8ToCStringJson(JsonToUtf8(value));
+}
+
+QString JsStringLiteral(const QString& text) {
+    QString literal = "\"";
+    for (const QChar unit : text) {
+        if (unit == '"' || unit == '\\') {
+            literal += '\\';
+            literal += unit;
+        } else if (unit < ' ' || unit == QChar(0x2028) || unit == QChar(0x2029)) {
+            literal += "\\u" + QString::number(unit.unicode(), 16).rightJustified(4, '0');
+        } else {
+            literal += unit;
+        }
+    }
+    return literal + '"';
+}
+
+const Json::Value& JsonGetMember(const Json::Value& object, const char* member) {
+    return object.isObject() ? object[member] : Json::Value::nullSingleton();
+}
+
+QString JsonGetCString(const Json::Value& object, const char* member, const QString& fallback) {
+    const Json::Value& value = JsonGetMember(object, member);
+    return value.isString() ? Utf8StringToCString(value.asString()) : fallback;
+}
+
+std::string JsonGetString(const Json::Value& object, const char* member, const std::string& fallback) {
+    const Json::Value& value = JsonGetMember(object, member);
+    return value.isString() ? value.asString() : fallback;
+}
+
+int JsonGetInt(const Json::Value& object, const char* member, int fallback) {
+    return GetInteger(JsonGetMember(object, member), fallback);
+}
+
+int64_t JsonGetInt64(const Json::Value& object, const char* member, int64_t fallback) {
+    return GetInteger(JsonGetMember(object, member), fallback);
+}
+
+bool JsonGetBool(const Json::Value& object, const char* member, bool fallback) {
+    const Json::Value& value = JsonGetMember(object, member);
+    return value.isBool() ? value.asBool() : fallback;
+}
+
+double JsonGetDouble(const Json::Value& object, const char* member, double fallback) {
+    const Json::Value& value = JsonGetMember(object, member);
+    return value.isNumeric() ? value.asDouble() : fallback;
+}
+
+std::string JsonScalarToString(const Json::Value& value) {
+    if (value.isString()) return value.asString();
+    if (value.isUInt64()) return std::to_string(value.asUInt64());
+    return value.isInt64() ? std::to_string(value.asInt64()) : "";
+}
+
+Json::Value JsonGetDataObject(const Json::Value& message, const char* key) {
+    const Json::Value& data = JsonGetMember(message, "data");
+    if (data.isObject()) return data;
+    const Json::Value parsed = data.isString() ? ParseJsonUtf8(data.asString()) : Json::Value();
+    if (!parsed.isNull() || !key) return parsed;
+    return message.isObject() && message.isMember(key) ? message : Json::Value();
+}
+
+void JsonMergeUserInfo(Json::Value& record) {
+    if (!JsonGetMember(record, "userInfo").isObject()) return;
+    const Json::Value userInfo = record["userInfo"];
+    for (const std::string& name : userInfo.getMemberNames()) {
+        const Json::Value* own = record.find(name.data(), name.data() + name.size());
+        if (!own || (own->isString() && own->asString().empty())) record[name] = userInfo[name];
+    }
+    record.removeMember("userInfo");
+}

@@ -1,0 +1,40 @@
+// Reading JSON of any shape, and writing it compactly. Outside input is read through the getters, which give
+// the default for a member that is missing or of another kind, and for anything that isn't an object. Any
+// thread.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <string>
+
+// A null value when the text isn't JSON.
+Json::Value ParseJsonUtf8(const std::string& text);
+Json::Value ParseJsonText(const QString& text);
+
+// One line, characters outside ASCII as themselves.
+std::string JsonToUtf8(const Json::Value& value);
+QString JsonToCString(const Json::Value& value);
+
+// A JavaScript string literal in double quotes that says exactly this text, wherever a script holds it.
+QString JsStringLiteral(const QString& text);
+
+QString JsonGetCString(const Json::Value& object, const char* member, const QString& fallback = {});
+std::string JsonGetString(const Json::Value& object, const char* member, const std::string& fallback = {});
+int JsonGetInt(const Json::Value& object, const char* member, int fallback = 0);  // 3.0 counts, 3.5 doesn't
+int64_t JsonGetInt64(const Json::Value& object, const char* member, int64_t fallback = 0);
+bool JsonGetBool(const Json::Value& object, const char* member, bool fallback = false);
+double JsonGetDouble(const Json::Value& object, const char* member, double fallback = 0);
+
+// The member itself, or a null value. Never throws, whatever `object` is.
+const Json::Value& JsonGetMember(const Json::Value& object, const char* member);
+
+// A text unchanged, an integral number as its digits, anything else empty.
+std::string JsonScalarToString(const Json::Value& value);
+
+// A request's arguments: its "data" (an object, or a text that holds JSON), else the whole request when it
+// has the member `key`.
+Json::Value JsonGetDataObject(const Json::Value& message, const char* key = nullptr);
+
+// Moves the members of "userInfo" up into the record, where the record lacks them or has an empty text.
+void JsonMergeUserInfo(Json::Value& record);

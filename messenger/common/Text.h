@@ -1,0 +1,30 @@
+// Text between the three forms it has here: QString in the program, UTF-8 in files, databases and on the
+// wire, and the pieces of both. Any thread.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <string>
+
+// Up to the first NUL; a leading byte-order mark is left out.
+std::string CStringToUtf8String(const QString& text);
+
+// Up to the first NUL; a leading byte-order mark stays, malformed bytes become U+FFFD.
+QString Utf8StringToCString(const std::string& utf8);
+
+// All bytes, NULs included.
+QString Utf8ToCStringJson(const std::string& utf8);
+
+// Overwrite a text that held a secret, then empty it.
+void SecureWipeCString(QString& text);
+void SecureWipeString(std::string& text);
+
+// "a,b," gives a, b and an empty part; an empty text gives none.
+QStringList SplitByChar(const QString& text, QChar separator);
+
+// At most maxParts parts, the last one holding the rest; 0 = no limit.
+QStringList SplitByString(const QString& text, const QString& separator, int maxParts = 0);
+
+// The first entry of a setting that may list several: the text before the first comma (unless the text begins
+// with it), trimmed.
+QString FirstCommaItem(const QString& text);

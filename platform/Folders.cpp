@@ -1,0 +1,45 @@
+#include "platform/Folders.h"
+
+#include <sys/stat.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+namespace {
+
+QString FolderFrom(const char* variable, const char* belowHome) {
+    const QString folder = qEnvironmentVariable(variable);
+    return QDir::isAbsolutePath(folder) ? QDir::cleanPath(folder) : QDir::homePath() + belowHome;
+}
+
+}  // namespace
+
+QString GetAppDataDir() {
+    return FolderFrom("XDG_CONFIG_HOME", "/.config");
+}
+QString GetLocalAppDataDir() {
+    return FolderFrom("XDG_DATA_HOME", "/.local/share");
+}
+
+QString GetUserProfileDir() {
+    const QString home = QDir::homePath();
+    return QFileInfo(home).isDir() ? home : QDir::tempPath();
+}
+
+QString GetProgramPath() {
+    static const QString path = QFileInfo("/proc/self/exe").symLinkTarget();
+    return path;
+}
+
+QString GetProgramDir() {
+    return QFileInfo(GetProgramPath()).path();
+}
+
+void CreateDirectoryTree(const QString& path) {
+    for (qsizetype end = path.indexOf('/', 1); end != -1; end = path.indexOf('/', end + 1)) {
+        mkdir(QFile::encodeName(path.left(end)).constData(), 0700);
+    }
+    mkdir(QFile::encodeName(path).constData(), 0700);
+}

@@ -1,0 +1,24 @@
+// Where this desktop keeps a user's files, and where the program itself lies. Paths use "/" and have no
+// trailing one. Any thread.
+#pragma once
+
+#include <QString>
+
+// What follows the user from machine to machine: $XDG_CONFIG_HOME, else ~/.config.
+QString GetAppDataDir();
+
+// What stays on this machine, caches included: $XDG_DATA_HOME, else ~/.local/share.
+QString GetLocalAppDataDir();
+
+// The home folder when it exists, else the folder for temporary files.
+QString GetUserProfileDir();
+
+// The running program's file, with symbolic links resolved.
+QString GetProgramPath();
+
+// The folder that the program lies in.
+QString GetProgramDir();
+
+// Makes every missing folder along the path, readable by this user alone. Failures show when a file in it
+// can't be opened.
+void CreateDirectoryTree(const QString& path);

@@ -1,0 +1,43 @@
+// Keeps a program to one running instance for each user and data folder: a lock on a file that ends with the
+// process, however it ends, and a local socket on which the running instance takes what later starts hand
+// over. UI thread.
+#pragma once
+
+#include <QLocalServer>
+#include <QString>
+#include <chrono>
+#include <functional>
+
+class SingleInstance {
+public:
+    enum class Start {
+        Only,        // this process is the one instance now, and listens
+        HandedOver,  // another instance runs and has taken the message
+        Failed,      // another one holds the lock, yet nobody answered in time
+    };
+
+    // The lock file and the socket lie in this folder, which is made when it is missing.
+    explicit SingleInstance(QString folder);
+    ~SingleInstance();
+
+    // Becomes the one instance, or hands the message to the one that runs. While the lock is held and nobody
+    // listens (the other one is still starting, or already ending), both are tried in turn.
+    Start Claim(const QString& message, std::chrono::milliseconds patience = std::chrono::seconds(10));
+
+    // Who takes the messages of later starts. What arrived before is delivered now, in order.
+    void SetReceiver(std::function<void(const QString& message)> receiver);
+
+    // First step of the way out: later starts find nobody listening and wait for the lock.
+    void StopListening();
+
+private:
+    bool TryLock();
+    bool TryHandOver(const QString& message);
+    void Listen();
+
+    QString folder_;
+    int lockFile_ = -1;
+    QLocalServer server_;
+    std::function<void(const QString&)> receiver_;
+    QStringList waiting_;
+};

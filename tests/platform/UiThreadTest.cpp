@@ -1,0 +1,28 @@
+#include "platform/UiThread.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <memory>
+#include <stdexcept>
+#include <thread>
+
+TEST(PostToUi, RunsCallsInOrderOnTheUiThreadAndDropsThoseOfAReceiverThatIsGone) {
+    const UiAnchor living;
+    auto dying = std::make_unique<UiAnchor>();
+    const auto payload = std::make_shared<int>(0);
+    std::string ran;
+
+    std::thread([&, dyingTarget = dying->GetTarget()] {
+        PostToUi(living.GetTarget(), [&] { ran += "a"; });
+        PostToUi(dyingTarget, [&, payload] { ran += "never"; });
+        PostToUi(living.GetTarget(), [] { throw std::runtime_error("expected by this test"); });
+        PostToUi(living.GetTarget(), [&] { ran += "b"; });
+    }).join();
+    dying.reset();
+    EXPECT_EQ(ran, "");
+    QCoreApplication::processEvents();
+
+    EXPECT_EQ(ran, "ab");
+    EXPECT_EQ(payload.use_count(), 1);
+}

@@ -1,0 +1,35 @@
+import argparse
+import json
+import os
+import signal
+import stat
+import sys
+from pathlib import Path
+
+from trial.organisation import Organisation
+
+
+def wait_for_the_end():
+    started_by_a_program = stat.S_ISFIFO(os.fstat(sys.stdin.fileno()).st_mode)
+    if not started_by_a_program:
+        signal.pause()
+    while os.read(sys.stdin.fileno(), 4096):
+        pass
+
+
+def main():
+    options = argparse.ArgumentParser(prog="python3 -m trial")
+    options.add_argument("--folder", type=Path, required=True, help="where certificates and other state are kept")
+    options.add_argument("--port", type=int, default=0, help="for HTTPS; a free one when not given")
+    chosen = options.parse_args()
+
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit(0))
+    try:
+        with Organisation(chosen.folder, chosen.port) as organisation:
+            print(json.dumps(organisation.addresses), flush=True)
+            wait_for_the_end()
+    except KeyboardInterrupt:
+        pass
+
+
+main()

@@ -1,0 +1,23 @@
+"""The web front end, where the messenger looks for it."""
+
+import mimetypes
+from pathlib import Path
+
+from trial.web import Answer
+
+FOLDER = Path(__file__).parent / "page"
+ADDRESS = "/static/qz/"
+
+
+def join(organisation):
+    organisation.web.serve(ADDRESS, _serve)
+
+
+def _serve(request):
+    file = (FOLDER / request.path.removeprefix(ADDRESS)).resolve()
+    if not file.is_relative_to(FOLDER) or not file.is_file():
+        return Answer(404)
+    kind = mimetypes.guess_type(file.name)[0] or "application/octet-stream"
+    if kind.startswith("text/"):
+        kind += "; charset=utf-8"
+    return Answer(200, file.read_bytes(), kind, {"Cache-Control": "no-cache"})

@@ -1,0 +1,83 @@
+"""The HTTPS server that every module shares. Each path belongs to the handler with the longest prefix of it."""
+
+import threading
+from dataclasses import dataclass, field
+from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from urllib.parse import parse_qs, unquote, urlsplit
+
+
+@dataclass
+class Request:
+    method: str
+    path: str
+    query: dict
+    headers: object
+    body: bytes
+
+
+@dataclass
+class Answer:
+    status: int = 200
+    body: bytes = b""
+    kind: str = "application/json"
+    headers: dict = field(default_factory=dict)
+
+
+class WebServer:
+    """Listens on 127.0.0.1 from construction to `close()`. Handlers run on a thread for each connection."""
+
+    def __init__(self, authority, port=0):
+        self._handlers = {}
+        self._server = _Server(("127.0.0.1", port), _Connection)
+        self._server.answer = self._answer
+        # The handshake belongs to the connection's own thread: a client that never speaks must not hold up others.
+        self._server.socket = authority.server_context().wrap_socket(
+            self._server.socket, server_side=True, do_handshake_on_connect=False)
+        self.port = self._server.server_address[1]
+        self.address = f"https://localhost:{self.port}"
+        threading.Thread(target=self._server.serve_forever, args=(0.05,), daemon=True).start()
+
+    def serve(self, prefix, handler):
+        """`handler(request)` returns an `Answer`."""
+        self._handlers[prefix] = handler
+
+    def close(self):
+        self._server.shutdown()
+        self._server.server_close()
+
+    def _answer(self, request):
+        matching = [prefix for prefix in self._handlers if request.path.startswith(prefix)]
+        if not matching:
+            return Answer(404)
+        return self._handlers[max(matching, key=len)](request)
+
+
+class _Server(ThreadingHTTPServer):
+    daemon_threads = True
+
+    def handle_error(self, request, client_address):
+        pass  # A client that goes away in mid-sentence is an ordinary event.
+
+
+class _Connection(BaseHTTPRequestHandler):
+    protocol_version = "HTTP/1.1"
+    disable_nagle_algorithm = True
+
+    def _serve(self):
+        address = urlsplit(self.path)
+        body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
+        answer = self.server.answer(
+            Request(self.command, unquote(address.path), parse_qs(address.query), self.headers, body))
+        self.send_response(answer.status)
+        self.send_header("Content-Type", answer.kind)
+        self.send_header("Content-Length", str(len(answer.body)))
+        for name, value in answer.headers.items():
+            self.send_header(name, value)
+        self.end_headers()
+        if self.command != "HEAD":
+            self.wfile.write(answer.body)
+
+    do_GET = do_HEAD = do_POST = do_PUT = do_DELETE = _serve
+
+    def log_message(self, *_):
+        pass

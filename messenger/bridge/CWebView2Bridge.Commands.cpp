@@ -1,0 +1,25 @@
+#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/common/Json.h"
+
+void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
+    using Bridge = CWebView2Bridge;
+    commandTable_ = {
+        {"focusMainWindow", CommandOf(this, &Bridge::focusMainWindow)},
+        {"closeApp", CommandOf(this, &Bridge::closeApp)},
+        {"windowMinimize", CommandOf(this, &Bridge::windowMinimize)},
+        {"windowMaximize", CommandOf(this, &Bridge::windowMaximize)},
+        {"windowRestore", CommandOf(this, &Bridge::windowRestore)},
+        {"finishApp", CommandOf(this, &Bridge::finishApp)},
+
+        {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
+    };
+    // Keeps the command above where an extension's has the same name.
+    commandTable_.insert(extensions.GetCommands().begin(), extensions.GetCommands().end());
+}
+
+void CWebView2Bridge::getAppInfo(const Json::Value&) {
+    Json::Value info;
+    info["platform"] = "windows";
+    info["deviceType"] = "pc";
+    ResolveInMain("_getAppInfoResolve", info);
+}

@@ -1,0 +1,58 @@
+#include <QScopeGuard>
+#include <exception>
+
+#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/common/Json.h"
+
+namespace {
+
+// Pages number their requests or name them; both end up in the name of the function to call.
+QString GetCallbackId(const Json::Value& request) {
+    const Json::Value& id = JsonGetMember(request, "_callbackId");
+    if (id.isString()) return JsonGetCString(request, "_callbackId");
+    return id.isNumeric() || id.isBool() ? JsonToCString(id) : QString();
+}
+
+}  // namespace
+
+void CWebView2Bridge::DispatchMessage(const QString& request) {
+    DispatchWithContext({}, request);
+}
+
+void CWebView2Bridge::DispatchWithContext(const JsRequestContext& origin, const QString& text) {
+    const Json::Value request = ParseJsonText(text);
+    if (!request.isObject()) return;
+
+    JsRequestContext context = origin;
+    if (!context.HasCallbackId()) context.callbackId = GetCallbackId(request);
+
+    const auto restore = qScopeGuard([this, outer = currentRequest_] { currentRequest_ = outer; });
+    currentRequest_ = context;
+    RunCommand(context, JsonGetCString(request, "action"), request);
+}
+
+void CWebView2Bridge::RunCommand(const JsRequestContext& context, const QString& action,
+                                 const Json::Value& request) {
+    const auto command = commandTable_.find(action);
+    if (command == commandTable_.end()) return RejectUnknownAction(context, action);
+
+    const auto reject = [&](const char* reason) {
+        qWarning("The command %s threw: %s", qUtf8Printable(action), reason);
+        RejectCtxError(context, "_" + action + "Reject", -1, {});
+    };
+    try {
+        command->second(context, request);
+    } catch (const std::exception& error) {
+        reject(error.what());
+    } catch (...) {
+        reject("?");
+    }
+}
+
+void CWebView2Bridge::RejectUnknownAction(const JsRequestContext& context, const QString& action) {
+    Json::Value error;
+    error["errorCode"] = -404;
+    error["errorMessage"] = "Unhandled action: " + action.toStdString();
+    error["action"] = action.toStdString();
+    RejectCtx(context, "_" + action + "Reject", error);
+}

@@ -1,0 +1,88 @@
+// The pages' way into the program, and the program's way to the pages. It finds the command that a page asks
+// for, carries the answers back, and owns the handlers of the commands.
+//
+// The main view owns the bridge, attaches it to the main page and shuts it down before that page goes. UI
+// thread.
+//
+// A topic a file: requests in CWebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
+// all commands in .Commands.cpp, the window's own commands in .MainWindow.cpp.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "messenger/page/Command.h"
+#include "messenger/page/ExtensionRegistry.h"
+#include "messenger/page/ICommandHandler.h"
+#include "messenger/page/IJsBridge.h"
+#include "messenger/page/IMainWindow.h"
+#include "platform/UiThread.h"
+#include "platform/web/PageHost.h"
+
+class CWebView2Bridge final : public IJsBridge {
+public:
+    explicit CWebView2Bridge(const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
+    ~CWebView2Bridge() override;
+
+    // From here on the main page's requests are served. Page and window must stay until Shutdown().
+    void Attach(PageHost& mainPage, IMainWindow& mainWindow);
+
+    // Runs a request that a popup's page has posted.
+    void DispatchWithContext(const JsRequestContext& origin, const QString& text);
+
+    // Lets go of page and window and ends the handlers' session. Once; later calls do nothing.
+    void Shutdown();
+
+    // IJsBridge
+    void ResolveCtx(const JsRequestContext& context, const QString& defaultName,
+                    const Json::Value& value) override;
+    void Resolve(const QString& defaultName, const Json::Value& value) override;
+    void ResolveRaw(const QString& defaultName, const std::string& json) override;
+    void RejectCtx(const JsRequestContext& context, const QString& defaultName,
+                   const Json::Value& value) override;
+    void Reject(const QString& defaultName, const Json::Value& value) override;
+    void RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
+                        const QString& message) override;
+    void RejectError(const QString& defaultName, int code, const QString& message) override;
+    void ResolveInMain(const QString& defaultName, const Json::Value& value) override;
+    void ExecuteScriptEverywhere(const QString& script) override;
+    void ExecuteScriptInMain(const QString& script) override;
+    void PostToMain(const QString& json) override;
+    bool PostToSource(const JsRequestContext& context, const QString& json) override;
+    bool ResolveToSource(const JsRequestContext& context, const QString& defaultName,
+                         const Json::Value& value) override;
+    bool RejectToSource(const JsRequestContext& context, const QString& defaultName,
+                        const Json::Value& value) override;
+    void BroadcastEvent(const QString& json) override;
+    void DispatchMessage(const QString& request) override;
+
+private:
+    void BuildCommandTable(const CExtensionRegistry& extensions);
+    void RunCommand(const JsRequestContext& context, const QString& action, const Json::Value& request);
+    void RejectUnknownAction(const JsRequestContext& context, const QString& action);
+
+    void ExecuteCallback(const QString& name, const QString& json);
+    void DeliverLoginCallback(const QString& name, const QString& script);
+    PageHost* FindSourcePage(const JsRequestContext& context) const;
+
+    // The commands, named like their actions.
+    void focusMainWindow(const Json::Value& request);
+    void closeApp(const Json::Value& request);
+    void windowMinimize(const Json::Value& request);
+    void windowMaximize(const Json::Value& request);
+    void windowRestore(const Json::Value& request);
+    void finishApp(const Json::Value& request);
+    void getAppInfo(const Json::Value& request);
+
+    std::map<QString, Command> commandTable_;
+    std::vector<ICommandHandler*> handlers_;
+
+    PageHost* mainPage_ = nullptr;
+    IMainWindow* mainWindow_ = nullptr;
+    bool isShutDown_ = false;
+
+    // Whose command runs now; outside a command that of no request.
+    JsRequestContext currentRequest_;
+
+    UiAnchor anchor_;
+};

@@ -1,61 +1,57 @@
 // app.ini beside the program: what the organisation settled for this installation. The program never writes
-// it, and a change takes effect at the next start: each value is read once. UI thread, unless an operation
-// says otherwise.
+// it, and a change takes effect at the next start.
 #pragma once
 
 #include <QHash>
 #include <QString>
-#include <optional>
 
-// One file of sections in brackets and key=value lines, read afresh by each call. Any thread.
+// The text of one ini file: sections in brackets, key=value lines, lines that begin with ";" are comments.
+// Names are found in any letter case. The file is read once, here; a missing one has no keys. Any thread.
 class IniFile {
 public:
-    explicit IniFile(QString path) : path_(std::move(path)) {}
+    explicit IniFile(const QString& path);
 
-    // At most `limit` characters, one pair of surrounding quotes removed.
-    QString GetText(const char* section, const char* key, const QString& fallback = {},
+    // At most `limit` characters, one pair of surrounding quotes removed; the fallback for a missing key.
+    QString GetText(const QString& section, const QString& key, const QString& fallback = {},
                     int limit = 1023) const;
-    int GetInt(const char* section, const char* key, int fallback) const;
-    bool Exists() const;
+
+    // The number that the text begins with, 0 when there is none; the fallback for a missing or empty key.
+    int GetInt(const QString& section, const QString& key, int fallback = 0) const;
 
 private:
-    QString path_;
+    QHash<QString, QString> values_;  // by "section/key" in folded case
 };
 
+// UI thread.
 class AppSettings {
 public:
-    explicit AppSettings(const QString& path);
+    explicit AppSettings(const QString& path) : path_(path), ini_(path) {}
 
     // Those of this installation.
     static AppSettings& Get();
-    // Points the installation's settings to another file, with nothing read yet. For tests.
+    // Reads the installation's settings from another file. For tests.
     static void UseFile(const QString& path);
 
-    QString GetDisplayName();
-    QString GetUsersFolderName();  // "users", or "users/" and the vendor
-    QString GetRestUrl();          // asked again while it is empty
-    QString GetSkin();
-    QString GetDevString(const char* key) const;  // any key of [dev], never cached
+    QString GetDisplayName() const;
+    QString GetUsersFolderName() const;           // "users", or "users/" and the vendor
+    QString GetRestUrl();                         // asked again while it is empty
+    QString GetSkin() const;                      // "qz" unless set
+    QString GetDevString(const char* key) const;  // any key of [dev], read from the file at each call
 
     bool IsLaunchAfterInstallDisabled() const;
-    bool IsBrowserKeysEnabled();
-    bool IsMfcStealFocusEnabled();
-    bool IsDragOutOsLoopEnabled();
-    bool IsCollectDiskCheckEnabled();
-    bool IsCollectThumbDiskSaveEnabled();
-    int GetPopupProbeMs();
-    int GetPopupStallMs();
-    int GetDisableGpu();
+    bool IsBrowserKeysEnabled() const;
+    bool IsMfcStealFocusEnabled() const;
+    bool IsDragOutOsLoopEnabled() const;
+    bool IsCollectDiskCheckEnabled() const;
+    bool IsCollectThumbDiskSaveEnabled() const;
+    int GetPopupProbeMs() const;
+    int GetPopupStallMs() const;
+    int GetDisableGpu() const;
 
 private:
-    int GetDevNumber(const char* key, int fallback, int lowest, int highest);
-
-    IniFile file_;
-    QString displayName_;
+    QString path_;
+    IniFile ini_;
     QString restUrl_;
-    std::optional<QString> vendor_;
-    std::optional<QString> skin_;
-    QHash<QString, int> devNumbers_;
 };
 
 // "app.ini" in the program's folder.

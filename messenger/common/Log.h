@@ -1,9 +1,7 @@
-// The messenger's log files, all in the log folder of the instance's data folder. No log function fails
+// The messenger's log files, all in the folder "log" of the instance's data folder. No log function fails
 // towards its caller. Any thread.
 #pragma once
 
-#include <QDate>
-#include <QDateTime>
 #include <QString>
 #include <QStringList>
 #include <cstdint>
@@ -18,7 +16,8 @@ void SessionLog(const QString& text);
 // What the retention policy deleted; always written, one file a month. The time is in Unix milliseconds.
 void WriteRetentionLog(int64_t timeMs, const QString& account, const QStringList& lines);
 
-// Decides the session log's switch and writes the start line. Once, early in the start-up.
+// Decides the session log's switch and writes the start line. Once, early in the start-up, before other
+// threads log.
 void InitSessionLog();
 bool IsSessionLogOn();
 
@@ -28,7 +27,8 @@ QString GetLogFolder();
 // "2026-03-01 09:30:00" in local time, "-" for a time that isn't positive.
 QString FormatEpochMsLocal(int64_t unixMs);
 
-// Whether the session log is on, and by whose word, decided from both copies of app.ini.
+// Whether the session log is on, and by whose word: the user's copy of app.ini in the data folder overrides
+// the installed one.
 struct SessionLogSwitch {
     bool on = false;
     QString source;
@@ -36,4 +36,6 @@ struct SessionLogSwitch {
 SessionLogSwitch IsSessionLogEnabled();
 
 void PurgeOldSessionLogs(const QString& folder, int days);
+
+// Deletes those more than 12 months older than the given month.
 void PurgeOldRetentionLogs(const QString& folder, int year, int month);

@@ -6,7 +6,7 @@
 int64_t ServerNowMs();
 
 // Learns the server's time; from then on the clock counts as valid.
-void SetServerTime(int64_t serverUnixMs);
+void SetServerClock(int64_t serverUnixMs);
 
 // The machine's own clock again, not valid.
 void ResetServerClock();

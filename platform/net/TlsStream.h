@@ -1,0 +1,76 @@
+// One TLS connection to a server: name look-up, connect, handshake, bytes in, bytes out, and why it ended.
+// The server must show a certificate for its name that a trusted root vouches for.
+//
+// Everything here belongs to the network thread the stream was made for. Connect comes first; then one Read
+// and one Write may wait at the same time. A stream outlives its running operations: coroutines that use one
+// share it.
+#pragma once
+
+#include <openssl/ssl.h>
+
+#include <asio/awaitable.hpp>
+#include <asio/io_context.hpp>
+#include <asio/ip/tcp.hpp>
+#include <asio/local/stream_protocol.hpp>
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TlsEnd {
+    enum class Reason {
+        None,         // it hasn't ended
+        Closed,       // by Close()
+        LookUp,       // the name has no address; code: getaddrinfo's
+        Connect,      // code: errno
+        Certificate,  // refused; code: OpenSSL's X509_V_ERR_...
+        Handshake,    // code: OpenSSL's error, or errno
+        PeerClosed,   // the peer closed the connection without a word
+        CloseNotify,  // the peer ended TLS in good order
+        Socket,       // code: errno
+        Tls,          // what came can't be decrypted; code: OpenSSL's error
+    };
+
+    Reason reason = Reason::None;
+    long code = 0;  // ETIMEDOUT whenever one of our own limits ran out
+    std::string text;
+};
+
+class TlsStream {
+public:
+    struct ConnectLimits {
+        std::chrono::milliseconds lookUp{10000};
+        std::chrono::milliseconds connect{10000};
+        std::chrono::milliseconds handshake{10000};
+    };
+
+    explicit TlsStream(asio::io_context::executor_type network);
+    ~TlsStream();
+    TlsStream(const TlsStream&) = delete;
+    TlsStream& operator=(const TlsStream&) = delete;
+
+    // False: GetEnd() says why.
+    asio::awaitable<bool> Connect(std::string host, uint16_t port, ConnectLimits limits);
+
+    // All that one read of the socket brought, decrypted; the bytes stay until the next Read. Empty when the
+    // connection has ended, or when nothing came within the limit: then GetEnd() gives no reason, and the
+    // stream goes on.
+    asio::awaitable<std::string_view> Read(std::optional<std::chrono::milliseconds> limit = {});
+
+    // Sends the parts one after the other, in as few records as they fit in. False when the connection broke,
+    // or when the peer took nothing for as long as the limit. After a broken Write, Read still hands over
+    // what the peer had sent before.
+    asio::awaitable<bool> Write(std::vector<std::string> parts, std::chrono::milliseconds limit);
+
+    // Ends the connection and whatever operation is under way, at once.
+    void Close();
+
+    // The first cause of the end.
+    const TlsEnd& GetEnd() const { return end_; }
+
+private:
+    TlsEnd end_;
+};

@@ -22,6 +22,9 @@ target_include_directories(house_rules INTERFACE ${CMAKE_SOURCE_DIR})
 if(MORVANE_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
+    # The sanitizers read their options from the executable, never from a library.
+    set(is_executable $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
+    target_sources(house_rules INTERFACE $<${is_executable}:${CMAKE_SOURCE_DIR}/cmake/SanitizerOptions.cpp>)
 endif()
 if(BUILD_SHARED_LIBS)
     # A call along an arrow that the architecture doesn't have must not link.

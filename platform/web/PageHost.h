@@ -1,28 +1,73 @@
 // One web page in one window, as the rest of the program sees it: the main view, popups, the toast and the
 // error overlay each have one. The page sends strings; the program answers by scripts and JSON messages, and
-// only ever to a page it trusts. UI thread.
+// only ever to a page it trusts. WebEngine makes the real ones, tests use FakePageHost. UI thread.
 #pragma once
 
+#include <QColor>
 #include <QString>
 #include <QUrl>
 #include <functional>
+#include <memory>
+
+class QWidget;
+
+// A top-level page is about to be left for another one.
+struct NavigationStart {
+    QUrl address;
+    bool isRedirect = false;
+};
+
+enum class LoadError { None, Cancelled, Disconnected, TimedOut, Other };
+
+// How a navigation of the top-level page ended. A page that the server delivered with an error status (404
+// say) is shown, and counts as a success here.
+struct NavigationResult {
+    LoadError error = LoadError::None;
+    int errorCode = 0;   // the engine's own, for the log
+    int httpStatus = 0;  // 0 when there is none
+
+    bool IsSuccess() const { return error == LoadError::None; }
+};
+
+// A process that draws the page ended by itself.
+struct ProcessFailure {
+    int reason = 0;
+    int exitCode = 0;
+};
 
 class PageHost {
 public:
     virtual ~PageHost() = default;
 
-    // Runs at the start of every new document, before the page's own scripts, in the order added.
-    virtual void AddDocumentScript(const QString& name, const QString& source) = 0;
+    // What the window places and shows. It belongs to this object, whatever its parent is.
+    virtual QWidget* GetWidget() = 0;
 
-    // Whether a page at this address may send and receive. Asked for each message and each script. A page at
-    // the origin of the last Load() is trusted too: the program itself chose it.
-    virtual void SetTrustTest(std::function<bool(const QUrl& address)> isTrusted) = 0;
+    // Runs at the start of every new document that is trusted, before the page's own scripts, in the order
+    // in which the names were first added. The same name again replaces the script for later documents; an
+    // empty source takes it out.
+    virtual void SetDocumentScript(const QString& name, const QString& source) = 0;
 
-    // Who takes the strings that a trusted page posts. Other kinds of messages, and other pages', are
-    // ignored.
+    // Takes the strings that a trusted page posts. Other kinds of messages, and other pages', are ignored.
     virtual void SetMessageHandler(std::function<void(const QString& text)> handler) = 0;
 
+    // Asked before each navigation of the top-level page; false cancels it.
+    virtual void SetNavigationTest(std::function<bool(const NavigationStart&)> mayStart) = 0;
+
+    // A new document has taken the old one's place; it is still loading.
+    virtual void SetContentLoadingHandler(std::function<void()> handler) = 0;
+    virtual void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) = 0;
+
+    virtual void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) = 0;
+
+    // The page asks for a window of its own (window.open, a link with a target). It never gets one.
+    virtual void SetNewWindowHandler(std::function<void(const QUrl& address)> handler) = 0;
+
+    // Shows a page of ours: its origin is trusted until the next load, besides those that always are.
     virtual void Load(const QUrl& address) = 0;
+
+    // Shows somebody else's page, which is never trusted, wherever it leads.
+    virtual void LoadForeign(const QUrl& address) = 0;
+
     virtual void Reload() = 0;
     virtual QUrl GetAddress() const = 0;
 
@@ -34,7 +79,16 @@ public:
     // Delivers the JSON text to the page's "message" listeners, under the same rules.
     virtual void PostJson(const QString& json) = 0;
 
-    // A suspended page keeps its document but runs nothing.
+    // A suspended page keeps its document but runs nothing. Any other page works at full speed, also while
+    // its window is hidden.
     virtual void Suspend() = 0;
     virtual void Resume() = 0;
+
+    virtual void SetZoomFactor(double factor) = 0;
+
+    // What shows before the page has drawn anything, and through its transparent parts.
+    virtual void SetBackgroundColor(const QColor& color) = 0;
 };
+
+// How windows get their pages without knowing the engine.
+using PageHostFactory = std::function<std::unique_ptr<PageHost>()>;

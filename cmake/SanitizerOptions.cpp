@@ -1,0 +1,20 @@
+// Compiled into every executable of the sanitized build: what the sanitizers must overlook in libraries that
+// aren't ours.
+
+extern "C" {
+
+// Qt WebEngine deletes objects through types of another size whenever a page closes.
+const char* __asan_default_options() {
+    return "new_delete_type_mismatch=0";
+}
+
+// These leak in a program that does nothing but show an empty page.
+const char* __lsan_default_options() {
+    return "print_suppressions=0";
+}
+const char* __lsan_default_suppressions() {
+    return "leak:libQt6WebEngineCore\n"
+           "leak:libfontconfig\n"
+           "leak:libudev\n";
+}
+}

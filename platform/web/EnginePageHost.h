@@ -1,0 +1,96 @@
+// The page host over Qt WebEngine. Pages reach it through a web channel, it reaches them by scripts, and each
+// script begins by making sure that it runs in the document it was meant for: a link may open another one at
+// any moment. It may be destroyed in any of its own callbacks.
+#pragma once
+
+#include <QPointer>
+#include <QWebEngineView>
+#include <utility>
+#include <vector>
+
+#include "platform/UiThread.h"
+#include "platform/web/PageHost.h"
+
+class QWebEngineLoadingInfo;
+class QWebEngineNavigationRequest;
+class QWebEnginePage;
+class QWebEngineProfile;
+
+// What a page can reach of the program: one slot, and neither signals nor properties, since a foreign page
+// can speak the channel's protocol too. The pass is known to the scripts of trusted documents alone.
+class PageInbox : public QObject {
+    Q_OBJECT
+public:
+    PageInbox(QString pass, std::function<void(const QString& text)> onText)
+        : pass_(std::move(pass)), onText_(std::move(onText)) {}
+
+public Q_SLOTS:
+    void Post(const QString& pass, const QString& text) {
+        if (pass == pass_) onText_(text);
+    }
+
+private:
+    const QString pass_;
+    const std::function<void(const QString& text)> onText_;
+};
+
+class EnginePageHost : public PageHost {
+public:
+    EnginePageHost(QWebEngineProfile& profile, std::function<bool(const QUrl& address)> isTrusted);
+    ~EnginePageHost() override;
+
+    QWidget* GetWidget() override { return view_; }
+    void SetDocumentScript(const QString& name, const QString& source) override;
+    void SetMessageHandler(std::function<void(const QString&)> handler) override { onMessage_ = handler; }
+    void SetNavigationTest(std::function<bool(const NavigationStart&)> test) override { mayStart_ = test; }
+    void SetContentLoadingHandler(std::function<void()> handler) override { onContentLoading_ = handler; }
+    void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) override {
+        onCompleted_ = handler;
+    }
+    void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) override {
+        onProcessFailed_ = handler;
+    }
+    void SetNewWindowHandler(std::function<void(const QUrl&)> handler) override { onNewWindow_ = handler; }
+
+    void Load(const QUrl& address) override;
+    void LoadForeign(const QUrl& address) override;
+    void Reload() override;
+    QUrl GetAddress() const override;
+    void RunScript(const QString& script, std::function<void(const QString&)> onResult) override;
+    void PostJson(const QString& json) override;
+    void Suspend() override;
+    void Resume() override;
+    void SetZoomFactor(double factor) override;
+    void SetBackgroundColor(const QColor& color) override;
+
+private:
+    enum class Owner { Program, Foreign };
+
+    void Open(const QUrl& address, Owner owner);
+    bool IsTrusted(const QUrl& address) const;
+    void OnNavigationRequested(QWebEngineNavigationRequest& request);
+    void OnLoadingChanged(const QWebEngineLoadingInfo& info);
+    void InstallDocumentScripts(const QString& origin);
+
+    std::function<bool(const QUrl&)> isTrusted_;
+    Owner owner_ = Owner::Program;
+    QString loadedOrigin_;
+
+    const QString pass_;
+    PageInbox inbox_;
+    std::vector<std::pair<QString, QString>> documentScripts_;  // name and source
+    QString scriptOrigin_;                                      // whose documents run them
+
+    QPointer<QWebEngineView> view_;
+    QPointer<QWebEnginePage> page_;
+    bool isSuspended_ = false;
+
+    std::function<void(const QString&)> onMessage_;
+    std::function<bool(const NavigationStart&)> mayStart_;
+    std::function<void()> onContentLoading_;
+    std::function<void(const NavigationResult&)> onCompleted_;
+    std::function<void(const ProcessFailure&)> onProcessFailed_;
+    std::function<void(const QUrl&)> onNewWindow_;
+
+    UiAnchor anchor_;
+};

@@ -1,0 +1,40 @@
+#include "platform/web/LocalFileScheme.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QMimeDatabase>
+#include <QUrl>
+#include <QWebEngineUrlRequestJob>
+#include <memory>
+
+namespace {
+
+// The file that the path names below the folder, with every "..", encoded slash and symbolic link resolved;
+// empty when there is none, or when it lies elsewhere.
+QString FindFileIn(const QString& folder, const QString& path) {
+    const QString root = QFileInfo(folder).canonicalFilePath();
+    const QFileInfo file(QFileInfo(root + "/" + path).canonicalFilePath());
+    const bool isInside = !root.isEmpty() && file.filePath().startsWith(root + "/");
+    return isInside && file.isFile() ? file.filePath() : QString();
+}
+
+}  // namespace
+
+LocalFileScheme::LocalFileScheme(std::map<QString, QString> foldersByHost)
+    : foldersByHost_(std::move(foldersByHost)) {}
+
+void LocalFileScheme::requestStarted(QWebEngineUrlRequestJob* job) {
+    if (job->requestMethod() != "GET") return job->fail(QWebEngineUrlRequestJob::RequestDenied);
+
+    const auto folder = foldersByHost_.find(job->requestUrl().host());
+    const QString path = folder == foldersByHost_.end()
+                             ? QString()
+                             : FindFileIn(folder->second, job->requestUrl().path(QUrl::FullyDecoded));
+    auto file = std::make_unique<QFile>(path);
+    if (path.isEmpty() || !file->open(QIODevice::ReadOnly)) {
+        return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+    }
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension);
+    QObject::connect(job, &QObject::destroyed, file.get(), &QObject::deleteLater);
+    job->reply(type.name().toUtf8(), file.release());
+}

@@ -1,0 +1,48 @@
+#include "platform/web/WebEngine.h"
+
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QWebEngineProfile>
+#include <QWebEngineUrlScheme>
+
+#include "platform/web/EnginePageHost.h"
+#include "platform/web/LocalFileScheme.h"
+
+namespace {
+
+void SetSwitches(QString switches) {
+    // The browser refuses to run its sandbox as root.
+    if (geteuid() == 0) switches += " --no-sandbox";
+    const QByteArray given = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", given + " " + switches.toUtf8());
+}
+
+void RegisterLocalScheme(const QByteArray& name) {
+    QWebEngineUrlScheme scheme(name);
+    scheme.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+    scheme.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+    QWebEngineUrlScheme::registerScheme(scheme);
+}
+
+}  // namespace
+
+WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
+    SetSwitches(settings_.switches);
+    RegisterLocalScheme(settings_.localScheme);
+
+    profile_ = std::make_unique<QWebEngineProfile>("pages");
+    profile_->setPersistentStoragePath(settings_.storageFolder);
+    profile_->setCachePath(settings_.storageFolder);
+    localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost);
+    profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
+}
+
+WebEngine::~WebEngine() {
+    // Pages go when the event loop comes round, and all must be gone before their profile.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+std::unique_ptr<PageHost> WebEngine::CreatePage() {
+    return std::make_unique<EnginePageHost>(*profile_, settings_.isTrusted);
+}

@@ -1,0 +1,47 @@
+// The web engine that all pages of the process share: its switches, its one profile and the local files that
+// pages may load. Made by the application before the first page, destroyed after the last. UI thread.
+#pragma once
+
+#include <QByteArrayList>
+#include <QString>
+#include <QUrl>
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "platform/web/PageHost.h"
+
+class QWebEngineProfile;
+class LocalFileScheme;
+
+class WebEngine {
+public:
+    struct Settings {
+        // Cookies, the pages' own storage and the cache: one folder for each instance.
+        QString storageFolder;
+
+        // Switches of the browser below, "--disable-gpu" say, separated by blanks.
+        QString switches;
+
+        // The scheme of the local files: "name://host/path" shows a file of the folder that the host stands
+        // for. Its pages are as secure as https ones.
+        QByteArray localScheme;
+        std::map<QString, QString> foldersByHost;
+
+        // Whether a page at this address may send and receive. Asked for each message and each script.
+        std::function<bool(const QUrl& address)> isTrusted;
+    };
+
+    // Only one may be made in a process: the engine reads switches and schemes once.
+    explicit WebEngine(Settings settings);
+    ~WebEngine();
+    WebEngine(const WebEngine&) = delete;
+    WebEngine& operator=(const WebEngine&) = delete;
+
+    std::unique_ptr<PageHost> CreatePage();
+
+private:
+    Settings settings_;
+    std::unique_ptr<LocalFileScheme> localFiles_;
+    std::unique_ptr<QWebEngineProfile> profile_;
+};

@@ -1,0 +1,106 @@
+// A page host without a web engine: it keeps what the program did to the page, and a test plays the page.
+#pragma once
+
+#include <QStringList>
+#include <QWidget>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "platform/web/PageHost.h"
+
+class FakePageHost : public PageHost {
+public:
+    // What the program did. Scripts and posts reach a trusted page only, as with the real one.
+    std::vector<std::pair<QString, QString>> documentScripts;  // name and source, in order
+    QStringList scripts;
+    QStringList posts;
+    QUrl address;
+    int reloads = 0;
+    bool isSuspended = false;
+    double zoomFactor = 1;
+    QColor backgroundColor;
+
+    // How the page answers: the result of each script, "null" by default.
+    std::function<QString(const QString& script)> answer;
+
+    // Whether the page is one that the program trusts. A loaded one is, until the test says otherwise.
+    bool isTrusted = false;
+
+    // The page's side.
+    void SendMessage(const QString& text) {
+        if (isTrusted && onMessage_) onMessage_(text);
+    }
+    bool StartNavigation(const NavigationStart& start) { return !mayStart_ || mayStart_(start); }
+    void StartDocument() {
+        if (onContentLoading_) onContentLoading_();
+    }
+    void CompleteNavigation(const NavigationResult& result = {}) {
+        if (onCompleted_) onCompleted_(result);
+    }
+    void FailProcess(const ProcessFailure& failure = {}) {
+        if (onProcessFailed_) onProcessFailed_(failure);
+    }
+    void RequestNewWindow(const QUrl& target) {
+        if (onNewWindow_) onNewWindow_(target);
+    }
+
+    QWidget* GetWidget() override { return &widget_; }
+
+    void SetDocumentScript(const QString& name, const QString& source) override {
+        const auto known = std::find_if(documentScripts.begin(), documentScripts.end(),
+                                        [&](const auto& script) { return script.first == name; });
+        if (known == documentScripts.end()) {
+            if (!source.isEmpty()) documentScripts.emplace_back(name, source);
+        } else if (source.isEmpty()) {
+            documentScripts.erase(known);
+        } else {
+            known->second = source;
+        }
+    }
+
+    void SetMessageHandler(std::function<void(const QString&)> handler) override { onMessage_ = handler; }
+    void SetNavigationTest(std::function<bool(const NavigationStart&)> test) override { mayStart_ = test; }
+    void SetContentLoadingHandler(std::function<void()> handler) override { onContentLoading_ = handler; }
+    void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) override {
+        onCompleted_ = handler;
+    }
+    void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) override {
+        onProcessFailed_ = handler;
+    }
+    void SetNewWindowHandler(std::function<void(const QUrl&)> handler) override { onNewWindow_ = handler; }
+
+    void Load(const QUrl& target) override {
+        address = target;
+        isTrusted = true;
+    }
+    void LoadForeign(const QUrl& target) override {
+        address = target;
+        isTrusted = false;
+    }
+    void Reload() override { ++reloads; }
+    QUrl GetAddress() const override { return address; }
+
+    void RunScript(const QString& script, std::function<void(const QString&)> onResult) override {
+        if (isTrusted) scripts.append(script);
+        if (!onResult) return;
+        onResult(!isTrusted ? QString() : answer ? answer(script) : QStringLiteral("null"));
+    }
+    void PostJson(const QString& json) override {
+        if (isTrusted) posts.append(json);
+    }
+
+    void Suspend() override { isSuspended = true; }
+    void Resume() override { isSuspended = false; }
+    void SetZoomFactor(double factor) override { zoomFactor = factor; }
+    void SetBackgroundColor(const QColor& color) override { backgroundColor = color; }
+
+private:
+    QWidget widget_;
+    std::function<void(const QString&)> onMessage_;
+    std::function<bool(const NavigationStart&)> mayStart_;
+    std::function<void()> onContentLoading_;
+    std::function<void(const NavigationResult&)> onCompleted_;
+    std::function<void(const ProcessFailure&)> onProcessFailed_;
+    std::function<void(const QUrl&)> onNewWindow_;
+};

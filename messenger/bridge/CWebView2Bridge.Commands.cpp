@@ -1,5 +1,4 @@
 #include "messenger/bridge/CWebView2Bridge.h"
-#include "messenger/common/Json.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
     using Bridge = CWebView2Bridge;
@@ -12,6 +11,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"finishApp", CommandOf(this, &Bridge::finishApp)},
 
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
+        {"jsLog", CommandOf(this, &Bridge::jsLog)},
     };
     // Keeps the command above where an extension's has the same name.
     commandTable_.insert(extensions.GetCommands().begin(), extensions.GetCommands().end());

@@ -1,5 +1,8 @@
+#include <QStringBuilder>
+
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
 
 namespace {
 
@@ -7,19 +10,12 @@ namespace {
 // hold anything, "%1" too.
 QString BuildCallbackScript(const QString& name, const QString& json) {
     const QString function = "window[" + JsStringLiteral(name) + "]";
-    return "if(" + function + ")" + function + "(" + json + ")";
+    return "if(" % function % ")" % function % "(" % json % ")";
 }
 
 // Sign-in answers belong to the main window alone, and the log tells whether they arrived.
 bool IsLoginCallbackName(const QString& name) {
     return name.startsWith("_login") || name.startsWith("_autoLogin") || name.startsWith("_ssoLogin");
-}
-
-Json::Value MakeError(int code, const QString& message) {
-    Json::Value error;
-    error["errorCode"] = code;
-    if (!message.isEmpty()) error["errorMessage"] = message.toStdString();
-    return error;
 }
 
 }  // namespace
@@ -49,7 +45,10 @@ void CWebView2Bridge::Reject(const QString& defaultName, const Json::Value& valu
 
 void CWebView2Bridge::RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
                                      const QString& message) {
-    RejectCtx(context, defaultName, MakeError(code, message));
+    Json::Value error;
+    error["errorCode"] = code;
+    if (!message.isEmpty()) error["errorMessage"] = message.toStdString();
+    RejectCtx(context, defaultName, error);
 }
 
 void CWebView2Bridge::RejectError(const QString& defaultName, int code, const QString& message) {
@@ -71,12 +70,14 @@ void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) 
 }
 
 void CWebView2Bridge::DeliverLoginCallback(const QString& name, const QString& script) {
-    if (!mainPage_) return;
+    if (!mainPage_) return DebugLog("[Flow] [LoginCb] " + name + " — 메인 WebView 없음 → 미전달");
 
     const QString reporting = "(function(){var h=(typeof window[" + JsStringLiteral(name) +
                               "]===\"function\");try{" + script +
                               "}catch(e){return \"THREW:\"+e}return h?\"OK\":\"MISSING\"})()";
-    mainPage_->RunScript(reporting);
+    mainPage_->RunScript(reporting, [name](const QString& resultJson) {
+        DebugLog("[Flow] [LoginCb] " + name + " → " + (resultJson.isEmpty() ? "(null)" : resultJson));
+    });
 }
 
 void CWebView2Bridge::ExecuteScriptEverywhere(const QString& script) {
@@ -95,6 +96,7 @@ void CWebView2Bridge::BroadcastEvent(const QString& json) {
     PostToMain(json);
 }
 
+// Only the main window has a page so far; one that isn't there any more has none.
 PageHost* CWebView2Bridge::FindSourcePage(const JsRequestContext& context) const {
     return context.HasSourceWindow() ? nullptr : mainPage_;
 }
@@ -107,16 +109,17 @@ bool CWebView2Bridge::PostToSource(const JsRequestContext& context, const QStrin
 
 bool CWebView2Bridge::ResolveToSource(const JsRequestContext& context, const QString& defaultName,
                                       const Json::Value& value) {
-    PageHost* page = FindSourcePage(context);
-    const QString name = context.CallbackName(defaultName, Outcome::Resolve);
-    if (page) page->RunScript(BuildCallbackScript(name, JsonToCString(value)));
-    return page;
+    return CallInSource(context, context.CallbackName(defaultName, Outcome::Resolve), value);
 }
 
 bool CWebView2Bridge::RejectToSource(const JsRequestContext& context, const QString& defaultName,
                                      const Json::Value& value) {
+    return CallInSource(context, context.CallbackName(defaultName, Outcome::Reject), value);
+}
+
+bool CWebView2Bridge::CallInSource(const JsRequestContext& context, const QString& name,
+                                   const Json::Value& value) {
     PageHost* page = FindSourcePage(context);
-    const QString name = context.CallbackName(defaultName, Outcome::Reject);
     if (page) page->RunScript(BuildCallbackScript(name, JsonToCString(value)));
     return page;
 }

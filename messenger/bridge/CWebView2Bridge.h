@@ -30,6 +30,9 @@ public:
     // Runs a request that a popup's page has posted.
     void DispatchWithContext(const JsRequestContext& origin, const QString& text);
 
+    // First step of the program's end: stops whatever could still begin work or reach the server.
+    void OnAppExit();
+
     // Lets go of page and window and ends the handlers' session. Once; later calls do nothing.
     void Shutdown();
 
@@ -64,6 +67,7 @@ private:
     void ExecuteCallback(const QString& name, const QString& json);
     void DeliverLoginCallback(const QString& name, const QString& script);
     PageHost* FindSourcePage(const JsRequestContext& context) const;
+    bool CallInSource(const JsRequestContext& context, const QString& name, const Json::Value& value);
 
     // The commands, named like their actions.
     void focusMainWindow(const Json::Value& request);
@@ -73,6 +77,7 @@ private:
     void windowRestore(const Json::Value& request);
     void finishApp(const Json::Value& request);
     void getAppInfo(const Json::Value& request);
+    void jsLog(const JsRequestContext& context, const Json::Value& request);
 
     std::map<QString, Command> commandTable_;
     std::vector<ICommandHandler*> handlers_;

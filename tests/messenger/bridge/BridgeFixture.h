@@ -1,0 +1,63 @@
+// A bridge with a page and a window to talk to. A test adds its own commands and handlers as extensions,
+// before the first request makes the bridge.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QJSEngine>
+#include <QStringList>
+#include <memory>
+
+#include "messenger/bridge/CWebView2Bridge.h"
+#include "tests/platform/web/FakePageHost.h"
+
+class FakeMainWindow : public IMainWindow {
+public:
+    QStringList asked;
+
+    void ShowAndActivateWindow() override { asked += "show"; }
+    void HideWindow() override { asked += "hide"; }
+    void Minimize() override { asked += "minimize"; }
+    void Maximize() override { asked += "maximize"; }
+    void Restore() override { asked += "restore"; }
+    void RequestExit() override { asked += "exit"; }
+};
+
+class BridgeTest : public ::testing::Test {
+protected:
+    BridgeTest() { page.Load(QUrl("https://front.example/")); }
+
+    CWebView2Bridge& Bridge() {
+        if (!bridge) {
+            bridge = std::make_unique<CWebView2Bridge>(extensions);
+            bridge->Attach(page, window);
+        }
+        return *bridge;
+    }
+
+    // The page functions that the program has called since the last time, in order, as "name(argument)".
+    QStringList TakeCalls() {
+        QJSEngine engine;
+        engine.evaluate(
+            "calls = [];"
+            "window = new Proxy({}, {get: (_, name) => value => "
+            "    calls.push(name + '(' + JSON.stringify(value) + ')')});");
+        for (const QString& script : page.scripts) {
+            const QJSValue result = engine.evaluate(script);
+            EXPECT_FALSE(result.isError()) << script.toStdString() << ": " << result.toString().toStdString();
+        }
+        page.scripts.clear();
+        return engine.evaluate("calls").toVariant().toStringList();
+    }
+
+    QStringList CallsAfter(const QString& request) {
+        Bridge();
+        page.SendMessage(request);
+        return TakeCalls();
+    }
+
+    FakePageHost page;
+    FakeMainWindow window;
+    CExtensionRegistry extensions;
+    std::unique_ptr<CWebView2Bridge> bridge;
+};

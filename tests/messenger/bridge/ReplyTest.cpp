@@ -1,0 +1,69 @@
+#include "messenger/common/Json.h"
+#include "tests/messenger/bridge/BridgeFixture.h"
+
+TEST_F(BridgeTest, CarriesAnyTextUnchanged) {
+    const QString text = "%1 %2 \"따옴표\" \\ </script>\n\u2028 😀";
+    Json::Value value;
+    value["text"] = text.toStdString();
+    Bridge().ResolveCtx({}, "_chatResolve", value);
+    ASSERT_EQ(page.scripts.size(), 1);
+
+    QJSEngine engine;
+    engine.evaluate("window = {_chatResolve: value => got = value.text}");
+    engine.evaluate(page.scripts[0]);
+    EXPECT_EQ(engine.evaluate("got").toString(), text);
+}
+
+TEST_F(BridgeTest, TellsHowASignInAnswerFared) {
+    for (const auto& [functions, outcome] :
+         std::vector<std::pair<QString, QString>>{{"{_loginResolve: () => 1}", "OK"},
+                                                  {"{}", "MISSING"},
+                                                  {"{_loginResolve() { throw 'no' }}", "THREW:no"}}) {
+        Bridge().Resolve("_loginResolve", true);
+        QJSEngine engine;
+        engine.evaluate("window = " + functions);
+        EXPECT_EQ(engine.evaluate(page.scripts.takeLast()).toString(), outcome);
+    }
+}
+
+TEST_F(BridgeTest, RejectsWithWhatTheServerSaid) {
+    for (const auto& [answer, error] : std::vector<std::pair<QString, QString>>{
+             {R"({"errorCode":12.0,"errorMessage":"권한 없음"})",
+              R"({"errorCode":12,"errorMessage":"권한 없음"})"},
+             {R"({"errorCode":"12"})", R"({"errorCode":-1})"},
+             {R"({"errorCode":null,"errorMessage":5})", R"({"errorCode":0})"},
+             {"[]", R"({"errorCode":0})"}}) {
+        RejectWithServerError(Bridge(), {.callbackId = "3"}, "_doReject", ParseJsonText(answer));
+        EXPECT_EQ(TakeCalls(), QStringList("_3Reject(" + error + ")"));
+    }
+}
+
+TEST_F(BridgeTest, SendsNothingElsewhereWhenTheWindowThatAskedIsGone) {
+    const JsRequestContext popup{.sourceWindow = 5, .callbackId = "1"};
+    EXPECT_FALSE(Bridge().ResolveToSource(popup, "_doResolve", true));
+    EXPECT_FALSE(Bridge().RejectToSource(popup, "_doReject", true));
+    EXPECT_FALSE(Bridge().PostToSource(popup, "{}"));
+    EXPECT_EQ(page.scripts + page.posts, QStringList());
+
+    EXPECT_TRUE(Bridge().ResolveToSource({}, "_doResolve", true));
+    EXPECT_TRUE(Bridge().PostToSource({}, "{}"));
+    EXPECT_EQ(TakeCalls() + page.posts, QStringList({"_doResolve(true)", "{}"}));
+}
+
+TEST_F(BridgeTest, LetsGoOfThePageAndEndsTheSessionOnce) {
+    struct Handler : ICommandHandler {
+        void Reset() override { ++resets; }
+        void Answer() { bridge_->Resolve("_x", true); }
+        int resets = 0;
+    } handler;
+    extensions.AddHandler(&handler);
+    Bridge();
+    handler.Answer();
+    EXPECT_EQ(TakeCalls(), QStringList("_x(true)"));
+
+    Bridge().Shutdown();
+    handler.Answer();
+    EXPECT_EQ(CallsAfter(R"({"action":"getAppInfo"})"), QStringList());
+    bridge.reset();
+    EXPECT_EQ(handler.resets, 1);
+}

@@ -1,0 +1,91 @@
+#include <QCoreApplication>
+#include <stdexcept>
+
+#include "messenger/common/Json.h"
+#include "tests/messenger/bridge/BridgeFixture.h"
+
+TEST_F(BridgeTest, AnswersUnderTheNameThatTheRequestGives) {
+    const QString info = R"(({"deviceType":"pc","platform":"windows"}))";
+    for (const auto& [callbackId, name] : std::vector<std::pair<QString, QString>>{
+             {R"("c17")", "_c17Resolve"},
+             {"42", "_42Resolve"},
+             {"true", "_trueResolve"},
+             {"null", "_getAppInfoResolve"},
+             {R"({"a":1})", "_getAppInfoResolve"},
+             {R"("\"](alert(1))//\\\u2028")", "_\"](alert(1))//\\\u2028Resolve"}}) {
+        EXPECT_EQ(CallsAfter(R"({"action":"getAppInfo","_callbackId":)" + callbackId + "}"),
+                  QStringList(name + info));
+    }
+    EXPECT_EQ(CallsAfter(R"({"action":"getAppInfo"})"), QStringList("_getAppInfoResolve" + info));
+}
+
+TEST_F(BridgeTest, RejectsAnActionThatItDoesNotKnow) {
+    EXPECT_EQ(CallsAfter(R"({"action":"fooBar"})"),
+              QStringList(R"(_fooBarReject({"action":"fooBar","errorCode":-404,)"
+                          R"("errorMessage":"Unhandled action: fooBar"}))"));
+    EXPECT_EQ(
+        CallsAfter(R"({"action":7,"_callbackId":"k9"})"),
+        QStringList(R"(_k9Reject({"action":"","errorCode":-404,"errorMessage":"Unhandled action: "}))"));
+}
+
+TEST_F(BridgeTest, IgnoresWhatIsNoRequest) {
+    for (const char* text : {"", "null", "[]", "\"getAppInfo\"", "1", "{\"action\":"}) {
+        EXPECT_EQ(CallsAfter(text), QStringList()) << text;
+    }
+}
+
+TEST_F(BridgeTest, RejectsARequestWhoseCommandThrowsAndGoesOn) {
+    extensions.AddCommand("wrongKind", [](const JsRequestContext&, const Json::Value& request) {
+        std::ignore = request["count"].asInt();
+    });
+    extensions.AddCommand("odd", [](const JsRequestContext&, const Json::Value&) { throw 1; });
+
+    EXPECT_EQ(CallsAfter(R"({"action":"wrongKind","_callbackId":"1","count":"many"})"),
+              QStringList(R"(_1Reject({"errorCode":-1}))"));
+    EXPECT_EQ(CallsAfter(R"({"action":"odd","_callbackId":"2"})"),
+              QStringList(R"(_2Reject({"errorCode":-1}))"));
+
+    Bridge().Resolve("_laterResolve", true);
+    EXPECT_EQ(TakeCalls(), QStringList("_laterResolve(true)"));
+}
+
+TEST_F(BridgeTest, KeepsTheRequestsApartThatRunInsideOneAnother) {
+    JsRequestContext late;
+    extensions.AddCommand("outer", [&](const JsRequestContext& context, const Json::Value&) {
+        late = context;
+        Bridge().DispatchMessage(R"({"action":"jsLog","_callbackId":"inner"})");
+        Bridge().Resolve("_outerResolve", "now");
+    });
+    EXPECT_EQ(CallsAfter(R"({"action":"outer","_callbackId":"outer"})"),
+              QStringList({"_innerResolve(true)", R"(_outerResolve("now"))"}));
+
+    Bridge().ResolveCtx(late, "_defaultResolve", "late");
+    Bridge().Resolve("_defaultResolve", "nobody's");
+    EXPECT_EQ(TakeCalls(), QStringList({R"(_outerResolve("late"))", R"(_defaultResolve("nobody's"))"}));
+}
+
+TEST_F(BridgeTest, KeepsThePopupsOwnCallbackId) {
+    Bridge().DispatchWithContext({.sourceWindow = 5, .callbackId = "popup"},
+                                 R"({"action":"jsLog","_callbackId":"other"})");
+    EXPECT_EQ(TakeCalls(), QStringList("_popupResolve(true)"));
+}
+
+TEST_F(BridgeTest, PrefersItsOwnCommandToAnExtensions) {
+    extensions.AddCommand("jsLog", [&](const JsRequestContext&, const Json::Value&) { FAIL(); });
+    EXPECT_EQ(CallsAfter(R"({"action":"jsLog"})"), QStringList("_jsLogResolve(true)"));
+}
+
+TEST_F(BridgeTest, AsksTheWindowForWhatThePageWants) {
+    for (const char* action :
+         {"focusMainWindow", "closeApp", "windowMinimize", "windowMaximize", "windowRestore"}) {
+        EXPECT_EQ(CallsAfter(QString(R"({"action":"%1"})").arg(action)), QStringList()) << action;
+    }
+    EXPECT_EQ(window.asked, QStringList({"show", "hide", "minimize", "maximize", "restore"}));
+}
+
+TEST_F(BridgeTest, EndsTheProgramOnlyWhenTheRequestIsThrough) {
+    CallsAfter(R"({"action":"finishApp"})");
+    EXPECT_EQ(window.asked, QStringList());
+    QCoreApplication::processEvents();
+    EXPECT_EQ(window.asked, QStringList("exit"));
+}

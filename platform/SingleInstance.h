@@ -5,6 +5,7 @@
 
 #include <QLocalServer>
 #include <QString>
+#include <QStringList>
 #include <chrono>
 #include <functional>
 
@@ -13,16 +14,22 @@ public:
     enum class Start {
         Only,        // this process is the one instance now, and listens
         HandedOver,  // another instance runs and has taken the message
-        Failed,      // another one holds the lock, yet nobody answered in time
+        Failed,      // another one holds the lock, yet nobody answered in time; or the folder can't be used
     };
 
     // The lock file and the socket lie in this folder, which is made when it is missing.
-    explicit SingleInstance(QString folder);
+    explicit SingleInstance(const QString& folder);
     ~SingleInstance();
+    SingleInstance(const SingleInstance&) = delete;
+    SingleInstance& operator=(const SingleInstance&) = delete;
 
     // Becomes the one instance, or hands the message to the one that runs. While the lock is held and nobody
     // listens (the other one is still starting, or already ending), both are tried in turn.
     Start Claim(const QString& message, std::chrono::milliseconds patience = std::chrono::seconds(10));
+
+    // For a process that the running instance started to take its place: waits for its end and becomes the
+    // one instance. False when the other one still runs; Claim() then makes this an ordinary later start.
+    bool TakeOver(std::chrono::milliseconds patience = std::chrono::seconds(10));
 
     // Who takes the messages of later starts. What arrived before is delivered now, in order.
     void SetReceiver(std::function<void(const QString& message)> receiver);
@@ -32,11 +39,12 @@ public:
 
 private:
     bool TryLock();
-    bool TryHandOver(const QString& message);
     void Listen();
+    void Receive(QLocalSocket& sender);
+    QString GetSocketPath() const;
 
-    QString folder_;
-    int lockFile_ = -1;
+    int folder_;
+    int lockFile_;
     QLocalServer server_;
     std::function<void(const QString&)> receiver_;
     QStringList waiting_;

@@ -13,6 +13,8 @@ public:
 
     virtual void Minimize() = 0;
     virtual void Maximize() = 0;
+
+    // One step back: from minimised to what it was before, maximised say; from maximised to its own size.
     virtual void Restore() = 0;
 
     // Ends the program in order. It destroys the pages and the bridge, so nothing of theirs may be running.

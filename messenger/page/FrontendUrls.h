@@ -1,26 +1,45 @@
 // Where the pages come from, and which of them may command the program. UI thread.
+//
+// The front end lies on the organisation's server, in a folder for each skin and in it one for each version:
+// "<base>/static/<skin>/<version>/index.html".
 #pragma once
 
 #include <QString>
-#include <QUrl>
 
 // The local pages beside the program: a scheme of our own, with a host for each folder. Every address and
 // every origin test is built from these.
 inline constexpr char kLocalPageScheme[] = "morvane";
 inline constexpr char kLocalPageHost[] = "html";
 
+// The server's address: as the server configured it, else as app.ini says.
 QString GetRestBaseUrl();
 
 // "https://host:port" of the REST base URL, always with the port; empty when the URL isn't a plain https one.
 QString GetRestOrigin();
 
-// "<base>/static/<skin>/<version>/<page>", without the version when there is none.
+// The page's address on the REST base URL, or on the one in app.ini.
+QString GetFrontendPageUrl(const QString& page);
+QString GetDefaultFrontendPageUrl(const QString& page);
+QString BuildFrontendUrlWithVersion(const QString& page, const QString& version);
+
+// An empty skin is that of app.ini; an empty version is left out.
 QString BuildStaticPageUrl(const QString& base, const QString& skin, const QString& version,
                            const QString& page);
+
+// The version in a front-end page's address, empty when it has none or isn't one.
+QString ExtractFrontendVersionFromUrl(const QString& url, const QString& page);
+
 QString GetFrontendSkin();
 QString GetFrontendVersion();
+
+// One combination of base, skin and version can be blocked because the server doesn't have it. Addresses
+// leave the version out until one of the three changes.
+void BlockFrontendCombo();
+bool IsFrontendComboBlocked(const QString& base, const QString& skin, const QString& version);
 QString GetEffectiveFrontendVersion();
-QString GetDefaultFrontendPageUrl(const QString& page);
+
+// Whether it makes sense to block the current combination and try again.
+bool IsFrontendVersionUsable(bool forcedOff);
 
 // Scheme and authority in lower case, as written; empty for what isn't a URL.
 QString GetUrlOrigin(const QString& url);

@@ -72,5 +72,32 @@ public:
     const TlsEnd& GetEnd() const { return end_; }
 
 private:
+    // Each of these leaves the stream ended when it fails.
+    asio::awaitable<std::vector<asio::ip::tcp::endpoint>> LookUp(std::string host, uint16_t port,
+                                                                 std::chrono::milliseconds limit);
+    asio::awaitable<void> ConnectSocket(std::vector<asio::ip::tcp::endpoint> endpoints,
+                                        std::chrono::milliseconds limit);
+    asio::awaitable<void> ShakeHands(std::string host, std::chrono::milliseconds limit);
+
+    asio::awaitable<bool> SendEncrypted(std::chrono::milliseconds limit);
+    std::string TakeEncrypted();
+    size_t Decrypt();
+
+    bool HasEnded() const { return end_.reason != TlsEnd::Reason::None; }
+    void End(TlsEnd::Reason reason, long code, std::string text);
+
+    asio::io_context::executor_type network_;
+    asio::local::stream_protocol::socket lookUp_;  // the other end is with the thread that looks up
+    asio::ip::tcp::socket socket_;
+
+    // OpenSSL works on memory: what the socket brought goes in at one side, what it shall send comes out at
+    // the other.
+    std::unique_ptr<SSL, decltype(&SSL_free)> ssl_{nullptr, &SSL_free};
+    BIO* received_ = nullptr;
+    BIO* toSend_ = nullptr;
+    std::vector<char> encrypted_;
+    std::vector<char> decrypted_;
+
+    bool isSending_ = false;
     TlsEnd end_;
 };

@@ -1,0 +1,277 @@
+#include "platform/net/TlsStream.h"
+
+#include <netdb.h>
+#include <openssl/err.h>
+#include <openssl/x509v3.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <asio/bind_cancellation_slot.hpp>
+#include <asio/buffer.hpp>
+#include <asio/cancellation_signal.hpp>
+#include <asio/connect.hpp>
+#include <asio/experimental/as_tuple.hpp>
+#include <asio/local/connect_pair.hpp>
+#include <asio/steady_timer.hpp>
+#include <asio/use_awaitable.hpp>
+#include <functional>
+#include <future>
+#include <thread>
+
+#include "platform/net/TrustedRoots.h"
+
+using asio::ip::tcp;
+using std::chrono::milliseconds;
+using Reason = TlsEnd::Reason;
+
+namespace {
+
+constexpr size_t kReadSize = 64 * 1024;
+
+// Four full records: enough to keep the socket busy, little beside a long queue.
+constexpr size_t kWriteSize = 64 * 1024;
+
+// An operation's outcome as a value: an error that is thrown would cost the caller a try block each time.
+constexpr auto kAsValue = asio::experimental::as_tuple(asio::use_awaitable);
+
+// Calls the function when it still lives after the limit.
+class Alarm {
+public:
+    Alarm(const asio::io_context::executor_type& network, milliseconds limit, std::function<void()> ring)
+        : timer_(network, limit) {
+        timer_.async_wait(
+            [life = std::weak_ptr<bool>(life_), ring = std::move(ring)](asio::error_code error) {
+                if (!error && !life.expired()) ring();
+            });
+    }
+
+private:
+    std::shared_ptr<bool> life_ = std::make_shared<bool>();
+    asio::steady_timer timer_;
+};
+
+SSL_CTX* GetClientContext() {
+    static SSL_CTX* const context = [] {
+        SSL_CTX* made = SSL_CTX_new(TLS_client_method());
+        SSL_CTX_set_min_proto_version(made, TLS1_2_VERSION);
+        SSL_CTX_set_options(made, SSL_OP_NO_RENEGOTIATION);
+        SSL_CTX_set1_cert_store(made, GetTrustedRoots());
+        SSL_CTX_set_verify(made, SSL_VERIFY_PEER, nullptr);
+        SSL_CTX_set_read_ahead(made, 1);
+        return made;
+    }();
+    return context;
+}
+
+struct Addresses {
+    int error = 0;
+    std::vector<tcp::endpoint> endpoints;
+};
+
+Addresses FindAddresses(const std::string& host, uint16_t port) {
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    Addresses addresses{getaddrinfo(host.c_str(), nullptr, &hints, &found), {}};
+    for (const addrinfo* entry = found; entry; entry = entry->ai_next) {
+        const auto* address = reinterpret_cast<const sockaddr_in*>(entry->ai_addr);
+        addresses.endpoints.emplace_back(asio::ip::address_v4(ntohl(address->sin_addr.s_addr)), port);
+    }
+    if (found) freeaddrinfo(found);
+    return addresses;
+}
+
+std::string DescribeError(int systemError) {
+    return asio::error_code(systemError, asio::system_category()).message();
+}
+
+std::string DescribeTlsError(unsigned long error) {
+    const char* reason = ERR_reason_error_string(error);
+    return reason ? reason : "unknown TLS error";
+}
+
+}  // namespace
+
+TlsStream::TlsStream(asio::io_context::executor_type network)
+    : network_(network), lookUp_(network), socket_(network), encrypted_(kReadSize), decrypted_(kReadSize) {}
+
+TlsStream::~TlsStream() = default;
+
+asio::awaitable<bool> TlsStream::Connect(std::string host, uint16_t port, ConnectLimits limits) {
+    std::vector<tcp::endpoint> endpoints;
+    if (!HasEnded()) endpoints = co_await LookUp(host, port, limits.lookUp);
+    if (!HasEnded()) co_await ConnectSocket(std::move(endpoints), limits.connect);
+    if (!HasEnded()) co_await ShakeHands(std::move(host), limits.handshake);
+    co_return !HasEnded();
+}
+
+// A look-up can't be broken off, so it has a thread of its own that nobody waits for. The thread answers by
+// closing its end of a pair of sockets, and touches nothing that may be gone by then.
+asio::awaitable<std::vector<tcp::endpoint>> TlsStream::LookUp(std::string host, uint16_t port,
+                                                              milliseconds limit) {
+    const Alarm alarm(network_, limit, [this] { End(Reason::LookUp, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
+    asio::local::stream_protocol::socket otherEnd(network_);
+    asio::local::connect_pair(lookUp_, otherEnd);
+    std::promise<Addresses> promise;
+    std::future<Addresses> answer = promise.get_future();
+    std::thread([host, port, promise = std::move(promise), otherEnd = otherEnd.release()]() mutable {
+        promise.set_value(FindAddresses(host, port));
+        close(otherEnd);
+    }).detach();
+
+    char nothing;
+    co_await lookUp_.async_read_some(asio::buffer(&nothing, 1), kAsValue);
+    if (HasEnded()) co_return std::vector<tcp::endpoint>();
+    lookUp_.close();
+    Addresses addresses = answer.get();
+    if (addresses.error) End(Reason::LookUp, addresses.error, gai_strerror(addresses.error));
+    co_return std::move(addresses.endpoints);
+}
+
+asio::awaitable<void> TlsStream::ConnectSocket(std::vector<tcp::endpoint> endpoints, milliseconds limit) {
+    const Alarm alarm(network_, limit, [this] { End(Reason::Connect, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
+    const auto [error, endpoint] = co_await asio::async_connect(socket_, endpoints, kAsValue);
+    if (error) co_return End(Reason::Connect, error.value(), error.message());
+    asio::error_code ignored;
+    socket_.set_option(tcp::no_delay(true), ignored);
+}
+
+asio::awaitable<void> TlsStream::ShakeHands(std::string host, milliseconds limit) {
+    const Alarm alarm(network_, limit,
+                      [this] { End(Reason::Handshake, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
+    ssl_.reset(SSL_new(GetClientContext()));
+    received_ = BIO_new(BIO_s_mem());
+    toSend_ = BIO_new(BIO_s_mem());
+    SSL_set_bio(ssl_.get(), received_, toSend_);
+    SSL_set1_host(ssl_.get(), host.c_str());
+    asio::error_code isName;
+    asio::ip::make_address(host, isName);
+    if (isName) SSL_set_tlsext_host_name(ssl_.get(), host.c_str());
+
+    while (true) {
+        ERR_clear_error();
+        const int result = SSL_connect(ssl_.get());
+        const int problem = SSL_get_error(ssl_.get(), result);
+        const unsigned long tlsError = ERR_peek_error();
+        if (!co_await SendEncrypted(limit)) co_return;  // the last word to the server when it is refused
+        if (result == 1) co_return;
+        if (problem != SSL_ERROR_WANT_READ) {
+            const long refused = SSL_get_verify_result(ssl_.get());
+            if (refused != X509_V_OK) {
+                co_return End(Reason::Certificate, refused, X509_verify_cert_error_string(refused));
+            }
+            co_return End(Reason::Handshake, tlsError, DescribeTlsError(tlsError));
+        }
+        const auto [error, size] = co_await socket_.async_read_some(asio::buffer(encrypted_), kAsValue);
+        if (error) co_return End(Reason::Handshake, error.value(), error.message());
+        BIO_write(received_, encrypted_.data(), size);
+    }
+}
+
+asio::awaitable<std::string_view> TlsStream::Read(std::optional<milliseconds> limit) {
+    bool isLate = false;
+    asio::cancellation_signal stopReading;
+    std::optional<Alarm> alarm;
+    if (limit) {
+        alarm.emplace(network_, *limit, [&] {
+            isLate = true;
+            stopReading.emit(asio::cancellation_type::terminal);
+        });
+    }
+    while (socket_.is_open()) {
+        if (const size_t size = Decrypt()) co_return std::string_view(decrypted_.data(), size);
+        if (isLate || !socket_.is_open()) break;
+        const auto [error, size] = co_await socket_.async_read_some(
+            asio::buffer(encrypted_), asio::bind_cancellation_slot(stopReading.slot(), kAsValue));
+        if (!error) {
+            BIO_write(received_, encrypted_.data(), size);
+        } else if (error == asio::error::eof) {
+            End(Reason::PeerClosed, 0, error.message());
+        } else if (!isLate) {
+            End(Reason::Socket, error.value(), error.message());
+        }
+    }
+    co_return std::string_view();
+}
+
+// Goes on until nothing is left or the buffer is full; what then remains is there for the next call.
+size_t TlsStream::Decrypt() {
+    ERR_clear_error();
+    size_t size = 0;
+    while (size < decrypted_.size()) {
+        const int result = SSL_read(ssl_.get(), decrypted_.data() + size, decrypted_.size() - size);
+        if (result > 0) {
+            size += result;
+            continue;
+        }
+        const int problem = SSL_get_error(ssl_.get(), result);
+        if (problem == SSL_ERROR_ZERO_RETURN) {
+            End(Reason::CloseNotify, 0, "close_notify");
+        } else if (problem != SSL_ERROR_WANT_READ) {
+            const unsigned long error = ERR_peek_error();
+            End(Reason::Tls, error, DescribeTlsError(error));
+        }
+        break;
+    }
+    return size;
+}
+
+asio::awaitable<bool> TlsStream::Write(std::vector<std::string> parts, milliseconds limit) {
+    if (HasEnded()) co_return false;
+    std::string gathered;
+    for (const std::string& part : parts) {
+        for (std::string_view rest = part; !rest.empty();) {
+            const std::string_view fitting = rest.substr(0, kWriteSize - gathered.size());
+            gathered += fitting;
+            rest.remove_prefix(fitting.size());
+            if (gathered.size() < kWriteSize) continue;
+            SSL_write(ssl_.get(), gathered.data(), gathered.size());
+            gathered.clear();
+            if (!co_await SendEncrypted(limit)) co_return false;
+        }
+    }
+    if (!gathered.empty()) SSL_write(ssl_.get(), gathered.data(), gathered.size());
+    co_return co_await SendEncrypted(limit);
+}
+
+asio::awaitable<bool> TlsStream::SendEncrypted(milliseconds limit) {
+    const std::string bytes = TakeEncrypted();
+    isSending_ = true;
+    for (size_t sent = 0; sent < bytes.size();) {
+        const Alarm alarm(network_, limit,
+                          [this] { End(Reason::Socket, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
+        const auto [error, size] = co_await socket_.async_write_some(asio::buffer(bytes) + sent, kAsValue);
+        if (error) {
+            // The socket stays open: what the peer sent before it went is still there to be read.
+            if (!HasEnded()) end_ = {Reason::Socket, error.value(), error.message()};
+            co_return false;
+        }
+        sent += size;
+    }
+    isSending_ = false;
+    co_return true;
+}
+
+std::string TlsStream::TakeEncrypted() {
+    std::string bytes(BIO_ctrl_pending(toSend_), '\0');
+    if (!bytes.empty()) BIO_read(toSend_, bytes.data(), bytes.size());
+    return bytes;
+}
+
+void TlsStream::Close() {
+    if (socket_.is_open() && ssl_ && SSL_is_init_finished(ssl_.get()) && !isSending_) {
+        SSL_shutdown(ssl_.get());
+        const std::string goodbye = TakeEncrypted();
+        send(socket_.native_handle(), goodbye.data(), goodbye.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+    }
+    End(Reason::Closed, 0, "closed");
+}
+
+void TlsStream::End(Reason reason, long code, std::string text) {
+    if (!HasEnded()) end_ = {reason, code, std::move(text)};
+    asio::error_code ignored;
+    lookUp_.close(ignored);
+    socket_.close(ignored);
+}

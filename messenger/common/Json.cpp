@@ -29,7 +29,7 @@ Integer GetInteger(const Json::Value& value, Integer fallback) {
 
 }  // namespace
 
-Json::Value ParseJsonUtf8(const std::string& text) {
+Json::Value ParseJsonUtf8(std::string_view text) {
     static const Json::CharReaderBuilder builder;
     const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
     Json::Value value;
@@ -99,6 +99,14 @@ bool JsonGetBool(const Json::Value& object, const char* member, bool fallback) {
 double JsonGetDouble(const Json::Value& object, const char* member, double fallback) {
     const Json::Value& value = JsonGetMember(object, member);
     return value.isNumeric() ? value.asDouble() : fallback;
+}
+
+int GetJsonErrorCode(const Json::Value& answer) {
+    return JsonGetMember(answer, "errorCode").isNull() ? 0 : JsonGetInt(answer, "errorCode", -1);
+}
+
+bool IsErrorCodeZero(const Json::Value& answer) {
+    return GetJsonErrorCode(answer) == 0;
 }
 
 std::string JsonScalarToString(const Json::Value& value) {

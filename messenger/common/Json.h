@@ -7,9 +7,10 @@
 
 #include <QString>
 #include <string>
+#include <string_view>
 
 // A null value when the text isn't JSON.
-Json::Value ParseJsonUtf8(const std::string& text);
+Json::Value ParseJsonUtf8(std::string_view text);
 Json::Value ParseJsonText(const QString& text);
 
 // One line, characters outside ASCII as themselves.
@@ -28,6 +29,10 @@ double JsonGetDouble(const Json::Value& object, const char* member, double fallb
 
 // The member itself, or a null value. Never throws, whatever `object` is.
 const Json::Value& JsonGetMember(const Json::Value& object, const char* member);
+
+// The "errorCode" of a server's answer: 0 when there is none, -1 when it isn't a number that an int holds.
+int GetJsonErrorCode(const Json::Value& answer);
+bool IsErrorCodeZero(const Json::Value& answer);
 
 // A text unchanged, an integral number as its digits, anything else empty.
 std::string JsonScalarToString(const Json::Value& value);

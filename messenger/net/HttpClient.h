@@ -1,0 +1,74 @@
+// The client of the organisation's REST servers: knows their address and the tokens, and turns requests into
+// answers. When a token has run out, it holds back the answers 401 and 403 of requests that allow it, has the
+// token refreshed once for all of them, and sends them again.
+//
+// The main view owns it. UI thread; answers arrive there too, each exactly once unless CancelAll() or Reset()
+// runs first. Nothing is retried except after a token refresh.
+//
+// A topic a file: HttpClient.cpp, and HttpClient.Refresh.cpp for the refresh cycle and the deadlines.
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <functional>
+
+#include "messenger/net/HttpRequest.h"
+#include "messenger/net/ResponseHandlers.h"
+#include "platform/net/HttpPool.h"
+
+enum class TokenRefresh {
+    Done,     // the new tokens have been given to SetTokens()
+    Refused,  // the login is dead
+    Failed,   // this time; worth another try
+};
+
+class CHttpClient {
+public:
+    // How requests reach the network: HttpPool::Send. The answer may come on any thread.
+    using Sender = std::function<void(HttpRequest request, std::function<void(HttpAnswer)> onAnswer)>;
+    explicit CHttpClient(Sender send);
+    ~CHttpClient();
+
+    // Turns to the server at this base URL. False when that is no address; then, as with an empty one,
+    // requests fail until the next Open().
+    bool Open(const QString& baseUrl);
+
+    // The result is the request's id, or 0 when its deadline has passed already: then it was answered
+    // ("deadline") before this returns.
+    uint32_t Send(const CHttpRequest& request, HttpCallback onAnswer);
+
+    // The typed form: a success without an error code reaches `onOk`, everything else `onError` (see
+    // GetRequestFailure).
+    template <typename Response>
+    uint32_t Send(const CHttpRequest& request, ResponseCallback<Response> onOk, ErrorCallback onError) {
+        return Send(request, MakeHttpResponseHandler<Response>(std::move(onOk), std::move(onError)));
+    }
+
+    // Forgets every request. Those that wait for a token refresh get the answer that was held back; the
+    // others are not called any more.
+    void CancelAll();
+
+    // The user has signed out: CancelAll(), and both tokens are gone.
+    void Reset();
+
+    // The access token travels with every request that has no "Authorization" of its own.
+    void SetTokens(const QString& accessToken, const QString& refreshToken);
+    void SetAccessToken(const QString& accessToken);
+    QString GetAccessToken() const;
+    QString GetRefreshToken() const;
+
+    // Called when a new access token, not an empty one, has taken the place of another.
+    void SetOnTokenChanged(std::function<void(const QString& accessToken)> onTokenChanged);
+
+    // Who refreshes the token. It calls back exactly once, maybe before it returns. Without one, 401 and 403
+    // are answers like all others.
+    using RefreshCallback = std::function<void(TokenRefresh outcome)>;
+    void SetRefreshRunner(std::function<void(RefreshCallback onDone)> runRefresh);
+
+    // Called when a refresh was refused, before the requests that waited for it are answered.
+    void SetOnRefreshRefused(std::function<void()> onRefused);
+
+    // For others who got a 401 on a connection of their own: calls back when the refresh that runs now, or
+    // one that begins now, has ended. False: there is no new token, or the user has signed out meanwhile.
+    void JoinRefresh(std::function<void(bool refreshed)> onDone);
+};

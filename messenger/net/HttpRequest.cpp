@@ -1,0 +1,25 @@
+#include "messenger/net/HttpRequest.h"
+
+const char* GetHttpMethodName(HttpMethod method) {
+    switch (method) {
+        case HttpMethod::Get:
+            return "GET";
+        case HttpMethod::Post:
+            return "POST";
+        case HttpMethod::Put:
+            return "PUT";
+        case HttpMethod::Delete:
+            return "DELETE";
+        case HttpMethod::Patch:
+            return "PATCH";
+    }
+    return "GET";
+}
+
+CHttpRequest CHttpRequest::MakePost(const QString& path, const Json::Value& body) {
+    CHttpRequest request;
+    request.method = HttpMethod::Post;
+    request.path = path;
+    request.body = body;
+    return request;
+}

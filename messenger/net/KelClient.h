@@ -1,0 +1,131 @@
+// The signed-in session with the Kel server: it connects and says HI, gives every request a number, hands
+// each reply to the request it answers and everything else to the listener as a push, and finds out when the
+// line is dead. It never reconnects by itself: that is the reconnect scheduler's business.
+//
+// The main view owns it. UI thread. Every callback may send, sign out or sign in anew: whatever it answers
+// has been taken out of the session's lists before. A request that can't be sent fails before its call
+// returns.
+//
+// A topic a file: KelClient.Session.cpp, .Requests.cpp and .Liveness.cpp.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+
+#include "messenger/net/IKelSessionListener.h"
+#include "messenger/net/IKelTransport.h"
+#include "messenger/net/KelFrame.h"
+#include "messenger/net/KelResponses.h"
+#include "messenger/net/ResponseHandlers.h"
+#include "platform/Timer.h"
+
+class KelClient final : private IKelTransportListener {
+public:
+    // The transport must outlive it, and is nobody else's.
+    explicit KelClient(IKelTransport& transport);
+
+    // Closes the line. What still waits for an answer is dropped uncalled: its owners may be gone.
+    ~KelClient() override;
+
+    // What the session needs of others; all of it may be missing. Set before the first HiAsync().
+    void SetListener(IKelSessionListener* listener) { listener_ = listener; }
+    // Takes the access token that HI or a NOOP brings: CHttpClient::SetAccessToken.
+    void SetOnAccessToken(std::function<void(const QString& token)> onAccessToken);
+    // The configuration value "HANDSHAKE"; "true" means that the server wants to be greeted.
+    void SetHandshakeSetting(std::function<QString()> getHandshakeSetting);
+    // What HI offers as "syncSeq".
+    void SetHiOfferProvider(std::function<Json::Value()> buildHiOffer);
+    // What every NOOP asks as "syncCache", and who takes the answer.
+    void SetNoopHooks(std::function<Json::Value()> buildCheck, JsonCallback onCheckResponse);
+
+    // Signs in: connects, says HI, and calls back once with the outcome. What was there before is ended
+    // first, and the callback of an earlier sign-in that hasn't finished is dropped. A failure leaves no
+    // connection behind.
+    using HiCallback = std::function<void(bool ok, const CHiResponse& reply)>;
+    void HiAsync(const QString& host, int port, const QString& userId, const QString& accessToken,
+                 HiCallback onResult);
+
+    // Ends the session or the sign-in under way, at once, and says why in the session log ("USER_LOGOUT",
+    // say). Closes the line first, then fails what is pending (1223), then tells the listener.
+    void Disconnect(const QString& cause);
+
+    // The line stands: frames are taken and sent. Changed on the UI thread alone, in step with what the
+    // listener has heard; the network may know better already.
+    bool IsConnected() const { return connected_; }
+    // From HiAsync() to its callback.
+    bool IsLoggingIn() const { return loggingIn_; }
+    // The server has accepted HI on this line. This, not IsConnected(), answers "is the user signed in?".
+    bool IsSignedIn() const { return signedIn_; }
+
+    // Sends a request; the body is sent as it is. The result is its invoke id, 0 when it wasn't sent: then
+    // `onError` has been called already (29). Other errors: 1223 when the session ends, 1460 without an
+    // answer.
+    //
+    // SendRaw waits for its answer as long as the session lasts; SendRequest gives up after 30 seconds or a
+    // little more. A reply with an error code reaches `onOk` in both.
+    uint32_t SendRaw(uint16_t command, const Json::Value& body, JsonCallback onOk, ErrorCallback onError);
+    template <typename Response>
+    uint32_t SendRequest(uint16_t command, const Json::Value& body, ResponseCallback<Response> onOk,
+                         ErrorCallback onError) {
+        return Send(command, body,
+                    {MakeKelResponseHandler<Response>(std::move(onOk)), std::move(onError), TimeOut::Yes});
+    }
+
+    // A NOOP that carries this "syncCache". Its answer's "syncCache" goes to `onReply`; everything else, a
+    // session that isn't connected included, to `onFail`.
+    void SendNoopWithBody(const Json::Value& syncCache, JsonCallback onReply, std::function<void()> onFail);
+
+    // What happens to the machine. Each may lead to a probe: a NOOP that must be answered within 5 seconds,
+    // or the line counts as dead.
+    void OnSessionUnlock();                       // at most one probe a minute
+    void OnForeground();                          // ... together with this one
+    void OnNetworkChange(const QString& detail);  // always
+    void OnSuspend();                             // fails what waits (1223); the line stays open
+    void OnResume();                              // always
+
+private:
+    enum class TimeOut { No, Yes };
+    struct PendingRequest {
+        JsonCallback onOk;
+        ErrorCallback onError;
+        TimeOut timeOut = TimeOut::No;
+        int64_t sentAtMs = 0;
+    };
+
+    // News of the line. Those of an attempt that isn't the current one change nothing.
+    void OnTransportState(ConnectAttempt attempt, KelTransportState state) override;
+    void OnTransportFrames(ConnectAttempt attempt, const std::string& frames) override;
+    void OnTransportError(ConnectAttempt attempt, int code, const QString& text) override;
+
+    void OnConnectResult(bool connected);
+    void OnNetworkLost();
+    void FailLogin(const QString& reason);
+
+    uint32_t NextInvokeId();
+    uint32_t Send(uint16_t command, const Json::Value& body, PendingRequest request);
+    void OnFrame(const KelFrame& frame);
+    void FailAllPending(int code, const QString& text);
+    void SweepTimeouts(std::chrono::milliseconds limit);
+
+    IKelTransport& transport_;
+    IKelSessionListener* listener_ = nullptr;
+    std::function<void(const QString&)> onAccessToken_;
+    std::function<QString()> getHandshakeSetting_;
+    std::function<Json::Value()> buildHiOffer_;
+    std::function<Json::Value()> buildNoopCheck_;
+    JsonCallback onNoopCheckResponse_;
+
+    ConnectAttempt attempt_ = 0;  // 0: none, whatever still arrives is old
+    bool connected_ = false;
+    bool loggingIn_ = false;
+    bool signedIn_ = false;
+
+    uint32_t nextInvokeId_ = 1;
+    std::map<uint32_t, PendingRequest> pending_;  // by invoke id
+    int64_t lastReceivedMs_ = 0;                  // 0: nothing since the last loss
+};

@@ -1,0 +1,77 @@
+// The road of every request that a feature sends: by REST where its command has a path, else as a Kel frame.
+// It knows the paths (built-in ones, which the server's configuration may replace) and who is signed in.
+//
+// The main view owns it. UI thread. A refused request has called its error callback before the call returns
+// 0.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <cstdint>
+#include <map>
+
+#include "messenger/net/HttpClient.h"
+#include "messenger/net/KelClient.h"
+#include "messenger/net/ResponseHandlers.h"
+
+enum class RequestRoad { Kel, Rest };
+
+class CRequestRouter {
+public:
+    // Both must outlive it.
+    CRequestRouter(KelClient& session, CHttpClient& httpClient);
+
+    // Which road commands take: all of them, and one by itself. A command without a path travels by Kel in
+    // any case. At first all do.
+    void SetDefaultMode(RequestRoad road) { defaultMode_ = road; }
+    void SetCommandMode(uint16_t command, RequestRoad road) { commandModes_[command] = road; }
+
+    // Who is signed in; both empty before the first login. The login id is what the user typed.
+    void SetUserId(const QString& userId) { userId_ = userId; }
+    void SetLoginId(const QString& loginId) { loginId_ = loginId; }
+    const QString& GetUserId() const { return userId_; }
+    const QString& GetLoginId() const { return loginId_; }
+
+    // Whether REST requests say that this connection can show disappearing messages.
+    void SetBurnCaps(bool canBurn) { burnCaps_ = canBurn; }
+    void AddCapsHeader(CHttpRequest& request) const;
+
+    // Sends a request. The result is its id on the road it took, 0 when it was not sent. Errors: the server's
+    // code, the HTTP status, -999 when no usable answer came or the session isn't connected (only signing in
+    // works then), and those of KelClient.
+    //
+    // SendRaw hands over every answer that is a JSON object, an error code in it included. Send reads the
+    // answer into a record; there an error code reaches `onError` when the request went by REST, and `onOk`
+    // when by Kel.
+    uint32_t SendRaw(uint16_t command, const Json::Value& body, JsonCallback onOk, ErrorCallback onError);
+    template <typename Response>
+    uint32_t Send(uint16_t command, const Json::Value& body, ResponseCallback<Response> onOk,
+                  ErrorCallback onError);
+
+    // For those who build a REST request of their own. CheckMainSocket is true when the request must not be
+    // sent because the session isn't connected; the error callback has then been called.
+    bool CheckMainSocket(uint16_t command, const ErrorCallback& onError) const;
+    bool HasEndpoint(uint16_t command) const { return endpoints_.contains(command); }
+    QString GetEndpointPath(uint16_t command) const;
+    // The command behind a path, with or without "/api" in front; 0 when there is none.
+    uint16_t FindCommandByPath(const QString& path) const;
+
+    // Takes the REST address and the commands' paths out of the server's configuration (key → text). Paths
+    // stay in force until ResetEndpoints().
+    void ApplyServerConfig(const Json::Value& config);
+    void ResetEndpoints();
+
+private:
+    KelClient& session_;
+    CHttpClient& httpClient_;
+
+    RequestRoad defaultMode_ = RequestRoad::Kel;
+    std::map<uint16_t, RequestRoad> commandModes_;
+    std::map<uint16_t, QString> endpoints_;  // command → path
+    std::map<QString, uint16_t> pathIndex_;  // normalised path → command
+
+    QString userId_;
+    QString loginId_;
+    bool burnCaps_ = false;
+};

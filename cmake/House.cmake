@@ -31,10 +31,11 @@ if(BUILD_SHARED_LIBS)
     add_link_options(-Wl,-z,defs)
 endif()
 
-# add_room(NAME links...): the library of the current folder, from every .cpp that lies directly in it. What it
-# links, it passes on: the links say what the folder may include.
+# add_room(NAME links...): the library of the current folder, from every .cpp that lies directly in it, but for a
+# program's main.cpp. What it links, it passes on: the links say what the folder may include.
 function(add_room name)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
+    list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
     add_library(${name} ${sources})
     target_link_libraries(${name} PUBLIC house_rules ${ARGN})
 endfunction()

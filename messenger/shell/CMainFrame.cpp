@@ -1,0 +1,69 @@
+#include "messenger/shell/CMainFrame.h"
+
+#include <QCloseEvent>
+#include <QCoreApplication>
+#include <QScreen>
+#include <QVBoxLayout>
+
+#include "messenger/common/AppSettings.h"
+#include "messenger/common/Log.h"
+#include "messenger/login/PortalLaunch.h"
+
+CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> beforeExit)
+    : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowFirstTime(); }) {
+    setWindowTitle(AppSettings::Get().GetDisplayName());
+    setWindowIcon(QIcon(":/shell/icon.png"));
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(view_.GetWidget());
+    AddTrayIcon();
+}
+
+void CMainFrame::ShowFirstTime() {
+    const QRect workArea = screen()->availableGeometry();
+    const QSize size = QSize(430, 760).boundedTo(workArea.size());
+    resize(size);
+    move(workArea.center() - QRect({}, size).center());
+    ShowAndActivateWindow();
+}
+
+void CMainFrame::OnCopyData(const QString& url) {
+    if (!ParsePortalLaunchUrl(url)) return;
+    view_.GetBridge().BroadcastEvent(R"({"event":"kelPush","command":"portalLaunch","data":{}})");
+}
+
+void CMainFrame::ShowAndActivateWindow() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
+}
+
+void CMainFrame::HideWindow() {
+    if (QSystemTrayIcon::isSystemTrayAvailable()) {
+        hide();
+    } else {
+        showMinimized();  // nothing could bring a hidden window back
+    }
+}
+
+void CMainFrame::Restore() {
+    const Qt::WindowStates state = windowState();
+    setWindowState(state & ~(state & Qt::WindowMinimized ? Qt::WindowMinimized : Qt::WindowMaximized));
+}
+
+void CMainFrame::OnClose(QCloseEvent* event) {
+    event->ignore();
+    HideWindow();
+}
+
+void CMainFrame::RequestExit() {
+    if (exitRequested_) return;
+    exitRequested_ = true;
+    beforeExit_();
+    SessionLog("[App] 종료 요청 (finishApp/트레이 종료)");
+    view_.GetBridge().OnAppExit();
+    RemoveTrayIcon();
+    hide();
+    QCoreApplication::exit();  // quit() would ask the windows first, and this one only hides
+}

@@ -1,0 +1,85 @@
+#include "messenger/shell/CMorvaneTalkApp.h"
+
+#include <QDir>
+
+#include "messenger/common/Instance.h"
+#include "messenger/common/Log.h"
+#include "messenger/login/PortalLaunch.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/shell/BrowserArguments.h"
+#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/CommandLine.h"
+#include "platform/ExitSignals.h"
+#include "platform/Folders.h"
+#include "platform/web/WebEngine.h"
+
+CMorvaneTalkApp::CMorvaneTalkApp(int& argc, char** argv) : QApplication(argc, argv) {
+    setQuitOnLastWindowClosed(false);
+}
+
+CMorvaneTalkApp::~CMorvaneTalkApp() = default;
+
+bool CMorvaneTalkApp::InitInstance() {
+    QDir::setCurrent(GetUserProfileDir());
+
+    const QStringList arguments = QCoreApplication::arguments().mid(1);
+    const QString commandLine = arguments.join(' ');
+    DebugLog(QString("[PortalLaunch] InitInstance cmdline(len=%1): ").arg(commandLine.size()) +
+             MaskCommandLine(commandLine));
+
+    const QString launchUrl = FindLaunchUrl(arguments);
+    if (!BecomeOnlyInstance(launchUrl)) return false;
+
+    InitSessionLog();
+    StartWebEngine();
+    if (!launchUrl.isEmpty()) {
+        const bool parsed = ParsePortalLaunchUrl(launchUrl);
+        DebugLog(QString("[PortalLaunch] cold URL 파싱=%1 pending=%2 — FE checkPortalTicket 대기")
+                     .arg(parsed)
+                     .arg(!PendingPortalTicket().isEmpty()));
+    }
+    CreateMainFrame();
+    return true;
+}
+
+bool CMorvaneTalkApp::BecomeOnlyInstance(const QString& launchUrl) {
+    instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
+    switch (instance_->Claim(launchUrl)) {
+        case SingleInstance::Start::Only:
+            return true;
+        case SingleInstance::Start::HandedOver:
+            DebugLog("[PortalLaunch] 두번째 인스턴스 → 실행 중인 창에 전달");
+            return false;
+        case SingleInstance::Start::Failed:
+            DebugLog("[PortalLaunch] 두번째 인스턴스 → 실행 중인 프로그램이 응답하지 않음");
+            return false;
+    }
+    return false;
+}
+
+void CMorvaneTalkApp::StartWebEngine() {
+    webEngine_ = std::make_unique<WebEngine>(WebEngine::Settings{
+        .storageFolder = GetLocalAppDataDir() + "/" + GetInstanceName() + "/WebView2",
+        .switches = BuildBrowserArguments(),
+        .localScheme = kLocalPageScheme,
+        .foldersByHost = {{kLocalPageHost, GetProgramDir() + "/html"}},
+        .isTrusted = [](const QUrl& address) { return IsTrustedPageOrigin(address.toString()); },
+    });
+}
+
+void CMorvaneTalkApp::CreateMainFrame() {
+    mainFrame_ =
+        std::make_unique<CMainFrame>(webEngine_->CreatePage(), [this] { instance_->StopListening(); });
+    CatchExitSignals([this] { mainFrame_->RequestExit(); });
+    instance_->SetReceiver([this](const QString& url) {
+        if (!url.isEmpty()) mainFrame_->OnCopyData(url);
+        mainFrame_->OnShowMainWnd();
+    });
+}
+
+int CMorvaneTalkApp::ExitInstance() {
+    mainFrame_.reset();
+    webEngine_.reset();
+    instance_.reset();  // last: from here on the next start finds the way free
+    return 0;
+}

@@ -1,0 +1,32 @@
+// The application object: it starts everything in one fixed order and releases it in the reverse one. Made by
+// main(). UI thread.
+#pragma once
+
+#include <QApplication>
+#include <memory>
+
+#include "platform/SingleInstance.h"
+
+class CMainFrame;
+class WebEngine;
+
+class CMorvaneTalkApp : public QApplication {
+public:
+    CMorvaneTalkApp(int& argc, char** argv);
+    ~CMorvaneTalkApp() override;
+
+    // False when this start has nothing more to do: the messenger runs already and has been told.
+    bool InitInstance();
+
+    // After the event loop, or after a start that ended early. Returns the process's exit code.
+    int ExitInstance();
+
+private:
+    bool BecomeOnlyInstance(const QString& launchUrl);
+    void StartWebEngine();
+    void CreateMainFrame();
+
+    std::unique_ptr<SingleInstance> instance_;
+    std::unique_ptr<WebEngine> webEngine_;
+    std::unique_ptr<CMainFrame> mainFrame_;
+};

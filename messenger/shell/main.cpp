@@ -1,0 +1,7 @@
+#include "messenger/shell/CMorvaneTalkApp.h"
+
+int main(int argc, char** argv) {
+    CMorvaneTalkApp theApp(argc, argv);
+    if (theApp.InitInstance()) theApp.exec();
+    return theApp.ExitInstance();
+}

@@ -1,7 +1,5 @@
 #include "messenger/common/Instance.h"
 
-#include <QFileInfo>
-
 #include "platform/Folders.h"
 
 namespace {

@@ -1,0 +1,64 @@
+#include "messenger/common/SystemFacts.h"
+
+#include <gtest/gtest.h>
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
+#include <QNetworkInterface>
+#include <QProcess>
+#include <QThread>
+#include <atomic>
+
+namespace {
+
+// The part of the desktop that tells applications of its theme.
+class SettingsPortal : public QDBusVirtualObject {
+public:
+    std::atomic<uint> colorScheme = 0;
+
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& question, const QDBusConnection& bus) override {
+        if (question.arguments() != QVariantList{"org.freedesktop.appearance", "color-scheme"}) return false;
+        const QDBusVariant value(QVariant::fromValue(colorScheme.load()));
+        return bus.send(question.createReply(QVariant::fromValue(QDBusVariant(QVariant::fromValue(value)))));
+    }
+};
+
+}  // namespace
+
+TEST(SystemDarkTheme, IsWhatTheDesktopSays) {
+    QProcess busDaemon;
+    busDaemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
+    ASSERT_TRUE(busDaemon.waitForReadyRead());
+    const QByteArray address = busDaemon.readLine().trimmed();
+    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    EXPECT_FALSE(IsSystemDarkTheme()) << "nobody answers";
+
+    QThread desktop;
+    desktop.start();
+    SettingsPortal portal;
+    portal.moveToThread(&desktop);
+    QDBusConnection bus = QDBusConnection::connectToBus(address, "desktop");
+    ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/portal/desktop", &portal));
+    ASSERT_TRUE(bus.registerService("org.freedesktop.portal.Desktop"));
+
+    for (const auto& [scheme, dark] : {std::pair{0u, false}, {1u, true}, {2u, false}}) {
+        portal.colorScheme = scheme;
+        EXPECT_EQ(IsSystemDarkTheme(), dark) << scheme;
+    }
+
+    QDBusConnection::disconnectFromBus("desktop");
+    desktop.quit();
+    desktop.wait();
+    busDaemon.kill();
+    busDaemon.waitForFinished();
+}
+
+TEST(LocalIPv4Address, IsOneOfThisMachinesOwn) {
+    const QHostAddress address(GetLocalIPv4Address());
+    if (address.isNull()) GTEST_SKIP() << "this machine has no network";
+    EXPECT_TRUE(QNetworkInterface::allAddresses().contains(address));
+    EXPECT_FALSE(address.isLoopback());
+}

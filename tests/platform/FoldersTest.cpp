@@ -1,0 +1,32 @@
+#include "platform/Folders.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+TEST(Folders, AreMadeAlongTheWholePathForThisUserAlone) {
+    const QTemporaryDir root;
+    const QString folder = root.filePath("가/b/c");
+    CreateDirectoryTree(folder);
+    CreateDirectoryTree(folder);
+
+    for (const QString& made : {folder, root.filePath("가")}) {
+        struct stat facts = {};
+        ASSERT_EQ(stat(QFile::encodeName(made).constData(), &facts), 0) << made.toStdString();
+        EXPECT_EQ(facts.st_mode & 0777, 0700u) << made.toStdString();
+    }
+}
+
+TEST(Folders, FollowTheDesktopsSettingsWhereTheyAreWholePaths) {
+    const QByteArray before = qgetenv("XDG_CONFIG_HOME");
+    for (const auto& [setting, folder] :
+         std::vector<std::pair<QByteArray, QString>>{{"/srv/kim//config/", "/srv/kim/config"},
+                                                     {"config", qEnvironmentVariable("HOME") + "/.config"},
+                                                     {"", qEnvironmentVariable("HOME") + "/.config"}}) {
+        qputenv("XDG_CONFIG_HOME", setting);
+        EXPECT_EQ(GetAppDataDir(), folder) << setting.constData();
+    }
+    qputenv("XDG_CONFIG_HOME", before);
+}

@@ -20,6 +20,7 @@
 #include "messenger/net/IKelSessionListener.h"
 #include "messenger/net/IKelTransport.h"
 #include "messenger/net/KelFrame.h"
+#include "messenger/net/KelRequests.h"
 #include "messenger/net/KelResponses.h"
 #include "messenger/net/ResponseHandlers.h"
 #include "platform/Timer.h"
@@ -35,13 +36,22 @@ public:
     // What the session needs of others; all of it may be missing. Set before the first HiAsync().
     void SetListener(IKelSessionListener* listener) { listener_ = listener; }
     // Takes the access token that HI or a NOOP brings: CHttpClient::SetAccessToken.
-    void SetOnAccessToken(std::function<void(const QString& token)> onAccessToken);
+    void SetOnAccessToken(std::function<void(const QString& token)> onAccessToken) {
+        onAccessToken_ = std::move(onAccessToken);
+    }
     // The configuration value "HANDSHAKE"; "true" means that the server wants to be greeted.
-    void SetHandshakeSetting(std::function<QString()> getHandshakeSetting);
+    void SetHandshakeSetting(std::function<QString()> getHandshakeSetting) {
+        getHandshakeSetting_ = std::move(getHandshakeSetting);
+    }
     // What HI offers as "syncSeq".
-    void SetHiOfferProvider(std::function<Json::Value()> buildHiOffer);
+    void SetHiOfferProvider(std::function<Json::Value()> buildHiOffer) {
+        buildHiOffer_ = std::move(buildHiOffer);
+    }
     // What every NOOP asks as "syncCache", and who takes the answer.
-    void SetNoopHooks(std::function<Json::Value()> buildCheck, JsonCallback onCheckResponse);
+    void SetNoopHooks(std::function<Json::Value()> buildCheck, JsonCallback onCheckResponse) {
+        buildNoopCheck_ = std::move(buildCheck);
+        onNoopCheckResponse_ = std::move(onCheckResponse);
+    }
 
     // Signs in: connects, says HI, and calls back once with the outcome. What was there before is ended
     // first, and the callback of an earlier sign-in that hasn't finished is dropped. A failure leaves no
@@ -103,8 +113,12 @@ private:
     void OnTransportError(ConnectAttempt attempt, int code, const QString& text) override;
 
     void OnConnectResult(bool connected);
-    void OnNetworkLost();
+    void OnHiAsyncResponse(const CHiResponse& reply);
+    void OnHiAsyncError(int code, const QString& text);
+    void ReportHi(bool ok, const CHiResponse& reply);
     void FailLogin(const QString& reason);
+    void OnNetworkLost();
+    void CloseLine();
 
     uint32_t NextInvokeId();
     uint32_t Send(uint16_t command, const Json::Value& body, PendingRequest request);
@@ -124,6 +138,8 @@ private:
     bool connected_ = false;
     bool loggingIn_ = false;
     bool signedIn_ = false;
+    HiRequest hi_;
+    HiCallback onHiResult_;
 
     uint32_t nextInvokeId_ = 1;
     std::map<uint32_t, PendingRequest> pending_;  // by invoke id

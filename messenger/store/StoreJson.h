@@ -1,0 +1,29 @@
+// JSON between the server and the columns of the stores. Servers write a number now as a number, now as a
+// text: these readers take both, the getters of messenger/common/Json.h take one. Any thread.
+#pragma once
+
+#include <json/value.h>
+
+#include <string>
+#include <string_view>
+
+// A text unchanged, a number as the digits of its integer part, anything else empty.
+std::string JsonValueToText(const Json::Value& value);
+
+// A number without its fraction, the number that a text begins with, anything else 0.
+int64_t JsonValueToNumber(const Json::Value& value);
+
+// The same for a member. A missing one reads as "" and 0.
+std::string JsonTextMember(const Json::Value& object, const char* member);
+int64_t JsonNumberMember(const Json::Value& object, const char* member);
+
+bool JsonHasNonNull(const Json::Value& object, const char* member);
+
+// The number that a text begins with: blanks, a sign, digits. 0 when there is none.
+int64_t LeadingNumber(std::string_view text);
+
+// An object kept in a text column: an empty one unless the text begins with "{" and is one.
+Json::Value ParseJsonObjectText(std::string_view text);
+
+// An object for a text column, characters outside ASCII as \u escapes. Null and an empty object become "".
+std::string JsonToCompactText(const Json::Value& value);

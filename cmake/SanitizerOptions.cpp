@@ -17,4 +17,9 @@ const char* __lsan_default_suppressions() {
            "leak:libfontconfig\n"
            "leak:libudev\n";
 }
+
+// A plugin that Qt unloads at the end takes the last pointers to its memory with it. It stays loaded instead.
+int dlclose(void*) {
+    return 0;
+}
 }

@@ -6,23 +6,24 @@
 // his own.
 #pragma once
 
+#include <curl/curl.h>
+
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
-#include <optional>
+#include <mutex>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <utility>
 #include <vector>
 
-struct HttpUrl {
-    std::string origin;  // "https://host:443", always with the port
-    std::string target;  // path and query, from the first "/" on
-};
+#include "platform/net/HttpUrl.h"
 
-// Nothing for what isn't a plain http or https address (one with a user name, for instance).
-std::optional<HttpUrl> SplitUrl(const std::string& url);
+class HttpTransfer;
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
@@ -47,26 +48,27 @@ struct HttpAnswer {
 
 struct HttpRequest {
     std::string method = "GET";
-    std::string origin;        // where to: scheme, host and port, and nothing else
+    std::string origin{};      // where to: scheme, host and port, and nothing else
     std::string target = "/";  // what there: path and query. It can't lead to another host.
-    HttpHeaders headers;
-    std::string body;
+    HttpHeaders headers{};
+    std::string body{};
 
-    // Redirects never lead from https to http, and the Authorization header stays with the first host.
+    // GET, HEAD and POST follow them, never from https to http, and the Authorization header stays with the
+    // first host. Other methods get the redirect as their answer.
     enum class Redirects { Follow, HandOver } redirects = Redirects::Follow;
 
     struct Limits {
         std::chrono::milliseconds connect{15000};  // look-up and handshake included
         std::chrono::seconds silence{60};          // without a byte in either direction
         std::chrono::milliseconds whole{0};        // from sending to the last byte; 0: none
-    } limits;
+    } limits{};
 
     // For bodies too large for memory. The reader fills the buffer and returns how much it put there, 0 at
     // the end; the writer gets the answer's bytes in place of `body`, with status and headers already there,
     // and returns false to break off.
-    std::function<size_t(char* buffer, size_t size)> readBody;
+    std::function<size_t(char* buffer, size_t size)> readBody{};
     int64_t readBodySize = 0;
-    std::function<bool(const HttpAnswer& begun, std::string_view bytes)> writeBody;
+    std::function<bool(const HttpAnswer& begun, std::string_view bytes)> writeBody{};
 };
 
 class HttpPool {
@@ -87,7 +89,26 @@ public:
     void Cancel(Id id);
     void CancelAll();
 
+    // After sleep or a change of the network: connections from before may look alive and lead nowhere, so new
+    // requests don't use them.
+    void ForgetConnections();
+
 private:
-    class Worker;
-    std::unique_ptr<Worker> worker_;
+    void Post(std::function<void()> call);
+
+    // On the pool's thread:
+    void Run();
+    void RunPostedCalls();
+    void Begin(std::shared_ptr<HttpTransfer> transfer);
+    void DeliverAnswers();
+
+    std::atomic<Id> lastId_ = 0;
+    std::mutex lock_;
+    std::vector<std::function<void()>> posted_;
+
+    CURLM* const multi_;
+    std::map<Id, std::shared_ptr<HttpTransfer>> transfers_;
+    std::chrono::steady_clock::time_point oldestConnection_;
+    bool isEnding_ = false;
+    std::thread thread_;
 };

@@ -1,0 +1,280 @@
+#include "messenger/store/Database.h"
+
+#include <algorithm>
+
+namespace {
+
+// Far more than a store's own statements; only SQL that is put together differently each time could get
+// there.
+constexpr size_t kMaxKeptStatements = 256;
+
+Json::Value ReadJsonColumn(const SqlStatement& statement, int column) {
+    sqlite3_stmt* handle = statement.GetHandle();
+    switch (sqlite3_column_type(handle, column)) {
+        case SQLITE_NULL:
+            return {};
+        case SQLITE_INTEGER:
+            return Json::Int64(sqlite3_column_int64(handle, column));
+        case SQLITE_FLOAT:
+            return sqlite3_column_double(handle, column);
+        default:
+            const std::string_view text = statement.GetText(column);
+            return {text.data(), text.data() + text.size()};
+    }
+}
+
+}  // namespace
+
+Database::Database(StoreLocation location, std::string defaultSyncKey)
+    : location_(std::move(location)), defaultSyncKey_(std::move(defaultSyncKey)) {}
+
+Database::~Database() {
+    FinalizeStatements();
+    if (!IsOpen()) return;
+    sqlite3_exec(connection_.GetHandle(), "PRAGMA optimize; PRAGMA wal_checkpoint(TRUNCATE);", nullptr,
+                 nullptr, nullptr);
+}
+
+// ---------------------------------------------------------------- statements
+
+SqlStatement Database::Prepare(std::string_view sql) {
+    std::unique_lock lock(storeLock_);
+    return {*this, std::move(lock), sql};
+}
+
+SqlStatement Database::PrepareQuery(std::string_view sql) {
+    return {*this, {}, sql};
+}
+
+sqlite3_stmt* Database::TakeStatement(std::string_view sql) {
+    if (!IsOpen()) return nullptr;
+    {
+        const std::lock_guard lock(statementsLock_);
+        if (const auto kept = statements_.find(sql); kept != statements_.end()) {
+            sqlite3_stmt* statement = kept->second;
+            statements_.erase(kept);
+            return statement;
+        }
+    }
+    sqlite3_stmt* statement = nullptr;
+    sqlite3_prepare_v3(connection_.GetHandle(), sql.data(), static_cast<int>(sql.size()),
+                       SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+    return statement;
+}
+
+void Database::GiveBackStatement(sqlite3_stmt* statement) {
+    const std::lock_guard lock(statementsLock_);
+    if (statements_.size() >= kMaxKeptStatements) {
+        for (const auto& [sql, kept] : statements_) sqlite3_finalize(kept);
+        statements_.clear();
+    }
+    // Two threads, or a query inside the reading of the same query: one statement is enough to keep.
+    if (!statements_.emplace(sqlite3_sql(statement), statement).second) sqlite3_finalize(statement);
+}
+
+void Database::FinalizeStatements() {
+    const std::lock_guard lock(statementsLock_);
+    for (const auto& [sql, statement] : statements_) sqlite3_finalize(statement);
+    statements_.clear();
+}
+
+bool Database::Exec(const std::string& sql) {
+    const std::lock_guard lock(storeLock_);
+    try {
+        connection_.ExecDml(sql);
+        return true;
+    } catch (const SqliteException& error) {
+        lastError_ = error.what();
+        return false;
+    }
+}
+
+int Database::ExecuteAndCount(SqlStatement& statement) {
+    return statement.Execute() ? sqlite3_changes(connection_.GetHandle()) : -1;
+}
+
+std::optional<QueryRows> Database::ReadRows(SqlStatement& statement) {
+    QueryRows rows;
+    const int columns = sqlite3_column_count(statement.GetHandle());
+    while (statement.NextRow()) {
+        std::vector<std::string>& row = rows.emplace_back();
+        row.reserve(columns);
+        for (int column = 0; column < columns; ++column) row.emplace_back(statement.GetText(column));
+    }
+    return statement.IsComplete() ? std::optional(std::move(rows)) : std::nullopt;
+}
+
+bool Database::ReadJson(SqlStatement& statement, Json::Value& rows) {
+    rows = Json::arrayValue;
+    const int columns = sqlite3_column_count(statement.GetHandle());
+    while (statement.NextRow()) {
+        Json::Value& row = rows.append(Json::objectValue);
+        for (int column = 0; column < columns; ++column) {
+            row[sqlite3_column_name(statement.GetHandle(), column)] = ReadJsonColumn(statement, column);
+        }
+    }
+    return statement.IsComplete();
+}
+
+void Database::NoteError() {
+    const std::lock_guard lock(storeLock_);
+    lastError_ = IsOpen() ? sqlite3_errmsg(connection_.GetHandle()) : "Database not open";
+}
+
+std::string Database::GetLastError() const {
+    const std::lock_guard lock(storeLock_);
+    return lastError_;
+}
+
+// -------------------------------------------------------------- transactions
+
+bool Database::BeginTransaction() {
+    std::unique_lock lock(storeLock_);
+    if (inTransaction_) return true;
+    if (!Exec("BEGIN IMMEDIATE TRANSACTION;")) return false;
+    inTransaction_ = true;
+    lock.release();  // until FinishTransaction()
+    return true;
+}
+
+bool Database::CommitTransaction() {
+    const std::lock_guard lock(storeLock_);
+    if (!inTransaction_) return true;
+    if (jobRuns_) {
+        RollBack();
+        return false;
+    }
+    mayCommit_ = true;
+    const bool committed = !sqlite3_get_autocommit(connection_.GetHandle()) && Exec("END TRANSACTION;");
+    mayCommit_ = false;
+    FinishTransaction();
+    return committed;
+}
+
+bool Database::RollbackTransaction() {
+    const std::lock_guard lock(storeLock_);
+    if (!inTransaction_) return true;
+    if (jobRuns_) return RollBack();
+    return FinishTransaction();
+}
+
+// SQLite's transaction may have ended before ours: by an error, or by a job that has no right to end it. Ours
+// goes on without it until its owner ends it, and OnCommit refuses what is written meanwhile.
+bool Database::RollBack() {
+    return sqlite3_get_autocommit(connection_.GetHandle()) || Exec("ROLLBACK TRANSACTION;");
+}
+
+bool Database::FinishTransaction() {
+    const bool clean = RollBack();
+    inTransaction_ = false;
+    storeLock_.unlock();
+    return clean;
+}
+
+int Database::OnCommit(void* store) {
+    const auto& self = *static_cast<const Database*>(store);
+    return self.inTransaction_ && !self.mayCommit_;
+}
+
+bool Database::RunInTransaction(const std::function<bool()>& job) {
+    const std::lock_guard lock(storeLock_);
+    if (!job || inTransaction_ || !BeginTransaction()) return false;
+    jobRuns_ = true;
+    const bool done = RunJob(job);
+    jobRuns_ = false;
+    if (done) return CommitTransaction();
+    RollbackTransaction();
+    return false;
+}
+
+bool Database::RunAtomically(const std::function<bool()>& job) {
+    const std::lock_guard lock(storeLock_);
+    if (!inTransaction_) return RunInTransaction(job);
+    if (!job || sqlite3_get_autocommit(connection_.GetHandle()) || !Exec("SAVEPOINT part;")) return false;
+    if (RunJob(job)) return Exec("RELEASE part;");
+    Exec("ROLLBACK TO part; RELEASE part;");
+    return false;
+}
+
+bool Database::RunJob(const std::function<bool()>& job) {
+    try {
+        return job();
+    } catch (const std::exception& error) {
+        lastError_ = error.what();
+    } catch (...) {
+        lastError_ = "unknown exception";
+    }
+    return false;
+}
+
+bool Database::IsInTransaction() {
+    const std::lock_guard lock(storeLock_);
+    return inTransaction_;
+}
+
+bool Database::IsTransactionStillOpen(int token) {
+    if (token != batchToken_) return false;
+    const std::lock_guard lock(storeLock_);
+    return IsOpen() && !sqlite3_get_autocommit(connection_.GetHandle());
+}
+
+// ---------------------------------------------------------- change listeners
+
+void Database::SetChangeListener(const std::string& name, ChangeListener listener) {
+    const std::lock_guard lock(storeLock_);
+    const std::shared_ptr<const ChangeListeners> current = changeListeners_;
+    auto changed = std::make_shared<ChangeListeners>(current ? *current : ChangeListeners());
+    std::erase_if(*changed, [&](const NamedListener& entry) { return entry.name == name; });
+    if (listener) changed->push_back({name, std::move(listener)});
+
+    const bool anyone = !changed->empty();
+    changeListeners_ = std::move(changed);
+    if (IsOpen()) sqlite3_update_hook(connection_.GetHandle(), anyone ? OnRowChanged : nullptr, this);
+}
+
+void Database::RemoveChangeListener(const std::string& name) {
+    SetChangeListener(name, {});
+}
+
+void Database::OnRowChanged(void* store, int, const char*, const char* table, sqlite3_int64) {
+    const std::shared_ptr<const ChangeListeners> listeners = static_cast<Database*>(store)->changeListeners_;
+    if (!listeners || !table) return;
+    for (const NamedListener& entry : *listeners) {
+        try {
+            entry.listener(table);
+        } catch (...) {
+            // The row is written whatever a listener makes of it.
+        }
+    }
+}
+
+// ------------------------------------------------------------- small matters
+
+int64_t Database::GetSyncVersion(std::string_view key) {
+    SqlStatement statement = PrepareQuery("SELECT version FROM sync_version WHERE key=?");
+    statement.Bind(1, key.empty() ? defaultSyncKey_ : key);
+    return statement.NextRow() ? statement.GetInt64(0) : 0;
+}
+
+void Database::SetSyncVersion(int64_t version, std::string_view key) {
+    ExecBound(
+        "INSERT INTO sync_version (key, version) VALUES (?,?) ON CONFLICT(key) DO UPDATE SET "
+        "version=MAX(excluded.version, CAST(sync_version.version AS INTEGER))",
+        key.empty() ? defaultSyncKey_ : key, version);
+}
+
+bool Database::ResetSyncVersion(std::string_view key) {
+    return ExecBound("INSERT OR REPLACE INTO sync_version (key, version) VALUES (?, 0)",
+                     key.empty() ? defaultSyncKey_ : key) >= 0;
+}
+
+bool Database::CheckpointIfRequested() {
+    if (!checkpointRequested_) return false;
+    const std::lock_guard lock(storeLock_);
+    if (!IsOpen() || inTransaction_) return true;
+    checkpointRequested_ = false;  // before it runs: what is erased meanwhile asks again
+    const int result = sqlite3_wal_checkpoint_v2(connection_.GetHandle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE,
+                                                 nullptr, nullptr);
+    if (result != SQLITE_OK) checkpointRequested_ = true;
+    return true;
+}

@@ -1,0 +1,35 @@
+#include "messenger/store/StoreFactory.h"
+
+#include <utility>
+
+namespace {
+
+struct StoreClass {
+    const char* fileName;
+    StoreFactory factory = nullptr;
+};
+
+// In the order of StoreKind.
+StoreClass g_classes[kStoreKinds] = {
+    {"assist.db"},     {"chats.db"},   {"message.db"}, {"noti.db"},
+    {"attachment.db"}, {"setting.db"}, {"org.db"},     {"project.db"},
+};
+
+StoreClass& ClassOf(StoreKind kind) {
+    return g_classes[static_cast<int>(kind)];
+}
+
+}  // namespace
+
+QString GetStoreFileName(StoreKind kind) {
+    return ClassOf(kind).fileName;
+}
+
+std::unique_ptr<Database> MakeStore(StoreKind kind, const StoreLocation& location) {
+    const StoreFactory factory = ClassOf(kind).factory;
+    return factory ? factory(location) : nullptr;
+}
+
+StoreFactory SetStoreFactory(StoreKind kind, StoreFactory factory) {
+    return std::exchange(ClassOf(kind).factory, factory);
+}

@@ -1,0 +1,24 @@
+// How store files come into being and out of the way, while other threads open the same stores and the
+// process may be killed at any moment. A file never stands under its name before it is complete, and nothing
+// with rows is deleted.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+// Renames a file that can't be read, with its companions ("-wal" and so on), to the first free "<path>_bak"
+// or
+// "<path>_bak (n)". False when it stays where it is.
+bool MoveStoreFileAside(const QString& path);
+
+// Where a new file for this path is built. Clears what an earlier attempt left there.
+QString BeginStoreFile(const QString& path);
+
+// Gives the closed file that was built its name. False when that fails, or when the name is taken by now.
+bool PlaceStoreFile(const QString& path);
+
+// The same with a copy of a file that no connection has open.
+bool CopyStoreFile(const QString& from, const QString& path);
+
+// The other stores that lie beside any of these files.
+QStringList ListStoresBeside(const QStringList& paths);

@@ -1,0 +1,33 @@
+// A keyring in memory, for tests. It can be made to give no answer.
+#pragma once
+
+#include <map>
+
+#include "platform/Clock.h"
+#include "platform/Keyring.h"
+
+class FakeKeyring : public Keyring {
+public:
+    Answer Read(const QString& name, KeyringItem& item) override {
+        ++reads;
+        if (!answers) return Answer::NoAnswer;
+        const auto found = items.find(name);
+        if (found == items.end()) return Answer::None;
+        item = found->second;
+        return Answer::Found;
+    }
+
+    bool Write(const QString& name, const std::string& secret) override {
+        if (answers) items[name] = {secret, UnixMs()};
+        return answers;
+    }
+
+    bool Delete(const QString& name) override {
+        if (answers) items.erase(name);
+        return answers;
+    }
+
+    std::map<QString, KeyringItem> items;
+    bool answers = true;
+    int reads = 0;
+};

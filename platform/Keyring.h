@@ -1,0 +1,31 @@
+// Secrets in the desktop's keyring, one item for each name. Where no keyring answers, nothing is kept
+// anywhere else. Any thread, but a locked keyring may first ask the user for its password: a call then waits
+// for that, for a minute at most.
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <string>
+
+struct KeyringItem {
+    std::string secret;      // any bytes
+    int64_t modifiedMs = 0;  // Unix time, to the second
+};
+
+class Keyring {
+public:
+    enum class Answer {
+        Found,
+        None,      // the keyring holds no such item
+        NoAnswer,  // there is no keyring, or it stayed locked: nobody knows whether the item exists
+    };
+
+    virtual ~Keyring() = default;
+
+    virtual Answer Read(const QString& name, KeyringItem& item) = 0;
+    virtual bool Write(const QString& name, const std::string& secret) = 0;  // replaces the item
+    virtual bool Delete(const QString& name) = 0;                            // true also when there was none
+};
+
+// The one of this user's session.
+Keyring& GetDesktopKeyring();

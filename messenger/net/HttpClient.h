@@ -11,9 +11,12 @@
 #include <QString>
 #include <cstdint>
 #include <functional>
+#include <map>
+#include <string>
 
 #include "messenger/net/HttpRequest.h"
 #include "messenger/net/ResponseHandlers.h"
+#include "platform/UiThread.h"
 #include "platform/net/HttpPool.h"
 
 enum class TokenRefresh {
@@ -26,8 +29,7 @@ class CHttpClient {
 public:
     // How requests reach the network: HttpPool::Send. The answer may come on any thread.
     using Sender = std::function<void(HttpRequest request, std::function<void(HttpAnswer)> onAnswer)>;
-    explicit CHttpClient(Sender send);
-    ~CHttpClient();
+    explicit CHttpClient(Sender send) : send_(std::move(send)) {}
 
     // Turns to the server at this base URL. False when that is no address; then, as with an empty one,
     // requests fail until the next Open().
@@ -54,11 +56,13 @@ public:
     // The access token travels with every request that has no "Authorization" of its own.
     void SetTokens(const QString& accessToken, const QString& refreshToken);
     void SetAccessToken(const QString& accessToken);
-    QString GetAccessToken() const;
-    QString GetRefreshToken() const;
+    const QString& GetAccessToken() const { return accessToken_; }
+    const QString& GetRefreshToken() const { return refreshToken_; }
 
     // Called when a new access token, not an empty one, has taken the place of another.
-    void SetOnTokenChanged(std::function<void(const QString& accessToken)> onTokenChanged);
+    void SetOnTokenChanged(std::function<void(const QString& accessToken)> onTokenChanged) {
+        onTokenChanged_ = std::move(onTokenChanged);
+    }
 
     // Who refreshes the token. It calls back exactly once, maybe before it returns. Without one, 401 and 403
     // are answers like all others.
@@ -71,4 +75,19 @@ public:
     // For others who got a 401 on a connection of their own: calls back when the refresh that runs now, or
     // one that begins now, has ended. False: there is no new token, or the user has signed out meanwhile.
     void JoinRefresh(std::function<void(bool refreshed)> onDone);
+
+private:
+    HttpRequest MakeHttpRequest(const CHttpRequest& request) const;
+    void OnComplete(uint32_t id, const CHttpResponse& response);
+
+    Sender send_;
+    std::string origin_;  // "https://host:443"; empty: closed
+    QString accessToken_;
+    QString refreshToken_;
+    std::function<void(const QString&)> onTokenChanged_;
+
+    uint32_t nextRequestId_ = 1;
+    std::map<uint32_t, HttpCallback> waiting_;  // for their answers, by request id
+
+    UiAnchor anchor_;
 };

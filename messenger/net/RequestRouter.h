@@ -47,7 +47,14 @@ public:
     uint32_t SendRaw(uint16_t command, const Json::Value& body, JsonCallback onOk, ErrorCallback onError);
     template <typename Response>
     uint32_t Send(uint16_t command, const Json::Value& body, ResponseCallback<Response> onOk,
-                  ErrorCallback onError);
+                  ErrorCallback onError) {
+        if (!GoesByRest(command)) {
+            return session_.SendRequest<Response>(command, body, std::move(onOk), std::move(onError));
+        }
+        if (CheckMainSocket(command, onError)) return 0;
+        return httpClient_.Send<Response>(MakeRestRequest(command, body), std::move(onOk),
+                                          NeverWithCodeZero(std::move(onError)));
+    }
 
     // For those who build a REST request of their own. CheckMainSocket is true when the request must not be
     // sent because the session isn't connected; the error callback has then been called.
@@ -63,6 +70,12 @@ public:
     void ResetEndpoints();
 
 private:
+    bool GoesByRest(uint16_t command) const;
+    CHttpRequest MakeRestRequest(uint16_t command, const Json::Value& body) const;
+    // A request that got no answer has the code 0, which our callers would take for a success.
+    static ErrorCallback NeverWithCodeZero(ErrorCallback onError);
+    void RebuildPathIndex();
+
     KelClient& session_;
     CHttpClient& httpClient_;
 

@@ -10,8 +10,8 @@
 enum class KelConnection {
     Up,    // the line stands; the sign-in on it (HI) follows
     Down,  // the session was ended or its line lost: time to schedule a reconnect, or to complete a logout
-    LoginFailed,  // the line was up, but HI was refused or unanswered. The pages must hear that it is down;
-                  // what follows is the business of the one who called HiAsync()
+    LoginFailed,  // the line was up, but HI was refused or unanswered, or another HiAsync() takes its place.
+                  // The pages must hear that it is down; what follows is the business of HiAsync()'s caller
 };
 
 class IKelSessionListener {

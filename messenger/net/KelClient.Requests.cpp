@@ -39,7 +39,7 @@ uint32_t KelClient::NextInvokeId() {
 void KelClient::OnTransportFrames(ConnectAttempt attempt, const std::string& frames) {
     std::string_view rest = frames;
     // Any frame may end the session (a kick does); what lies behind it belongs to nobody then.
-    while (connected_ && attempt == attempt_) {
+    while (attempt == attempt_) {
         const std::optional<KelFrame> frame = ParseKelFrame(rest);
         if (!frame) return;
         try {
@@ -68,18 +68,20 @@ void KelClient::FailAllPending(int code, const QString& text) {
     }
 }
 
-void KelClient::SweepTimeouts(std::chrono::milliseconds limit) {
-    const int64_t latest = TickMs() - limit.count();
+void KelClient::SweepTimeouts() {
+    const int64_t latest = TickMs() - answerLimit_.count();
     std::vector<uint32_t> late;
     for (const auto& [invokeId, request] : pending_) {
         if (request.timeOut == TimeOut::Yes && request.sentAtMs <= latest) late.push_back(invokeId);
     }
-    for (const uint32_t invokeId : late) {
-        const auto request = pending_.extract(invokeId);
-        if (!request) continue;  // the error callback of one before has ended the session
-        DebugLog(QString("[PendingSweep] invokeId=%1 응답 없음 %2ms 경과 → 실패 처리")
-                     .arg(invokeId)
-                     .arg(limit.count()));
-        if (request.mapped().onError) request.mapped().onError(kNoAnswer, "서버 응답 없음(timeout)");
-    }
+    for (const uint32_t invokeId : late) FailUnanswered(invokeId);
+}
+
+void KelClient::FailUnanswered(uint32_t invokeId) {
+    const auto request = pending_.extract(invokeId);
+    if (!request) return;  // the error callback of one before has ended the session
+    DebugLog(QString("[PendingSweep] invokeId=%1 응답 없음 %2ms 경과 → 실패 처리")
+                 .arg(invokeId)
+                 .arg(answerLimit_.count()));
+    if (request.mapped().onError) request.mapped().onError(kNoAnswer, "서버 응답 없음(timeout)");
 }

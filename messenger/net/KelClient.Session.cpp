@@ -1,9 +1,10 @@
 #include <utility>
 
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/net/KelClient.h"
 #include "messenger/net/KelCommands.h"
-#include "messenger/net/KelRequests.h"
+#include "platform/Clock.h"
 
 namespace {
 
@@ -18,7 +19,8 @@ CHiResponse MakeHiFailure(int code, const QString& message) {
 
 }  // namespace
 
-KelClient::KelClient(IKelTransport& transport) : transport_(transport) {
+KelClient::KelClient(IKelTransport& transport, std::chrono::milliseconds second)
+    : transport_(transport), second_(second) {
     transport_.SetListener(this);
 }
 
@@ -29,14 +31,16 @@ KelClient::~KelClient() {
 
 void KelClient::HiAsync(const QString& host, int port, const QString& userId, const QString& accessToken,
                         HiCallback onResult) {
-    onHiResult_ = nullptr;
+    const bool wasConnected = IsConnected();
     CloseLine();
     FailAllPending(kSessionEnded, "HiAsync로 기존 세션 해제");
+    if (wasConnected) TellListener(KelConnection::LoginFailed);
 
-    loggingIn_ = true;
-    hi_ = {.userId = userId, .accessToken = accessToken, .syncOffer = {}};
-    onHiResult_ = std::move(onResult);
     const QString handshake = getHandshakeSetting_ ? getHandshakeSetting_().trimmed() : QString();
+    state_ = State::Connecting;
+    signIn_ = {.request = {.userId = userId, .accessToken = accessToken, .syncOffer = {}},
+               .onResult = onResult ? std::move(onResult) : [](bool, const CHiResponse&) {}};
+    connectStartMs_ = TickMs();
     attempt_ = transport_.Connect({.host = host,
                                    .port = port,
                                    .expectWelcome = true,
@@ -44,25 +48,35 @@ void KelClient::HiAsync(const QString& host, int port, const QString& userId, co
 }
 
 void KelClient::Disconnect(const QString& cause) {
-    const bool wasConnected = connected_;
-    onHiResult_ = nullptr;
+    const bool wasConnected = IsConnected();
     CloseLine();
     FailAllPending(kSessionEnded, "연결 해제");
     if (wasConnected) SessionLog("[SessionEnd] cause=" + (cause.isEmpty() ? "EXPLICIT" : cause));
-    if (listener_) listener_->OnConnectionState(KelConnection::Down);
+    TellListener(KelConnection::Down);
 }
 
 void KelClient::CloseLine() {
+    state_ = State::Idle;
     attempt_ = 0;
-    connected_ = loggingIn_ = signedIn_ = false;
+    signIn_ = {};
+    hiTimer_.Stop();
+    heartbeat_.Stop();
+    ackWatchdog_.Stop();
+    probeReason_.clear();
     transport_.Disconnect();
 }
 
+void KelClient::TellListener(KelConnection connection) {
+    if (listener_) listener_->OnConnectionState(connection);
+}
+
 void KelClient::OnTransportState(ConnectAttempt attempt, KelTransportState state) {
-    if (attempt == attempt_) {
-        if (state == KelTransportState::Connected) OnConnectResult(true);
-        if (state == KelTransportState::Failed) OnConnectResult(false);
-        if (state == KelTransportState::Disconnected) OnNetworkLost();
+    if (attempt == attempt_ && state != KelTransportState::Connecting) {
+        if (IsConnected()) {
+            OnNetworkLost(transport_.GetDisconnectReasonText());
+        } else {
+            OnConnectResult(state == KelTransportState::Connected);
+        }
     }
     if (listener_) listener_->OnTransportStatus(state);
 }
@@ -72,55 +86,65 @@ void KelClient::OnTransportError(ConnectAttempt, int code, const QString&) {
 }
 
 void KelClient::OnConnectResult(bool connected) {
-    if (!connected) {
-        loggingIn_ = false;
-        ReportHi(false, MakeHiFailure(-1, "바이너리 서버 연결 실패"));
-        return;
+    DebugLog(QString("[Flow]   TCP+TLS Connect %1 — %2ms 소요")
+                 .arg(connected ? "성공" : "실패")
+                 .arg(TickMs() - connectStartMs_));
+    SignIn signIn = std::exchange(signIn_, {});
+    if (connected) {
+        SendHi(std::move(signIn));
+    } else {
+        CloseLine();
+        signIn.onResult(false, MakeHiFailure(-1, "바이너리 서버 연결 실패"));
     }
-    connected_ = true;
-    if (listener_) listener_->OnConnectionState(KelConnection::Up);
-    if (buildHiOffer_) hi_.syncOffer = buildHiOffer_();
-    SendRequest<CHiResponse>(
-        KelCommand::HI, BuildHiRequestJson(hi_),
-        [this](const CHiResponse& reply) { OnHiAsyncResponse(reply); },
-        [this](int code, const QString& text) { OnHiAsyncError(code, text); });
 }
 
-void KelClient::OnHiAsyncResponse(const CHiResponse& reply) {
-    if (!reply.IsOk()) {
+void KelClient::SendHi(SignIn signIn) {
+    state_ = State::Greeting;
+    const ConnectAttempt attempt = attempt_;
+    TellListener(KelConnection::Up);
+    if (buildHiOffer_) signIn.request.syncOffer = buildHiOffer_();
+    hiInvokeId_ = SendRequest<CHiResponse>(
+        KelCommand::HI, BuildHiRequestJson(signIn.request),
+        [this, onResult = signIn.onResult](const CHiResponse& reply) { OnHiAsyncResponse(reply, onResult); },
+        [this, attempt, onResult = signIn.onResult](int code, const QString& text) {
+            // Otherwise HI has failed because its line was closed; by now there may be another one.
+            if (attempt == attempt_) FailLogin("HiAsync HI 전송 에러");
+            onResult(false, MakeHiFailure(code, text));
+        });
+    if (hiInvokeId_) hiTimer_.StartOnce(answerLimit_);
+}
+
+void KelClient::OnHiAsyncResponse(const CHiResponse& reply, const HiCallback& onResult) {
+    if (reply.IsOk()) {
+        hiTimer_.Stop();
+        state_ = State::Online;
+        if (onAccessToken_ && !reply.accessToken.isEmpty()) onAccessToken_(reply.accessToken);
+        StartHeartbeat();
+        SendTime();
+    } else {
         FailLogin("HI 거부");
-        ReportHi(false, reply);
-        return;
     }
-    loggingIn_ = false;
-    signedIn_ = true;
-    if (onAccessToken_ && !reply.accessToken.isEmpty()) onAccessToken_(reply.accessToken);
-    ReportHi(true, reply);
-}
-
-void KelClient::OnHiAsyncError(int code, const QString& text) {
-    FailLogin("HiAsync HI 전송 에러");
-    ReportHi(false, MakeHiFailure(code, text));
+    onResult(reply.IsOk(), reply);
 }
 
 void KelClient::FailLogin(const QString& reason) {
-    if (!loggingIn_) return;
     CloseLine();
     FailAllPending(kSessionEnded, reason);
     SessionLog("[Login] 실패 — " + reason);
-    if (listener_) listener_->OnConnectionState(KelConnection::LoginFailed);
+    TellListener(KelConnection::LoginFailed);
 }
 
-void KelClient::ReportHi(bool ok, const CHiResponse& reply) {
-    const HiCallback onResult = std::exchange(onHiResult_, nullptr);
-    if (onResult) onResult(ok, reply);
-}
-
-void KelClient::OnNetworkLost() {
-    const QString detail = transport_.GetDisconnectReasonText();
-    SessionLog(loggingIn_ ? QString("[Login] 실패 — 연결 끊김 (%1)").arg(detail)
-                          : QString("[SessionEnd] cause=NETWORK_LOST detail=%1").arg(detail));
+void KelClient::OnNetworkLost(const QString& detail) {
+    SessionLog(IsLoggingIn() ? QString("[Login] 실패 — 연결 끊김 (%1)").arg(detail)
+                             : "[SessionEnd] cause=NETWORK_LOST detail=" + detail);
     CloseLine();
     FailAllPending(kSessionEnded, "서버 연결 끊김");
-    if (listener_) listener_->OnConnectionState(KelConnection::Down);
+    TellListener(KelConnection::Down);
+}
+
+void KelClient::SendTime() {
+    const auto onTimeResponse = [](const CTimeResponse& reply) {
+        if (reply.IsOk() && reply.nowTime > 0) SetServerClock(reply.nowTime);
+    };
+    SendRequest<CTimeResponse>(KelCommand::timeRequest, BuildTimeRequestJson(), onTimeResponse, {});
 }

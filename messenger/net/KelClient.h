@@ -27,8 +27,8 @@
 
 class KelClient final : private IKelTransportListener {
 public:
-    // The transport must outlive it, and is nobody else's.
-    explicit KelClient(IKelTransport& transport);
+    // The transport must outlive it, and is nobody else's. Tests shorten the second, and with it every limit.
+    explicit KelClient(IKelTransport& transport, std::chrono::milliseconds second = std::chrono::seconds(1));
 
     // Closes the line. What still waits for an answer is dropped uncalled: its owners may be gone.
     ~KelClient() override;
@@ -53,9 +53,11 @@ public:
         onNoopCheckResponse_ = std::move(onCheckResponse);
     }
 
-    // Signs in: connects, says HI, and calls back once with the outcome. What was there before is ended
-    // first, and the callback of an earlier sign-in that hasn't finished is dropped. A failure leaves no
-    // connection behind.
+    // Signs in: connects, says HI, and calls back with the outcome. A failure leaves no connection behind,
+    // and neither does a server that hasn't answered HI after 30 seconds.
+    //
+    // What was there before is ended first. An earlier sign-in that still connects is forgotten without a
+    // call, here as in Disconnect(); one that waits for the answer to HI fails.
     using HiCallback = std::function<void(bool ok, const CHiResponse& reply)>;
     void HiAsync(const QString& host, int port, const QString& userId, const QString& accessToken,
                  HiCallback onResult);
@@ -66,11 +68,11 @@ public:
 
     // The line stands: frames are taken and sent. Changed on the UI thread alone, in step with what the
     // listener has heard; the network may know better already.
-    bool IsConnected() const { return connected_; }
+    bool IsConnected() const { return state_ >= State::Greeting; }
     // From HiAsync() to its callback.
-    bool IsLoggingIn() const { return loggingIn_; }
+    bool IsLoggingIn() const { return state_ == State::Connecting || state_ == State::Greeting; }
     // The server has accepted HI on this line. This, not IsConnected(), answers "is the user signed in?".
-    bool IsSignedIn() const { return signedIn_; }
+    bool IsSignedIn() const { return state_ == State::Online; }
 
     // Sends a request; the body is sent as it is. The result is its invoke id, 0 when it wasn't sent: then
     // `onError` has been called already (29). Other errors: 1223 when the session ends, 1460 without an
@@ -99,6 +101,16 @@ public:
     void OnResume();                              // always
 
 private:
+    enum class State {
+        Idle,
+        Connecting,
+        Greeting,  // HI waits for its answer
+        Online,
+    };
+    struct SignIn {
+        HiRequest request;
+        HiCallback onResult;
+    };
     enum class TimeOut { No, Yes };
     struct PendingRequest {
         JsonCallback onOk;
@@ -106,6 +118,7 @@ private:
         TimeOut timeOut = TimeOut::No;
         int64_t sentAtMs = 0;
     };
+    enum class Throttle { No, Yes };
 
     // News of the line. Those of an attempt that isn't the current one change nothing.
     void OnTransportState(ConnectAttempt attempt, KelTransportState state) override;
@@ -113,20 +126,33 @@ private:
     void OnTransportError(ConnectAttempt attempt, int code, const QString& text) override;
 
     void OnConnectResult(bool connected);
-    void OnHiAsyncResponse(const CHiResponse& reply);
-    void OnHiAsyncError(int code, const QString& text);
-    void ReportHi(bool ok, const CHiResponse& reply);
+    void SendHi(SignIn signIn);
+    void OnHiAsyncResponse(const CHiResponse& reply, const HiCallback& onResult);
     void FailLogin(const QString& reason);
-    void OnNetworkLost();
+    void OnNetworkLost(const QString& detail);
     void CloseLine();
+    void TellListener(KelConnection connection);
+    void SendTime();
 
     uint32_t NextInvokeId();
     uint32_t Send(uint16_t command, const Json::Value& body, PendingRequest request);
     void OnFrame(const KelFrame& frame);
     void FailAllPending(int code, const QString& text);
-    void SweepTimeouts(std::chrono::milliseconds limit);
+    void SweepTimeouts();
+    void FailUnanswered(uint32_t invokeId);
+
+    void StartHeartbeat();
+    void OnHeartbeatTimer();
+    void SendNoop(std::chrono::milliseconds patience);
+    void OnNoopResponse(const CNoopResponse& reply);
+    void OnNoopError();
+    void OnAckWatchdogTimer();
+    void DropDeadConnection(const QString& reason);
+    void Probe(const QString& reason, Throttle throttle);
 
     IKelTransport& transport_;
+    const std::chrono::milliseconds second_;
+    const std::chrono::milliseconds answerLimit_ = 30 * second_;
     IKelSessionListener* listener_ = nullptr;
     std::function<void(const QString&)> onAccessToken_;
     std::function<QString()> getHandshakeSetting_;
@@ -134,14 +160,20 @@ private:
     std::function<Json::Value()> buildNoopCheck_;
     JsonCallback onNoopCheckResponse_;
 
-    ConnectAttempt attempt_ = 0;  // 0: none, whatever still arrives is old
-    bool connected_ = false;
-    bool loggingIn_ = false;
-    bool signedIn_ = false;
-    HiRequest hi_;
-    HiCallback onHiResult_;
+    State state_ = State::Idle;
+    ConnectAttempt attempt_ = 0;  // 0 while idle: whatever still arrives is old
+    int64_t connectStartMs_ = 0;
+    SignIn signIn_;  // while connecting
+    uint32_t hiInvokeId_ = 0;
+    Timer hiTimer_{[this] { FailUnanswered(hiInvokeId_); }};
 
     uint32_t nextInvokeId_ = 1;
     std::map<uint32_t, PendingRequest> pending_;  // by invoke id
-    int64_t lastReceivedMs_ = 0;                  // 0: nothing since the last loss
+
+    int64_t lastReceivedMs_ = 0;
+    Timer heartbeat_{[this] { OnHeartbeatTimer(); }};
+    Timer ackWatchdog_{
+        [this] { OnAckWatchdogTimer(); }};  // runs while a NOOP of the heartbeat's is unanswered
+    QString probeReason_;                   // empty: no probe is in flight
+    int64_t lastProbeMs_ = 0;
 };

@@ -4,14 +4,17 @@
 #pragma once
 
 #include <QString>
+#include <chrono>
 #include <functional>
 
 #include "platform/Timer.h"
 
 class CReconnectScheduler {
 public:
-    // Begins one automatic login; its outcome comes back by OnSuccess(), OnFailure() or Disable().
-    explicit CReconnectScheduler(std::function<void()> autoLogin);
+    // Begins one automatic login; its outcome comes back by OnSuccess(), OnFailure() or Disable(). Tests
+    // shorten the second, and with it every delay.
+    explicit CReconnectScheduler(std::function<void()> autoLogin,
+                                 std::chrono::milliseconds second = std::chrono::seconds(1));
 
     // The session is down: arms the next attempt, unless one is armed or reconnecting is switched off.
     void Schedule();
@@ -39,12 +42,15 @@ public:
 private:
     enum class State { Idle, Scheduled, Attempting };
 
+    std::chrono::milliseconds NextDelay() const;
     void Attempt();
+    void Forget();
 
     std::function<void()> autoLogin_;
+    const std::chrono::milliseconds second_;
     State state_ = State::Idle;
     bool disabled_ = false;
     int attemptCount_ = 0;
-    int previousDelayMs_ = 1000;
+    std::chrono::milliseconds previousDelay_ = second_;
     Timer timer_{[this] { Attempt(); }};
 };

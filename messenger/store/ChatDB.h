@@ -10,7 +10,7 @@
 //
 // A topic a file, in the order of the declarations: ChatDB.cpp (the file and its schema), then
 // ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Members.cpp, .Roster.cpp, .Unread.cpp,
-// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Index.cpp and .Retention.cpp.
+// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Index.cpp, .Retention.cpp and .Import.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -31,7 +31,7 @@
 class CChatDB final : public Database {
 public:
     // Erases the disappearing chats whose time has passed, so that nobody sees them again.
-    explicit CChatDB(StoreLocation location);
+    explicit CChatDB(const StoreLocation& location);
 
     // ---- Chats (ChatDB.Chats.cpp)
     //
@@ -75,12 +75,6 @@ public:
     // failure and for an empty map.
     using ColumnMap = std::map<std::string, std::string>;
     bool UpdateChatColumns(std::string_view channelCode, std::string_view chatCode, const ColumnMap& columns);
-
-    // One chat of a previous program's data. All texts, as its file has them.
-    struct ImportedChat {
-        std::string chatCode, channelCode, sendUserId, contents, sendDate, chatType, state, additional;
-    };
-    bool ImportChatRow(const ImportedChat& chat);
 
     // ---- Disappearing chats (ChatDB.Burn.cpp)
 
@@ -160,12 +154,6 @@ public:
     std::optional<std::string> GetChannelField(std::string_view channelCode, ChannelField field);
     bool UpdateChannelColumns(std::string_view channelCode,
                               const ColumnMap& columns);  // like UpdateChatColumns
-
-    struct ImportedChannel {
-        std::string channelCode, channelName, masterChannelName, channelType, lastChatDate, lastChatContents,
-            unreadCount, state;
-    };
-    bool ImportChannelRow(const ImportedChannel& channel);
 
     // ---- Changing chats and rooms (ChatDB.Updates.cpp)
 
@@ -377,6 +365,20 @@ public:
     int PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_view userId, int limit,
                              RetentionRoomState& room, std::vector<std::string>& thumbnails);
 
+    // ---- What a previous program kept (ChatDB.Import.cpp). All texts, as its file has them; replaces what
+    // is stored.
+
+    struct ImportedChat {
+        std::string chatCode, channelCode, sendUserId, contents, sendDate, chatType, state, additional;
+    };
+    bool ImportChatRow(const ImportedChat& chat);
+
+    struct ImportedChannel {
+        std::string channelCode, channelName, masterChannelName, channelType;
+        std::string lastChatDate, lastChatContents, unreadCount, state;
+    };
+    bool ImportChannelRow(const ImportedChannel& channel);
+
 private:
     void FillSchema(SchemaStatements& schema) const override;
 
@@ -394,6 +396,7 @@ private:
     // False when the chat is a disappearing one that has been deleted: it is erased, and there is nothing to
     // execute. The chat must stay until the statement has run.
     bool BindChatUpsert(SqlStatement& upsert, const Json::Value& chat);
+    void IndexBurnDeadlines();
 
     // Rooms. `additional` for the room's column, with the pins that only this machine knows.
     std::string CarryOverLocalPins(std::string_view channelCode, std::string additional);

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "messenger/store/ChatDB.h"
+
 namespace {
 
 struct StoreClass {
@@ -11,8 +13,10 @@ struct StoreClass {
 
 // In the order of StoreKind.
 StoreClass g_classes[kStoreKinds] = {
-    {"assist.db"},     {"chats.db"},   {"message.db"}, {"noti.db"},
-    {"attachment.db"}, {"setting.db"}, {"org.db"},     {"project.db"},
+    {"assist.db"},     {"chats.db", OpenStore<CChatDB>},
+    {"message.db"},    {"noti.db"},
+    {"attachment.db"}, {"setting.db"},
+    {"org.db"},        {"project.db"},
 };
 
 StoreClass& ClassOf(StoreKind kind) {

@@ -1,0 +1,155 @@
+// Chats: the pages a room shows, the chat object that pages get, and the chats that come from the server.
+
+#include "messenger/store/ChatDB.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/store/ChatJson.h"
+#include "messenger/store/StoreJson.h"
+#include "platform/Clock.h"
+
+namespace {
+
+// What a page query selects, in the order in which ChatRowToJson() reads it.
+constexpr char kSelectChats[] =
+    "SELECT channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, systemCommand, "
+    "chatFont, state, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted FROM chats WHERE channelCode=?1";
+
+Json::Value TextColumn(const SqlStatement& row, int column) {
+    const std::string_view text = row.GetText(column);
+    return {text.data(), text.data() + text.size()};
+}
+
+// When a live disappearing chat goes, by the server's clock, and what that clock says now. Null without a
+// deadline.
+Json::Value BurnOfRow(const SqlStatement& row) {
+    Json::Value burn;
+    const auto addDeadline = [&](const char* member, int column) {
+        const int64_t deadline = row.GetInt64(column);
+        if (deadline > 0) burn[member] = Json::Int64(deadline);
+    };
+    addDeadline("hardDeadline", 10);
+    addDeadline("roomDeadline", 11);
+    addDeadline("expireAt", 12);
+    if (!burn.isNull()) burn["serverTime"] = Json::Int64(UnixMs() + row.GetInt64(13));
+    return burn;
+}
+
+Json::Value ChatRowToJson(const SqlStatement& row) {
+    static const Json::StaticString kChannelCode("channelCode"), kChatCode("chatCode"),
+        kSendUserId("sendUserId"), kContents("contents"), kSendDate("sendDate"), kAdditional("additional"),
+        kChatType("chatType"), kSystemCommand("systemCommand"), kChatFont("chatFont"), kState("state");
+
+    const int64_t chatType = row.GetInt64(6);
+    const int state = row.GetInt(9);
+    Json::Value chat;
+    chat[kChannelCode] = TextColumn(row, 0);
+    chat[kChatCode] = TextColumn(row, 1);
+    chat[kSendUserId] = TextColumn(row, 2);
+    chat[kSendDate] = Json::Int64(row.GetInt64(4));
+    chat[kChatType] = Json::Int64(chatType);
+    chat[kSystemCommand] = TextColumn(row, 7);
+    chat[kChatFont] = TextColumn(row, 8);
+    chat[kState] = state;
+
+    const bool deleted = state == kChatDeleted;
+    if (IsBurnChat(chatType) && deleted) {
+        chat[kContents] = "";
+        chat[kAdditional] = Json::objectValue;
+        chat["reason"] = "SELF_DESTRUCT";
+        return chat;
+    }
+    chat[kContents] = deleted ? Json::Value("🗑️ 삭제된 메시지입니다.") : TextColumn(row, 3);
+    chat[kAdditional] = ParseJsonObjectText(row.GetText(5));
+    if (IsBurnChat(chatType)) {
+        if (row.GetInt(14) == 1) chat["redacted"] = true;
+        if (Json::Value burn = BurnOfRow(row); !burn.isNull()) chat["burn"] = std::move(burn);
+    }
+    return chat;
+}
+
+// No value when the query failed.
+std::optional<Json::Value> ReadChats(SqlStatement& page) {
+    Json::Value chats = Json::arrayValue;
+    while (page.NextRow()) chats.append(ChatRowToJson(page));
+    return page.IsComplete() ? std::optional(std::move(chats)) : std::nullopt;
+}
+
+constexpr const char* NameOf(CChatDB::ChatField field) {
+    constexpr const char* kNames[] = {"channelCode", "chatCode", "sendUserId",    "contents", "sendDate",
+                                      "additional",  "chatType", "systemCommand", "chatFont", "state"};
+    return kNames[static_cast<int>(field)];
+}
+
+}  // namespace
+
+std::optional<Json::Value> CChatDB::GetChatsJson(std::string_view channelCode, int limit,
+                                                 std::string_view userId, std::string_view beforeChatCode,
+                                                 int64_t beforeDate) {
+    static const std::string kVisible = kSelectChats + MembershipWindowClause("?1", "?2");
+    static const std::string kNewest = kVisible + " ORDER BY chatCode DESC LIMIT ?3";
+    static const std::string kBeforeChat = kVisible + " AND chatCode < ?4 ORDER BY chatCode DESC LIMIT ?3";
+    static const std::string kBeforeDate = kVisible + " AND sendDate < ?4 ORDER BY sendDate DESC LIMIT ?3";
+
+    const bool fromChat = !beforeChatCode.empty();
+    const bool fromDate = !fromChat && beforeDate >= 1;
+    SqlStatement page = PrepareQuery(fromChat ? kBeforeChat : fromDate ? kBeforeDate : kNewest);
+    page.BindAll(channelCode, userId, limit);
+    if (fromChat) page.Bind(4, beforeChatCode);
+    if (fromDate) page.Bind(4, beforeDate);
+
+    std::optional<Json::Value> chats = ReadChats(page);
+    if (!chats) {
+        DebugLog(QString("[ChatLoad] GetChatsJson SELECT FAIL ch=%1")
+                     .arg(QString::fromStdString(std::string(channelCode))));
+    }
+    return chats;
+}
+
+Json::Value CChatDB::GetChatsAfterJson(std::string_view channelCode, std::string_view chatCode, int limit,
+                                       std::string_view userId, Anchor anchor) {
+    static const std::string kVisible = kSelectChats + MembershipWindowClause("?1", "?2");
+    static const std::string kFrom = kVisible + " AND chatCode >= ?4 ORDER BY chatCode LIMIT ?3";
+    static const std::string kAfter = kVisible + " AND chatCode > ?4 ORDER BY chatCode LIMIT ?3";
+
+    if (chatCode.empty()) return Json::arrayValue;
+    SqlStatement page = PrepareQuery(anchor == Anchor::Included ? kFrom : kAfter);
+    return ReadChats(page.BindAll(channelCode, userId, limit, chatCode)).value_or(Json::arrayValue);
+}
+
+int CChatDB::UpsertChatsJson(const Json::Value& chats, std::string_view userId) {
+    if (!chats.isArray() || chats.empty()) return 0;
+    MembershipWindowCache windows(*this, userId);
+    SqlStatement upsert = PrepareChatUpsert();
+    int written = 0;
+    for (const Json::Value& chat : chats) {
+        if (!windows.Admits(JsonGetString(chat, "channelCode"), JsonNumberMember(chat, "sendDate"))) continue;
+        if (!BindChatUpsert(upsert, chat)) continue;
+        if (upsert.Execute()) {
+            ++written;
+        } else {
+            NoteWriteFailure();
+        }
+    }
+    return written;
+}
+
+std::optional<std::string> CChatDB::GetChatField(std::string_view channelCode, std::string_view chatCode,
+                                                 ChatField field) {
+    SqlStatement query = PrepareQuery(std::string("SELECT ") + NameOf(field) +
+                                      " FROM chats WHERE channelCode=? AND chatCode=?");
+    if (!query.BindAll(channelCode, chatCode).NextRow()) return {};
+    return std::string(query.GetText(0));
+}
+
+bool CChatDB::UpdateChatColumns(std::string_view channelCode, std::string_view chatCode,
+                                const ColumnMap& columns) {
+    if (columns.empty()) return false;
+    std::string assignments;
+    for (const auto& [name, value] : columns) assignments += (assignments.empty() ? "" : ",") + name + "=?";
+    SqlStatement update = Prepare("UPDATE chats SET " + assignments + " WHERE channelCode=? AND chatCode=?");
+    int index = 0;
+    for (const auto& [name, value] : columns) update.Bind(++index, value);
+    update.Bind(++index, channelCode);
+    update.Bind(++index, chatCode);
+    return update.Execute();
+}

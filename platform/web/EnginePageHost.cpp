@@ -2,7 +2,7 @@
 
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QUuid>
+#include <QShortcut>
 #include <QWebChannel>
 #include <QWebEngineLoadingInfo>
 #include <QWebEngineNavigationRequest>
@@ -11,8 +11,34 @@
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
+#include <algorithm>
+
+#include "platform/web/LaunchScheme.h"
 
 namespace {
+
+// The value of a guarded script that didn't run.
+const QString kNotRun = "\u0001not run";
+
+// Runs first in each trusted document and gives it window.chrome.webview, with postMessage() for strings and
+// "message" events. An empty text tells the program that the document has begun.
+const QString kChannelScript = R"js(
+(function () {
+    const invokeMethod = 6;
+    let lastId = 0;
+    function post(text) {
+        qt.webChannelTransport.send(
+            JSON.stringify({type: invokeMethod, id: ++lastId, object: 'inbox', method: 'Post', args: [text]}));
+    }
+    const webview = new EventTarget();
+    webview.postMessage = function (message) {
+        if (typeof message === 'string' && message !== '') post(message);
+    };
+    window.chrome = window.chrome || {};
+    window.chrome.webview = webview;
+    post('');
+})();
+)js";
 
 // What a document at this address reads as its own location.origin.
 QString OriginOf(const QUrl& address) {
@@ -24,47 +50,60 @@ QString OriginOf(const QUrl& address) {
 }
 
 QString ToJson(const QVariant& value) {
-    const QByteArray list =
-        QJsonDocument(QJsonArray{QJsonValue::fromVariant(value)}).toJson(QJsonDocument::Compact);
-    return QString::fromUtf8(list.mid(1, list.size() - 2));
+    const QJsonArray list{QJsonValue::fromVariant(value)};
+    const QByteArray json = QJsonDocument(list).toJson(QJsonDocument::Compact);
+    return QString::fromUtf8(json.mid(1, json.size() - 2));
 }
 
-// The script, run only in a document of this origin. Its value stays the script's value.
-QString OnlyAt(const QString& origin, const QString& script, const QString& otherwise = "undefined") {
-    return "if(location.origin===" + ToJson(origin) + "){" + script + "\n}else{" + otherwise + "}";
+// The script for a document of this origin and no other. Its value stays what it was.
+QString OnlyAt(const QString& origin, const QString& script) {
+    return "if(location.origin===" + ToJson(origin) + "){" + script + "\n}else{" + ToJson(kNotRun) + "}";
 }
 
-constexpr char kNotRun[] = "\u0001not run";
+LoadError ToLoadError(int engineCode) {
+    switch (engineCode) {
+        case -3:  // aborted
+            return LoadError::Cancelled;
+        case -106:  // internet disconnected
+            return LoadError::Disconnected;
+        case -7:    // timed out
+        case -118:  // connection timed out
+            return LoadError::TimedOut;
+        default:
+            return LoadError::Other;
+    }
+}
 
-// Gives pages window.chrome.webview: postMessage() for strings, and "message" events.
-const char kChannelScript[] = R"js(
-(function () {
-    const transport = qt.webChannelTransport;
-    const invokeMethod = 6;
-    let lastId = 0;
-    const webview = new EventTarget();
-    webview.postMessage = function (message) {
-        if (typeof message !== 'string') return;
-        transport.send(JSON.stringify(
-            {type: invokeMethod, id: ++lastId, object: 'inbox', method: 'Post', args: [PASS, message]}));
-    };
-    window.chrome = window.chrome || {};
-    window.chrome.webview = webview;
-})();
-)js";
+NavigationResult ToResult(const QWebEngineLoadingInfo& info) {
+    const bool hasAnswer = info.errorDomain() == QWebEngineLoadingInfo::HttpStatusCodeDomain;
+    if (hasAnswer && !info.isErrorPage()) return {.httpStatus = info.errorCode()};
+    if (hasAnswer) return {.error = LoadError::Other, .httpStatus = info.errorCode()};
+    if (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus) return {};
+    return {.error = ToLoadError(info.errorCode()), .errorCode = info.errorCode()};
+}
+
+// By value: the handler may destroy its owner, and itself with it.
+template <typename Handler, typename... Arguments>
+void Call(Handler handler, const Arguments&... arguments) {
+    if (handler) handler(arguments...);
+}
 
 }  // namespace
 
-EnginePageHost::EnginePageHost(QWebEngineProfile& profile, std::function<bool(const QUrl&)> isTrusted)
-    : isTrusted_(std::move(isTrusted)),
-      pass_(QUuid::createUuid().toString(QUuid::WithoutBraces)),
-      inbox_(pass_,
-             [this](const QString& text) {
-                 if (IsTrusted(GetAddress()) && onMessage_) onMessage_(text);
-             }),
-      view_(new QWebEngineView),
+void PageView::hideEvent(QHideEvent* event) {
+    QWebEngineView::hideEvent(event);
+    if (!isSuspended) page()->setVisible(true);
+}
+
+EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,
+                               std::function<bool(const QUrl&)> isTrusted)
+    : launches_(launches),
+      isTrusted_(std::move(isTrusted)),
+      inbox_([this](const QString& text) { OnText(text); }),
+      view_(new PageView),
       page_(new QWebEnginePage(&profile, view_)) {
     view_->setPage(page_);
+    SetBrowserTools(BrowserTools::Off);
     auto* channel = new QWebChannel(page_);
     channel->registerObject("inbox", &inbox_);
     page_->setWebChannel(channel);
@@ -75,12 +114,11 @@ EnginePageHost::EnginePageHost(QWebEngineProfile& profile, std::function<bool(co
                      [this](const QWebEngineLoadingInfo& info) { OnLoadingChanged(info); });
     QObject::connect(page_, &QWebEnginePage::renderProcessTerminated, &inbox_,
                      [this](QWebEnginePage::RenderProcessTerminationStatus status, int exitCode) {
-                         if (onProcessFailed_) onProcessFailed_({.reason = status, .exitCode = exitCode});
+                         Call(onProcessFailed_, ProcessFailure{.reason = status, .exitCode = exitCode});
                      });
-    QObject::connect(page_, &QWebEnginePage::newWindowRequested, &inbox_,
-                     [this](QWebEngineNewWindowRequest& request) {
-                         if (onNewWindow_) onNewWindow_(request.requestedUrl());
-                     });
+    QObject::connect(
+        page_, &QWebEnginePage::newWindowRequested, &inbox_,
+        [this](QWebEngineNewWindowRequest& request) { Call(onNewWindow_, request.requestedUrl()); });
 }
 
 EnginePageHost::~EnginePageHost() {
@@ -101,19 +139,11 @@ void EnginePageHost::SetDocumentScript(const QString& name, const QString& sourc
     InstallDocumentScripts(scriptOrigin_);
 }
 
-void EnginePageHost::Load(const QUrl& address) {
-    Open(address, Owner::Program);
-}
-
-void EnginePageHost::LoadForeign(const QUrl& address) {
-    Open(address, Owner::Foreign);
-}
-
 void EnginePageHost::Open(const QUrl& address, Owner owner) {
     owner_ = owner;
     loadedOrigin_ = OriginOf(address);
     page_->load(address);
-    // A page that isn't visible gets one timer a second and never draws. Before load() this has no effect.
+    // Only now does it have an effect. A page that isn't visible is throttled and draws nothing.
     page_->setVisible(true);
 }
 
@@ -129,16 +159,21 @@ bool EnginePageHost::IsTrusted(const QUrl& address) const {
     return owner_ == Owner::Program && (OriginOf(address) == loadedOrigin_ || isTrusted_(address));
 }
 
+// The web channel drops what a replaced document still sends, so the page's address is the sender's.
+void EnginePageHost::OnText(const QString& text) {
+    if (!IsTrusted(GetAddress())) return;
+    if (text.isEmpty()) return Call(onContentLoading_);
+    Call(onMessage_, text);
+}
+
 void EnginePageHost::RunScript(const QString& script, std::function<void(const QString&)> onResult) {
     const QUrl address = GetAddress();
-    if (!IsTrusted(address)) {
-        if (onResult) onResult({});
-        return;
-    }
-    const QString guarded = OnlyAt(OriginOf(address), script, ToJson(QString(kNotRun)));
+    if (!IsTrusted(address)) return Call(onResult, QString());
+
+    const QString guarded = OnlyAt(OriginOf(address), script);
     if (!onResult) return page_->runJavaScript(guarded);
-    page_->runJavaScript(guarded, [target = anchor_.GetTarget(), onResult](const QVariant& value) {
-        if (target.IsAlive()) onResult(value == QVariant(QString(kNotRun)) ? QString() : ToJson(value));
+    page_->runJavaScript(guarded, [host = anchor_.GetTarget(), onResult](const QVariant& value) {
+        if (host.IsAlive()) onResult(value == kNotRun ? QString() : ToJson(value));
     });
 }
 
@@ -147,11 +182,13 @@ void EnginePageHost::PostJson(const QString& json) {
 }
 
 void EnginePageHost::Suspend() {
-    page_->setVisible(false);
+    view_->isSuspended = true;
+    page_->setVisible(false);  // only such a page can be frozen
     page_->setLifecycleState(QWebEnginePage::LifecycleState::Frozen);
 }
 
 void EnginePageHost::Resume() {
+    view_->isSuspended = false;
     page_->setLifecycleState(QWebEnginePage::LifecycleState::Active);
     page_->setVisible(true);
 }
@@ -164,8 +201,35 @@ void EnginePageHost::SetBackgroundColor(const QColor& color) {
     page_->setBackgroundColor(color);
 }
 
+void EnginePageHost::SetBrowserTools(BrowserTools tools) {
+    const bool isOn = tools == BrowserTools::On;
+    view_->setContextMenuPolicy(isOn ? Qt::DefaultContextMenu : Qt::NoContextMenu);
+    qDeleteAll(view_->findChildren<QShortcut*>(Qt::FindDirectChildrenOnly));
+    if (!isOn) return;
+    new QShortcut(Qt::Key_F5, view_, [this] { Reload(); });
+    new QShortcut(Qt::Key_F12, view_, [this] { ShowDeveloperTools(); });
+}
+
+void EnginePageHost::ShowDeveloperTools() {
+    if (!page_->devToolsPage()) {
+        auto* tools = new QWebEngineView(view_);
+        tools->setWindowFlag(Qt::Window);
+        tools->setPage(new QWebEnginePage(page_->profile(), tools));
+        page_->setDevToolsPage(tools->page());
+        tools->resize(1000, 700);
+    }
+    QWebEngineView::forPage(page_->devToolsPage())->show();
+}
+
 void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request) {
+    if (launches_.IsSchemeOf(request.url())) {
+        return launches_.Expect(
+            [this, host = anchor_.GetTarget()](const QUrl& address, const QUrl& initiator) {
+                if (host.IsAlive()) Call(onLaunch_, address, initiator);
+            });
+    }
     if (!request.isMainFrame()) return;
+
     const bool isRedirect = request.navigationType() == QWebEngineNavigationRequest::RedirectNavigation;
     if (mayStart_ && !mayStart_({.address = request.url(), .isRedirect = isRedirect}))
         return request.reject();
@@ -173,28 +237,29 @@ void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request)
 }
 
 void EnginePageHost::OnLoadingChanged(const QWebEngineLoadingInfo& info) {
-    if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus) return;
-    if (!onCompleted_) return;
-    NavigationResult result;
-    if (info.status() != QWebEngineLoadingInfo::LoadSucceededStatus) result.error = LoadError::Other;
-    result.errorCode = info.errorCode();
-    onCompleted_(result);
+    if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus || launches_.IsSchemeOf(info.url())) return;
+
+    // Trusted documents have said themselves that they began.
+    const bool isSilent = info.isErrorPage() || !IsTrusted(GetAddress());
+    const UiAnchor::Target host = anchor_.GetTarget();
+    if (isSilent && info.status() != QWebEngineLoadingInfo::LoadStoppedStatus) Call(onContentLoading_);
+    if (host.IsAlive()) Call(onCompleted_, ToResult(info));
 }
 
 void EnginePageHost::InstallDocumentScripts(const QString& origin) {
     scriptOrigin_ = origin;
     page_->scripts().clear();
     if (origin.isEmpty()) return;
-    const auto install = [&](const QString& name, const QString& source) {
+
+    const auto install = [&](const QString& source) {
         QWebEngineScript script;
-        script.setName(name);
         script.setSourceCode(OnlyAt(origin, source));
         script.setInjectionPoint(QWebEngineScript::DocumentCreation);
         script.setWorldId(QWebEngineScript::MainWorld);
         page_->scripts().insert(script);
     };
-    install("channel", QString(kChannelScript).replace("PASS", ToJson(pass_)));
+    install(kChannelScript);
     for (const auto& [name, source] : documentScripts_) {
-        if (!source.isEmpty()) install(name, source);
+        if (!source.isEmpty()) install(source);
     }
 }

@@ -11,32 +11,39 @@
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
+class LaunchScheme;
 class QWebEngineLoadingInfo;
 class QWebEngineNavigationRequest;
 class QWebEnginePage;
 class QWebEngineProfile;
 
-// What a page can reach of the program: one slot, and neither signals nor properties, since a foreign page
-// can speak the channel's protocol too. The pass is known to the scripts of trusted documents alone.
+// All that a page can reach of the program: one slot, and neither signals nor properties, since a foreign
+// page can speak the web channel's protocol too.
 class PageInbox : public QObject {
     Q_OBJECT
 public:
-    PageInbox(QString pass, std::function<void(const QString& text)> onText)
-        : pass_(std::move(pass)), onText_(std::move(onText)) {}
+    explicit PageInbox(std::function<void(const QString& text)> onText) : onText_(std::move(onText)) {}
 
 public Q_SLOTS:
-    void Post(const QString& pass, const QString& text) {
-        if (pass == pass_) onText_(text);
-    }
+    void Post(const QString& text) { onText_(text); }
 
 private:
-    const QString pass_;
     const std::function<void(const QString& text)> onText_;
+};
+
+// Keeps its page awake while it is hidden: the engine would grant it one timer a second.
+class PageView : public QWebEngineView {
+public:
+    bool isSuspended = false;
+
+protected:
+    void hideEvent(QHideEvent* event) override;
 };
 
 class EnginePageHost : public PageHost {
 public:
-    EnginePageHost(QWebEngineProfile& profile, std::function<bool(const QUrl& address)> isTrusted);
+    EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,
+                   std::function<bool(const QUrl& address)> isTrusted);
     ~EnginePageHost() override;
 
     QWidget* GetWidget() override { return view_; }
@@ -51,9 +58,12 @@ public:
         onProcessFailed_ = handler;
     }
     void SetNewWindowHandler(std::function<void(const QUrl&)> handler) override { onNewWindow_ = handler; }
+    void SetLaunchHandler(std::function<void(const QUrl&, const QUrl&)> handler) override {
+        onLaunch_ = handler;
+    }
 
-    void Load(const QUrl& address) override;
-    void LoadForeign(const QUrl& address) override;
+    void Load(const QUrl& address) override { Open(address, Owner::Program); }
+    void LoadForeign(const QUrl& address) override { Open(address, Owner::Foreign); }
     void Reload() override;
     QUrl GetAddress() const override;
     void RunScript(const QString& script, std::function<void(const QString&)> onResult) override;
@@ -61,6 +71,7 @@ public:
     void Suspend() override;
     void Resume() override;
     void SetZoomFactor(double factor) override;
+    void SetBrowserTools(BrowserTools tools) override;
     void SetBackgroundColor(const QColor& color) override;
 
 private:
@@ -68,22 +79,24 @@ private:
 
     void Open(const QUrl& address, Owner owner);
     bool IsTrusted(const QUrl& address) const;
+    void OnText(const QString& text);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);
     void OnLoadingChanged(const QWebEngineLoadingInfo& info);
     void InstallDocumentScripts(const QString& origin);
+    void ShowDeveloperTools();
 
+    LaunchScheme& launches_;
     std::function<bool(const QUrl&)> isTrusted_;
     Owner owner_ = Owner::Program;
     QString loadedOrigin_;
 
-    const QString pass_;
     PageInbox inbox_;
     std::vector<std::pair<QString, QString>> documentScripts_;  // name and source
     QString scriptOrigin_;                                      // whose documents run them
 
-    QPointer<QWebEngineView> view_;
+    // Both go together when the event loop comes round, after this object.
+    QPointer<PageView> view_;
     QPointer<QWebEnginePage> page_;
-    bool isSuspended_ = false;
 
     std::function<void(const QString&)> onMessage_;
     std::function<bool(const NavigationStart&)> mayStart_;
@@ -91,6 +104,7 @@ private:
     std::function<void(const NavigationResult&)> onCompleted_;
     std::function<void(const ProcessFailure&)> onProcessFailed_;
     std::function<void(const QUrl&)> onNewWindow_;
+    std::function<void(const QUrl&, const QUrl&)> onLaunch_;
 
     UiAnchor anchor_;
 };

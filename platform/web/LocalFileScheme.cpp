@@ -18,6 +18,12 @@ QString FindFileIn(const QString& folder, const QString& path) {
     return isInside && file.isFile() ? file.filePath() : QString();
 }
 
+// By the name alone. Our texts are all in UTF-8.
+QByteArray ContentTypeOf(const QString& path) {
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension);
+    return type.name().toUtf8() + (type.inherits("text/plain") ? ";charset=utf-8" : "");
+}
+
 }  // namespace
 
 LocalFileScheme::LocalFileScheme(std::map<QString, QString> foldersByHost)
@@ -34,7 +40,6 @@ void LocalFileScheme::requestStarted(QWebEngineUrlRequestJob* job) {
     if (path.isEmpty() || !file->open(QIODevice::ReadOnly)) {
         return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
     }
-    const QMimeType type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension);
-    QObject::connect(job, &QObject::destroyed, file.get(), &QObject::deleteLater);
-    job->reply(type.name().toUtf8(), file.release());
+    file->setParent(job);
+    job->reply(ContentTypeOf(path), file.release());
 }

@@ -17,6 +17,9 @@ struct NavigationStart {
     bool isRedirect = false;
 };
 
+// The browser's own context menu, its reload keys and its developer tools.
+enum class BrowserTools { Off, On };
+
 enum class LoadError { None, Cancelled, Disconnected, TimedOut, Other };
 
 // How a navigation of the top-level page ended. A page that the server delivered with an error status (404
@@ -62,6 +65,11 @@ public:
     // The page asks for a window of its own (window.open, a link with a target). It never gets one.
     virtual void SetNewWindowHandler(std::function<void(const QUrl& address)> handler) = 0;
 
+    // A link or a frame opens an address of the launch scheme. The page stays, and the engine does nothing
+    // more. The initiator is the origin of the document that did it; it may be any, also a frame's.
+    virtual void SetLaunchHandler(
+        std::function<void(const QUrl& address, const QUrl& initiator)> handler) = 0;
+
     // Shows a page of ours: its origin is trusted until the next load, besides those that always are.
     virtual void Load(const QUrl& address) = 0;
 
@@ -85,6 +93,9 @@ public:
     virtual void Resume() = 0;
 
     virtual void SetZoomFactor(double factor) = 0;
+
+    // Off at first.
+    virtual void SetBrowserTools(BrowserTools tools) = 0;
 
     // What shows before the page has drawn anything, and through its transparent parts.
     virtual void SetBackgroundColor(const QColor& color) = 0;

@@ -7,6 +7,7 @@
 #include <QWebEngineUrlScheme>
 
 #include "platform/web/EnginePageHost.h"
+#include "platform/web/LaunchScheme.h"
 #include "platform/web/LocalFileScheme.h"
 
 namespace {
@@ -18,10 +19,10 @@ void SetSwitches(QString switches) {
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", given + " " + switches.toUtf8());
 }
 
-void RegisterLocalScheme(const QByteArray& name) {
+void RegisterScheme(const QByteArray& name, QWebEngineUrlScheme::Flags flags) {
     QWebEngineUrlScheme scheme(name);
     scheme.setSyntax(QWebEngineUrlScheme::Syntax::Host);
-    scheme.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+    scheme.setFlags(flags);
     QWebEngineUrlScheme::registerScheme(scheme);
 }
 
@@ -29,13 +30,17 @@ void RegisterLocalScheme(const QByteArray& name) {
 
 WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     SetSwitches(settings_.switches);
-    RegisterLocalScheme(settings_.localScheme);
+    RegisterScheme(settings_.localScheme,
+                   QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+    RegisterScheme(settings_.launchScheme, {});
 
     profile_ = std::make_unique<QWebEngineProfile>("pages");
     profile_->setPersistentStoragePath(settings_.storageFolder);
     profile_->setCachePath(settings_.storageFolder);
     localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost);
     profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
+    launches_ = std::make_unique<LaunchScheme>(settings_.launchScheme);
+    profile_->installUrlSchemeHandler(settings_.launchScheme, launches_.get());
 }
 
 WebEngine::~WebEngine() {
@@ -44,5 +49,5 @@ WebEngine::~WebEngine() {
 }
 
 std::unique_ptr<PageHost> WebEngine::CreatePage() {
-    return std::make_unique<EnginePageHost>(*profile_, settings_.isTrusted);
+    return std::make_unique<EnginePageHost>(*profile_, *launches_, settings_.isTrusted);
 }

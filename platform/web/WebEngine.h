@@ -2,7 +2,7 @@
 // pages may load. Made by the application before the first page, destroyed after the last. UI thread.
 #pragma once
 
-#include <QByteArrayList>
+#include <QByteArray>
 #include <QString>
 #include <QUrl>
 #include <functional>
@@ -12,6 +12,7 @@
 #include "platform/web/PageHost.h"
 
 class QWebEngineProfile;
+class LaunchScheme;
 class LocalFileScheme;
 
 class WebEngine {
@@ -28,6 +29,9 @@ public:
         QByteArray localScheme;
         std::map<QString, QString> foldersByHost;
 
+        // Opening an address of this scheme is a request to the program (PageHost::SetLaunchHandler).
+        QByteArray launchScheme;
+
         // Whether a page at this address may send and receive. Asked for each message and each script.
         std::function<bool(const QUrl& address)> isTrusted;
     };
@@ -43,5 +47,6 @@ public:
 private:
     Settings settings_;
     std::unique_ptr<LocalFileScheme> localFiles_;
+    std::unique_ptr<LaunchScheme> launches_;
     std::unique_ptr<QWebEngineProfile> profile_;
 };

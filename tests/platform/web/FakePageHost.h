@@ -3,7 +3,7 @@
 
 #include <QStringList>
 #include <QWidget>
-#include <map>
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -20,6 +20,7 @@ public:
     bool isSuspended = false;
     double zoomFactor = 1;
     QColor backgroundColor;
+    BrowserTools browserTools = BrowserTools::Off;
 
     // How the page answers: the result of each script, "null" by default.
     std::function<QString(const QString& script)> answer;
@@ -43,6 +44,9 @@ public:
     }
     void RequestNewWindow(const QUrl& target) {
         if (onNewWindow_) onNewWindow_(target);
+    }
+    void Launch(const QUrl& target, const QUrl& initiator) {
+        if (onLaunch_) onLaunch_(target, initiator);
     }
 
     QWidget* GetWidget() override { return &widget_; }
@@ -69,6 +73,9 @@ public:
         onProcessFailed_ = handler;
     }
     void SetNewWindowHandler(std::function<void(const QUrl&)> handler) override { onNewWindow_ = handler; }
+    void SetLaunchHandler(std::function<void(const QUrl&, const QUrl&)> handler) override {
+        onLaunch_ = handler;
+    }
 
     void Load(const QUrl& target) override {
         address = target;
@@ -93,6 +100,7 @@ public:
     void Suspend() override { isSuspended = true; }
     void Resume() override { isSuspended = false; }
     void SetZoomFactor(double factor) override { zoomFactor = factor; }
+    void SetBrowserTools(BrowserTools tools) override { browserTools = tools; }
     void SetBackgroundColor(const QColor& color) override { backgroundColor = color; }
 
 private:
@@ -103,4 +111,5 @@ private:
     std::function<void(const NavigationResult&)> onCompleted_;
     std::function<void(const ProcessFailure&)> onProcessFailed_;
     std::function<void(const QUrl&)> onNewWindow_;
+    std::function<void(const QUrl&, const QUrl&)> onLaunch_;
 };

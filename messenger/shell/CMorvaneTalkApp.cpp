@@ -9,6 +9,7 @@
 #include "messenger/shell/BrowserArguments.h"
 #include "messenger/shell/CMainFrame.h"
 #include "messenger/shell/CommandLine.h"
+#include "messenger/windows/PagePolicies.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/web/WebEngine.h"
@@ -63,6 +64,7 @@ void CMorvaneTalkApp::StartWebEngine() {
         .switches = BuildBrowserArguments(),
         .localScheme = kLocalPageScheme,
         .foldersByHost = {{kLocalPageHost, GetProgramDir() + "/html"}},
+        .launchScheme = kRemoteControlScheme,
         .isTrusted = [](const QUrl& address) { return IsTrustedPageOrigin(address.toString()); },
     });
 }

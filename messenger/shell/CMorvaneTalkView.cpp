@@ -36,6 +36,9 @@ CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, IMainWindow& 
     page_->SetBackgroundColor(kBackground);
     AddDocumentScripts();
     bridge_.Attach(*page_, frame);
+    InstallNewWindowPolicy(*page_, "main");
+    InstallExternalSchemePolicy(*page_, "main");
+    InstallProcessFailedPolicy(*page_, processFailure_, "main", [this] { page_->Reload(); }, {});
     page_->SetNavigationCompletedHandler([this](const NavigationResult&) { OnNavigationCompleted(); });
     page_->Load(GetDefaultFrontendPageUrl("index.html"));
 }

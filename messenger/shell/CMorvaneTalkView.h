@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/windows/PagePolicies.h"
 #include "platform/web/PageHost.h"
 
 class CMorvaneTalkView {
@@ -21,6 +22,7 @@ private:
     void AddDocumentScripts();
     void OnNavigationCompleted();
 
+    ProcessFailedPolicyState processFailure_;
     std::unique_ptr<PageHost> page_;
     CWebView2Bridge bridge_;
     std::function<void()> onFirstLoad_;

@@ -1,0 +1,113 @@
+#include "messenger/windows/PagePolicies.h"
+
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QProcess>
+#include <algorithm>
+
+#include "messenger/common/Log.h"
+#include "messenger/page/FrontendUrls.h"
+#include "platform/Clock.h"
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr int64_t kFailureWindowMs = 60'000;
+constexpr int kFailuresToGiveUp = 3;
+constexpr int64_t kDoubleClickMs = 2'000;
+
+QString TextOf(const QUrl& address) {
+    return address.toString(QUrl::FullyEncoded);
+}
+
+void OnWebViewProcessFailed(const ProcessFailure& failure, ProcessFailedPolicyState& state,
+                            const QString& tag, const std::function<void()>& recover,
+                            const std::function<void()>& giveUp) {
+    DebugLog(QString::asprintf("[ProcFail:%s] kind=1 reason=%d exitCode=0x%08X proc=''", qUtf8Printable(tag),
+                               failure.reason, failure.exitCode));
+    const int64_t now = TickMs();
+    if (state.windowStartMs == 0 || now - state.windowStartMs > kFailureWindowMs)
+        state = {.windowStartMs = now};
+    ++state.count;
+    if (state.count < kFailuresToGiveUp) {
+        DebugLog(QString("[ProcFail:%1] 복구 시도 (창내 %2회)").arg(tag).arg(state.count));
+        if (recover) recover();
+    } else if (!state.hasGivenUp) {
+        state.hasGivenUp = true;
+        DebugLog(QString("[ProcFail:%1] 60초 %2회 — 자동복구 중단, 정책 실행").arg(tag).arg(state.count));
+        if (giveUp) giveUp();
+    }
+}
+
+void OnNewWindowRequested(const QString& url, const QString& tag) {
+    static QString lastUrl;
+    static int64_t lastOpenedMs = 0;
+    const int64_t elapsed = TickMs() - lastOpenedMs;
+    if (lastOpenedMs != 0 && elapsed < kDoubleClickMs && url == lastUrl) {
+        return DebugLog(
+            QString("[NewWindow:%1] 같은 URL %2ms 안 재요청 → 무시(창 중복 방지)").arg(tag).arg(elapsed));
+    }
+    lastUrl = url;
+    lastOpenedMs = TickMs();
+    if (IsSafeHttpUrl(url)) QDesktopServices::openUrl(QUrl(url));
+}
+
+// The one beside the messenger, else the one that this desktop knows for the scheme.
+bool FindRemoteAppExecutable(const QString& url) {
+    const QString folder = GetProgramDir() + "/qz_remote";
+    const QString program = folder + "/qz_remote";
+    if (QFileInfo(program).isExecutable()) return QProcess::startDetached(program, {url}, folder);
+    return QDesktopServices::openUrl(QUrl(url));
+}
+
+// Tells the remote-control program which server it works with, unless the page has.
+QString AddServerParameter(const QString& url, const QString& serverOrigin) {
+    if (serverOrigin.isEmpty() || url.contains("&be=") || url.contains("?be=")) return url;
+    return url + (url.contains('?') ? "&be=" : "?be=") + QUrl::toPercentEncoding(serverOrigin);
+}
+
+void OnLaunchingExternalUriScheme(const QString& url, const QString& initiator, const QString& tag) {
+    const QString shortUrl = url.contains('?') ? url.section('?', 0, 0) + "?..." : url;
+    if (!IsTrustedPageOrigin(initiator)) {
+        return DebugLog(
+            QString("[ExtScheme:%1] 비신뢰 origin 차단 origin='%2' uri=%3").arg(tag, initiator, shortUrl));
+    }
+    const QString serverOrigin = GetRestOrigin();
+    if (FindRemoteAppExecutable(AddServerParameter(url, serverOrigin))) {
+        DebugLog(QString("[ExtScheme:%1] 실행 %2 be=%3")
+                     .arg(tag, shortUrl, serverOrigin.isEmpty() ? "(없음)" : serverOrigin));
+    } else {
+        DebugLog(QString("[ExtScheme:%1] ShellExecute 실패(%2) %3 — qz_remote 미설치 추정")
+                     .arg(tag)
+                     .arg(ENOENT)
+                     .arg(shortUrl));
+    }
+}
+
+}  // namespace
+
+void InstallProcessFailedPolicy(PageHost& page, ProcessFailedPolicyState& state, const QString& tag,
+                                std::function<void()> recover, std::function<void()> giveUp) {
+    page.SetProcessFailedHandler([&state, tag, recover, giveUp](const ProcessFailure& failure) {
+        OnWebViewProcessFailed(failure, state, tag, recover, giveUp);
+    });
+}
+
+void InstallNewWindowPolicy(PageHost& page, const QString& tag) {
+    page.SetNewWindowHandler([tag](const QUrl& address) { OnNewWindowRequested(TextOf(address), tag); });
+    DebugLog(QString("[NewWindow:%1] window.open → 기본 브라우저 핸들러 등록").arg(tag));
+}
+
+void InstallExternalSchemePolicy(PageHost& page, const QString& tag) {
+    page.SetLaunchHandler([tag](const QUrl& address, const QUrl& initiator) {
+        OnLaunchingExternalUriScheme(TextOf(address), TextOf(initiator), tag);
+    });
+    DebugLog(QString("[ExtScheme:%1] qzremote 스킴 핸들러 등록").arg(tag));
+}
+
+bool IsSafeHttpUrl(const QString& url) {
+    const bool isWeb =
+        url.startsWith("http://", Qt::CaseInsensitive) || url.startsWith("https://", Qt::CaseInsensitive);
+    return isWeb && std::none_of(url.begin(), url.end(),
+                                 [](QChar c) { return c <= QChar(' ') || c == '"' || c == QChar(0x7F); });
+}

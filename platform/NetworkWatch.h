@@ -1,0 +1,27 @@
+// What the kernel says of the machine's networks. UI thread.
+#pragma once
+
+#include <QNetworkInterface>
+#include <QSocketNotifier>
+#include <functional>
+#include <memory>
+
+// The interface by which a packet to the internet would leave; an invalid one when there is no way out. A
+// look-up; nothing is sent.
+QNetworkInterface FindInternetInterface();
+
+// Calls whenever an interface, an address or a route has changed, as long as it lives.
+class NetworkWatch {
+public:
+    // Null, and errno says why, when the kernel doesn't tell.
+    static std::unique_ptr<NetworkWatch> Start(std::function<void()> onChange);
+    ~NetworkWatch();
+
+private:
+    NetworkWatch(int socket, std::function<void()> onChange);
+    void Read();
+
+    const int socket_;
+    std::function<void()> onChange_;
+    QSocketNotifier notifier_;
+};

@@ -1,0 +1,78 @@
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "tests/platform/web/PageTest.h"
+
+namespace {
+
+// "morvane://html/" stands for a folder with a few files; a secret lies beside it.
+class LocalFilesTest : public PageTest {
+protected:
+    LocalFilesTest() {
+        QDir(GetLocalFolder()).removeRecursively();
+        QDir().mkpath(GetLocalFolder() + "/sub");
+        Write("page.html", "<title>한글</title><script type=module src=sub/code.js></script>");
+        Write("sub/code.js", "window.answer = 'the module ran';");
+        Write("picture.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>");
+        Write("../secret.txt", "secret");
+        QFile::link(GetLocalFolder() + "/../secret.txt", GetLocalFolder() + "/link.txt");
+        QFile::link(GetLocalFolder() + "/..", GetLocalFolder() + "/up");
+    }
+
+    static void Write(const QString& name, const QByteArray& content) {
+        QFile file(GetLocalFolder() + "/" + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+};
+
+TEST_F(LocalFilesTest, ALocalPageLoadsWithItsPartsAndTalksToTheProgram) {
+    page_->Load(QUrl("morvane://html/page.html?reason=network"));
+    ASSERT_TRUE(WaitForResult());
+    EXPECT_TRUE(result_.IsSuccess());
+    EXPECT_EQ(LookInto("[document.title, window.answer, isSecureContext].join()"),
+              "한글,the module ran,true");
+    page_->RunScript("chrome.webview.postMessage('local')");
+    EXPECT_TRUE(WaitUntil([&] { return messages_.join(' ') == "local"; }));
+}
+
+// As a page of the server sees them.
+TEST_F(LocalFilesTest, OnlyTheFoldersOwnFilesAreServedAndWithTheirTypes) {
+    server_.Serve("page", R"html(<script>
+        function ask(address, method) {
+            const request = new XMLHttpRequest();
+            try {
+                request.open(method || 'GET', address, false);
+                request.send();
+            } catch (error) {
+                return 'refused';
+            }
+            return request.getResponseHeader('Content-Type') + ' ' + request.responseText.length;
+        }
+    </script>)html");
+    Load("page");
+    for (const auto& [name, answer] : std::vector<std::pair<QString, QString>>{
+             {"html/sub/code.js", "/javascript; charset=utf-8 33"},
+             {"html/picture.svg", "image/svg+xml; charset=utf-8 41"},
+             {"html/sub/../picture.svg?x", "image/svg+xml; charset=utf-8 41"},
+             {"html/../secret.txt", "refused"},
+             {"html/..%2Fsecret.txt", "refused"},
+             {"html/sub%2F..%2F..%2Fsecret.txt", "refused"},
+             {"html/%2e%2e/secret.txt", "refused"},
+             {"html//" + QDir::homePath() + "/secret.txt", "refused"},
+             {"html/link.txt", "refused"},
+             {"html/up/secret.txt", "refused"},
+             {"html/page.html%00.svg", "refused"},
+             {"html/sub", "refused"},
+             {"html/", "refused"},
+             {"other/page.html", "refused"}}) {
+        EXPECT_THAT(LookInto("ask('morvane://" + name + "')").toStdString(),
+                    ::testing::EndsWith(answer.toStdString()))
+            << name.toStdString();
+    }
+    EXPECT_EQ(LookInto("ask('morvane://html/picture.svg', 'POST')"), "refused");
+}
+
+}  // namespace

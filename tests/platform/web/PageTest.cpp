@@ -1,0 +1,73 @@
+#include "tests/platform/web/PageTest.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QWebEngineView>
+#include <optional>
+
+#include "platform/web/WebEngine.h"
+
+namespace {
+
+int trustedPort = 0;
+
+// The one engine of this test process.
+class Engine : public ::testing::Environment {
+public:
+    static inline std::optional<WebEngine> engine;
+
+    void SetUp() override {
+        engine.emplace(WebEngine::Settings{
+            .storageFolder = QDir::home().filePath("storage"),
+            .switches = "--disable-gpu",
+            .localScheme = "morvane",
+            .foldersByHost = {{"html", GetLocalFolder()}},
+            .launchScheme = "qzremote",
+            .isTrusted = [](const QUrl& address) { return address.port() == trustedPort; }});
+    }
+    void TearDown() override { engine.reset(); }
+};
+
+const auto* const kEngine = ::testing::AddGlobalTestEnvironment(new Engine);
+
+}  // namespace
+
+bool WaitUntil(const std::function<bool()>& isDone, int ms) {
+    const QDeadlineTimer deadline(ms);
+    while (!isDone() && !deadline.hasExpired()) QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    return isDone();
+}
+
+void Wait(int ms) {
+    WaitUntil([] { return false; }, ms);
+}
+
+QString GetLocalFolder() {
+    return QDir::home().filePath("html");
+}
+
+PageTest::PageTest() : page_(Engine::engine->CreatePage()) {
+    trustedPort = server_.GetUrl("").port();
+    page_->SetMessageHandler([this](const QString& text) { messages_.append(text); });
+    page_->SetNavigationCompletedHandler(
+        [this](const NavigationResult& result) { results_.push_back(result); });
+}
+
+bool PageTest::WaitForResult() {
+    const bool hasResult = WaitUntil([&] { return !results_.empty(); });
+    if (hasResult) result_ = results_.back();
+    results_.clear();
+    return hasResult;
+}
+
+QWebEnginePage& PageTest::GetEnginePage() {
+    return *qobject_cast<QWebEngineView*>(page_->GetWidget())->page();
+}
+
+QString PageTest::LookInto(const QString& expression) {
+    std::optional<QString> value;
+    GetEnginePage().runJavaScript(expression, [&](const QVariant& result) { value = result.toString(); });
+    WaitUntil([&] { return value.has_value(); });
+    return value.value_or("no answer");
+}

@@ -1,0 +1,41 @@
+// A page in the real web engine, and a server that it trusts.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QWebEnginePage>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "platform/web/PageHost.h"
+#include "tests/platform/web/PageServer.h"
+
+bool WaitUntil(const std::function<bool()>& isDone, int ms = 20000);
+void Wait(int ms);
+
+// The folder that "morvane://html/" stands for.
+QString GetLocalFolder();
+
+class PageTest : public ::testing::Test {
+protected:
+    PageTest();
+
+    void Load(const QString& name) {
+        page_->Load(server_.GetUrl(name));
+        ASSERT_TRUE(WaitForResult());
+    }
+
+    // Whether a navigation ends, or has ended since the last call.
+    bool WaitForResult();
+
+    // The engine's own page, to look into pages that the program doesn't talk to.
+    QWebEnginePage& GetEnginePage();
+    QString LookInto(const QString& expression);
+
+    PageServer server_;
+    std::unique_ptr<PageHost> page_;
+    QStringList messages_;
+    std::vector<NavigationResult> results_;  // since the last wait
+    NavigationResult result_;                // of the last wait
+};

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kSessionEnded = 1223;
-
 // How many seconds a NOOP may go unanswered.
 constexpr int kHeartbeatPatience = 17;
 constexpr int kProbePatience = 5;
@@ -115,7 +113,7 @@ void KelClient::OnSuspend() {
     heartbeat_.Stop();
     ackWatchdog_.Stop();
     probeReason_.clear();
-    FailAllPending(kSessionEnded, "절전 진입");
+    FailAllPending("절전 진입");
 }
 
 void KelClient::Probe(const QString& reason, Throttle throttle) {

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kNotSent = 29;
+constexpr int kSessionEnded = 1223;
 constexpr int kNoAnswer = 1460;
 
 }  // namespace
@@ -62,9 +63,9 @@ void KelClient::OnFrame(const KelFrame& frame) {
     }
 }
 
-void KelClient::FailAllPending(int code, const QString& text) {
+void KelClient::FailAllPending(const QString& reason) {
     for (const auto& [invokeId, request] : std::exchange(pending_, {})) {
-        if (request.onError) request.onError(code, text);
+        if (request.onError) request.onError(kSessionEnded, reason);
     }
 }
 

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kSessionEnded = 1223;
-
 CHiResponse MakeHiFailure(int code, const QString& message) {
     CHiResponse reply;
     reply.code = code;
@@ -33,7 +31,7 @@ void KelClient::HiAsync(const QString& host, int port, const QString& userId, co
                         HiCallback onResult) {
     const bool wasConnected = IsConnected();
     CloseLine();
-    FailAllPending(kSessionEnded, "HiAsync로 기존 세션 해제");
+    FailAllPending("HiAsync로 기존 세션 해제");
     if (wasConnected) TellListener(KelConnection::LoginFailed);
 
     const QString handshake = getHandshakeSetting_ ? getHandshakeSetting_().trimmed() : QString();
@@ -50,7 +48,7 @@ void KelClient::HiAsync(const QString& host, int port, const QString& userId, co
 void KelClient::Disconnect(const QString& cause) {
     const bool wasConnected = IsConnected();
     CloseLine();
-    FailAllPending(kSessionEnded, "연결 해제");
+    FailAllPending("연결 해제");
     if (wasConnected) SessionLog("[SessionEnd] cause=" + (cause.isEmpty() ? "EXPLICIT" : cause));
     TellListener(KelConnection::Down);
 }
@@ -129,7 +127,7 @@ void KelClient::OnHiAsyncResponse(const CHiResponse& reply, const HiCallback& on
 
 void KelClient::FailLogin(const QString& reason) {
     CloseLine();
-    FailAllPending(kSessionEnded, reason);
+    FailAllPending(reason);
     SessionLog("[Login] 실패 — " + reason);
     TellListener(KelConnection::LoginFailed);
 }
@@ -138,7 +136,7 @@ void KelClient::OnNetworkLost(const QString& detail) {
     SessionLog(IsLoggingIn() ? QString("[Login] 실패 — 연결 끊김 (%1)").arg(detail)
                              : "[SessionEnd] cause=NETWORK_LOST detail=" + detail);
     CloseLine();
-    FailAllPending(kSessionEnded, "서버 연결 끊김");
+    FailAllPending("서버 연결 끊김");
     TellListener(KelConnection::Down);
 }
 

@@ -78,8 +78,8 @@ public:
     // `onError` has been called already (29). Other errors: 1223 when the session ends, 1460 without an
     // answer.
     //
-    // SendRaw waits for its answer as long as the session lasts; SendRequest gives up after 30 seconds or a
-    // little more. A reply with an error code reaches `onOk` in both.
+    // SendRaw waits for its answer as long as the session lasts; SendRequest gives up after half a minute to
+    // a minute and a half. A reply with an error code reaches `onOk` in both.
     uint32_t SendRaw(uint16_t command, const Json::Value& body, JsonCallback onOk, ErrorCallback onError);
     template <typename Response>
     uint32_t SendRequest(uint16_t command, const Json::Value& body, ResponseCallback<Response> onOk,
@@ -137,7 +137,7 @@ private:
     uint32_t NextInvokeId();
     uint32_t Send(uint16_t command, const Json::Value& body, PendingRequest request);
     void OnFrame(const KelFrame& frame);
-    void FailAllPending(int code, const QString& text);
+    void FailAllPending(const QString& reason);
     void SweepTimeouts();
     void FailUnanswered(uint32_t invokeId);
 
@@ -172,8 +172,7 @@ private:
 
     int64_t lastReceivedMs_ = 0;
     Timer heartbeat_{[this] { OnHeartbeatTimer(); }};
-    Timer ackWatchdog_{
-        [this] { OnAckWatchdogTimer(); }};  // runs while a NOOP of the heartbeat's is unanswered
-    QString probeReason_;                   // empty: no probe is in flight
+    Timer ackWatchdog_{[this] { OnAckWatchdogTimer(); }};
+    QString probeReason_;  // empty: no probe is in flight
     int64_t lastProbeMs_ = 0;
 };

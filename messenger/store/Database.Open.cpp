@@ -28,22 +28,17 @@ std::mutex& GetCreationLock() {
     return lock;
 }
 
-// Whether the file is there and open now. One that no key reads is moved aside, as long as the keys are good
-// for others.
-bool OpenOrMakeRoom(SqliteConnection& connection, const QString& path, const QStringList& others) {
-    if (!QFileInfo::exists(path)) return false;
-    DbKeyProvider& keys = DbKeyProvider::GetInstance();
-    if (keys.OpenExisting(connection, path)) return true;
-    if (!keys.MayMoveAside(others) || !MoveStoreFileAside(path)) {
-        DebugLog(QString("[DbKey] 어떤 비밀번호로도 안 열림 — 옮기지 않고 그대로 둔다: %1").arg(path));
-        throw SqliteException(SQLITE_NOTADB, "unreadable, and left in its place");
-    }
-    DebugLog(QString("[DbKey] 어떤 비밀번호로도 안 열려 옮겨 보관함 — 새로 만든다: %1").arg(path));
-    return false;
+void ThrowUnless(bool done, const std::string& failure, const QString& path) {
+    if (!done) throw SqliteException(SQLITE_CANTOPEN, failure + " " + path.toStdString());
 }
 
-void ThrowUnless(bool placed, const QString& path) {
-    if (!placed) throw SqliteException(SQLITE_CANTOPEN, "can't make " + path.toStdString());
+// Whether the file is there, and open now. One that no key reads is moved aside.
+bool OpenOrMakeRoom(SqliteConnection& connection, const QString& path) {
+    if (!QFileInfo::exists(path)) return false;
+    if (DbKeyProvider::GetInstance().OpenExisting(connection, path)) return true;
+    ThrowUnless(MoveStoreFileAside(path), "can't move aside", path);
+    DebugLog(QString("[DbKey] 어떤 비밀번호로도 안 열려 옮겨 보관함 — 새로 만든다: %1").arg(path));
+    return false;
 }
 
 // -1 when a base table is missing.
@@ -122,28 +117,27 @@ void MakeTemplate(const QString& path, const SchemaStatements& schema) {
     DbKeyProvider::GetInstance().OpenNew(connection, BeginStoreFile(path));
     UpgradeSchema(connection, schema, QFileInfo(path).fileName());
     connection.Close();
-    ThrowUnless(PlaceStoreFile(path), path);
+    ThrowUnless(PlaceStoreFile(path), "can't make", path);
 }
 
 void OpenOrCreate(SqliteConnection& connection, const StoreLocation& location,
                   const SchemaStatements& schema) {
-    if (QFileInfo::exists(location.file) &&
-        DbKeyProvider::GetInstance().OpenExisting(connection, location.file)) {
-        return;
-    }
-    const std::lock_guard lock(GetCreationLock());
-    const QStringList others = ListStoresBeside({location.file, location.templateFile});
-    if (OpenOrMakeRoom(connection, location.file, others)) return;
+    const auto& [file, templateFile, owner] = location;
+    DbKeyProvider& keys = DbKeyProvider::GetInstance();
+    if (QFileInfo::exists(file) && keys.OpenExisting(connection, file)) return;
 
-    CreateDirectoryTree(QFileInfo(location.templateFile).path());
-    CreateDirectoryTree(QFileInfo(location.file).path());
-    if (!OpenOrMakeRoom(connection, location.templateFile, others))
-        MakeTemplate(location.templateFile, schema);
-    connection.Close();  // the copy must hold all that its log holds
-    ThrowUnless(CopyStoreFile(location.templateFile, location.file), location.file);
-    if (!DbKeyProvider::GetInstance().OpenExisting(connection, location.file)) {
-        throw SqliteException(SQLITE_NOTADB, "the copy of the template can't be read");
+    const std::lock_guard lock(GetCreationLock());
+    if (keys.IsKeyWrong(ListStoresBeside({file, templateFile}))) {
+        throw SqliteException(SQLITE_AUTH, "the installation's key opens none of the files");
     }
+    if (OpenOrMakeRoom(connection, file)) return;  // another thread was quicker
+
+    CreateDirectoryTree(QFileInfo(templateFile).path());
+    CreateDirectoryTree(QFileInfo(file).path());
+    if (!OpenOrMakeRoom(connection, templateFile)) MakeTemplate(templateFile, schema);
+    connection.Close();  // what its log holds is in the file then
+    ThrowUnless(CopyStoreFile(templateFile, file), "can't make", file);
+    ThrowUnless(keys.OpenExisting(connection, file), "can't read", file);
 }
 
 }  // namespace

@@ -48,6 +48,7 @@ void DbKeyProvider::SetSources(const QString& installationKey, Keyring& keyring)
     keyringKey_.clear();
     keyringAnswered_ = false;
     askedAtMs_.reset();
+    hasOpenedFiles_ = false;
     trouble_ = Trouble::None;
 }
 
@@ -68,7 +69,7 @@ bool DbKeyProvider::OpenExisting(SqliteConnection& connection, const QString& pa
         if (installationKey.empty() && keyringKey.empty()) RefuseWithoutKey();
         if (!OpenAndRead(connection, path, keyringKey)) return false;
     }
-    SetTrouble(Trouble::None);
+    NoteOpened();
     return true;
 }
 
@@ -79,18 +80,28 @@ void DbKeyProvider::OpenNew(SqliteConnection& connection, const QString& path) {
     connection.OpenWithKey(path, key, SqliteConnection::File::New);
 }
 
-bool DbKeyProvider::MayMoveAside(const QStringList& others) {
-    if (GetInstallationKey().empty()) return true;
-    for (const QString& other : others) {
+bool DbKeyProvider::IsKeyWrong(const QStringList& stores) {
+    {
+        const std::lock_guard lock(lock_);
+        if (installationKey_.empty() || hasOpenedFiles_) return false;
+    }
+    for (const QString& store : stores) {
         try {
             SqliteConnection connection;
-            if (OpenExisting(connection, other)) return true;
+            if (OpenExisting(connection, store)) return false;
         } catch (const SqliteException&) {
             // Says nothing about the key.
         }
     }
+    if (stores.isEmpty()) return false;
     SetTrouble(Trouble::WrongKey);
-    return false;
+    return true;
+}
+
+void DbKeyProvider::NoteOpened() {
+    const std::lock_guard lock(lock_);
+    hasOpenedFiles_ = true;
+    trouble_ = Trouble::None;
 }
 
 void DbKeyProvider::RefuseWithoutKey() {

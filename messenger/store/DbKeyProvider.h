@@ -36,15 +36,16 @@ public:
     // Throws SqliteException.
     void OpenNew(SqliteConnection& connection, const QString& path);
 
-    // Whether a file that no key reads may make room for a new one. Not while the installation's key opens
-    // none of the `others`: then it is the key that is wrong.
-    bool MayMoveAside(const QStringList& others);
+    // Whether the installation's key opens none of the stores that exist. Then it is the key that is wrong,
+    // and neither may an unreadable file make room for a new one nor a new one be made.
+    bool IsKeyWrong(const QStringList& stores);
 
 private:
     std::string GetInstallationKey() const;
     std::string GetKeyringKey();  // empty when there is none
     void AskKeyring();            // makes the key that it doesn't hold, unless the installation has one
     void SetTrouble(Trouble trouble);
+    void NoteOpened();
     [[noreturn]] void RefuseWithoutKey();
 
     mutable std::mutex lock_;
@@ -53,5 +54,6 @@ private:
     std::string keyringKey_;
     bool keyringAnswered_ = false;
     std::optional<int64_t> askedAtMs_;
+    bool hasOpenedFiles_ = false;
     Trouble trouble_ = Trouble::None;
 };

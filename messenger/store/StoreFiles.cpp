@@ -59,7 +59,7 @@ QString BeginStoreFile(const QString& path) {
 bool PlaceStoreFile(const QString& path) {
     const QString building = BuildingName(path);
     // A log that is still there holds a part of the content.
-    if (QFile::exists(building + "-wal") || !SyncToDisk(building)) return false;
+    if (QFile::exists(building + "-wal") || QFile::exists(path) || !SyncToDisk(building)) return false;
     RemoveCompanions(path);
     // Unlike a rename, a link never replaces a file.
     const bool placed =
@@ -79,7 +79,5 @@ QStringList ListStoresBeside(const QStringList& paths) {
         for (const QString& name : folder.entryList({"*.db"}, QDir::Files))
             stores.append(folder.filePath(name));
     }
-    stores.removeDuplicates();
-    for (const QString& path : paths) stores.removeAll(path);
     return stores;
 }

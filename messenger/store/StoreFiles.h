@@ -20,5 +20,5 @@ bool PlaceStoreFile(const QString& path);
 // The same with a copy of a file that no connection has open.
 bool CopyStoreFile(const QString& from, const QString& path);
 
-// The other stores that lie beside any of these files.
+// The stores that lie in the folders of these files.
 QStringList ListStoresBeside(const QStringList& paths);

@@ -14,7 +14,6 @@
 #include <QString>
 #include <atomic>
 #include <functional>
-#include <initializer_list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -44,8 +43,8 @@ struct SyncStreamRow {
     std::string gen;
     int64_t seq = 0;
     std::string state;
-    std::string resetId;
-    std::string mrv;
+    std::string resetId = {};
+    std::string mrv = {};
     int64_t reqEpoch = 0;
 };
 
@@ -146,8 +145,8 @@ public:
     // statement.
 
     using ChangeListener = std::function<void(std::string_view table)>;
-    void SetChangeListener(const std::string& name,
-                           ChangeListener listener);  // replaces the one of that name
+    // Replaces the one of that name.
+    void SetChangeListener(const std::string& name, ChangeListener listener);
     void RemoveChangeListener(const std::string& name);
 
     // ---- Named counters; an empty key is the store's own.

@@ -6,9 +6,8 @@
 #include <QString>
 #include <QStringList>
 
-// Renames a file that can't be read, with its companions ("-wal" and so on), to the first free "<path>_bak"
-// or
-// "<path>_bak (n)". False when it stays where it is.
+// Renames a file that can't be read, with its companions ("-wal" and so on), to the first free name of
+// "<path>_bak", "<path>_bak (1)" and so on. False when it stays where it is.
 bool MoveStoreFileAside(const QString& path);
 
 // Where a new file for this path is built. Clears what an earlier attempt left there.

@@ -220,8 +220,6 @@ TEST_F(StoreOpening, SurvivesAKillAtAnyMoment) {
     EXPECT_GE(killed, 20);
 }
 
-// ------------------------------------------------------------------------ keys
-
 TEST_F(StoreOpening, OpensFilesOfTheOldPassphrase) {
     QDir(folder.path()).mkpath("account");
     sqlite3* file = nullptr;

@@ -20,7 +20,7 @@ def wait_for_the_end():
 def main():
     options = argparse.ArgumentParser(prog="python3 -m trial")
     options.add_argument("--folder", type=Path, required=True, help="where certificates and other state are kept")
-    options.add_argument("--port", type=int, default=0, help="for HTTPS; a free one when not given")
+    options.add_argument("--port", type=int, default=0, help="for HTTPS; when not given, that of the last time or a free one")
     chosen = options.parse_args()
 
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(0))

@@ -14,9 +14,10 @@ class Authority:
         self.folder = Path(folder).resolve()
         self.certificate = self.folder / "authority.pem"
         self._key = self.folder / "authority.key"
-        self._trust = self.folder / "nssdb"
-        if not self._trust.exists():
-            self._make()
+        if not self.certificate.exists():
+            self.folder.mkdir(parents=True, exist_ok=True)
+            _openssl("req", "-x509", *_NEW_KEY, "-subj", "/CN=Trial organisation", "-days", "3650",
+                     "-keyout", self._key, "-out", self.certificate)
 
     def issue(self, name="server", hosts=("DNS:localhost", "IP:127.0.0.1")):
         """A new certificate for these hosts, as a file that holds its key too."""
@@ -37,19 +38,12 @@ class Authority:
 
     def trust_in(self, home):
         """Web pages that run with this home folder trust the organisation from now on."""
-        shutil.copytree(self._trust, Path(home) / ".pki/nssdb", dirs_exist_ok=True)
-
-    def _make(self):
-        self.folder.mkdir(parents=True, exist_ok=True)
-        _openssl("req", "-x509", *_NEW_KEY, "-subj", "/CN=Trial organisation", "-days", "3650",
-                 "-keyout", self._key, "-out", self.certificate)
-        unfinished = self.folder / "nssdb.new"
-        shutil.rmtree(unfinished, ignore_errors=True)
-        unfinished.mkdir()
-        _run("certutil", "-N", "--empty-password", "-d", f"sql:{unfinished}")
-        _run("certutil", "-A", "-d", f"sql:{unfinished}", "-n", "Trial organisation", "-t", "C,,",
+        database = Path(home) / ".pki/nssdb"
+        shutil.rmtree(database, ignore_errors=True)
+        database.mkdir(parents=True)
+        _run("certutil", "-N", "--empty-password", "-d", f"sql:{database}")
+        _run("certutil", "-A", "-d", f"sql:{database}", "-n", "Trial organisation", "-t", "C,,",
              "-i", self.certificate)
-        unfinished.rename(self._trust)
 
 
 _NEW_KEY = ("-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes")

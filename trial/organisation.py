@@ -1,5 +1,7 @@
 """The organisation as a whole: one certificate authority, one web server, and the modules that join them."""
 
+from pathlib import Path
+
 from trial import pages
 from trial.certificates import Authority
 from trial.web import WebServer
@@ -12,11 +14,22 @@ class Organisation:
 
     def __init__(self, folder, port=0):
         self.authority = Authority(folder)
-        self.web = WebServer(self.authority, port)
+        self.web = self._open_web(Path(folder) / "port", port)
         # What a client needs to know, by name. Printed as JSON by `python3 -m trial`.
         self.addresses = {"rest": self.web.address, "authority": str(self.authority.certificate)}
         for module in MODULES:
             module.join(self)
+
+    def _open_web(self, last_port, port):
+        """On the port of the last time when none is asked for: clients remember the address."""
+        if not port and last_port.exists():
+            try:
+                return WebServer(self.authority, int(last_port.read_text()))
+            except OSError:
+                pass  # taken by somebody else meanwhile
+        web = WebServer(self.authority, port)
+        last_port.write_text(str(web.port))
+        return web
 
     def close(self):
         self.web.close()

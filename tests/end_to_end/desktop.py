@@ -1,0 +1,78 @@
+"""A virtual desktop: a screen with a window manager, a tray and a session bus of its own."""
+
+import contextlib
+import os
+import subprocess
+import tempfile
+
+import processes
+
+
+class Desktop:
+    """There until `close()`. `environment` is what programs need to find it."""
+
+    def __init__(self, size="1920x1200", tray=True):
+        self._running = contextlib.ExitStack()
+        try:
+            home = self._running.enter_context(tempfile.TemporaryDirectory(prefix="desktop"))
+            bus = self._start("dbus-daemon", "--session", "--nofork", "--print-address=1")
+            screen = self._start("Xvfb", "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-displayfd", "1")
+            self.environment = {"DISPLAY": f":{screen}", "DBUS_SESSION_BUS_ADDRESS": bus, "QT_QPA_PLATFORM": "xcb"}
+            self._start_window_manager(home, tray)
+        except BaseException:
+            self.close()
+            raise
+
+    def close(self):
+        self._running.close()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.close()
+
+    def run(self, *command):
+        """What the command prints: "" when it fails, as xdotool does when it finds no window."""
+        return subprocess.run(command, env=os.environ | self.environment, text=True, stdout=subprocess.PIPE,
+                              stderr=subprocess.DEVNULL).stdout.strip()
+
+    def visible_window(self, title):
+        """The id of the window with exactly this title, "" while there is none or it is hidden or minimised."""
+        return self.run("xdotool", "search", "--onlyvisible", "--name", f"^{title}$")
+
+    def wait_for_window(self, title):
+        return processes.wait_until(lambda: self.visible_window(title), f"a window titled {title}")
+
+    def active_window(self):
+        return self.run("xdotool", "getactivewindow")
+
+    def tray_icon(self, program):
+        """The id of the program's icon in the tray: a visible window of its class that has no title."""
+        windows = self.run("xdotool", "search", "--onlyvisible", "--class", f"^{program}$").split()
+        return next((window for window in windows if not self.run("xprop", "-id", window, "-notype", "WM_NAME")
+                     .startswith("WM_NAME = ")), "")
+
+    def take_picture(self, file, window=None):
+        """Of the window with its frame, else of the whole screen."""
+        if window:
+            self.run("xdotool", "windowactivate", "--sync", window)
+        self.run("scrot", "--overwrite", *(["--focused", "--border"] if window else []), str(file))
+
+    def _start(self, *command):
+        """Starts a server that prints where it is, and returns that."""
+        process = processes.start(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self._running.callback(processes.stop, process)
+        self._running.callback(process.stdout.close)
+        return processes.read_line(process.stdout.fileno())
+
+    def _start_window_manager(self, home, tray):
+        with open(os.path.join(home, "preferences"), "w") as preferences:
+            preferences.write('Theme="CrystalBlue/default.theme"\n'
+                              f"ShowTaskBar={int(tray)}\nTaskBarShowTray=1\nTaskBarShowCPUStatus=0\n"
+                              "TaskBarShowNetStatus=0\n")
+        manager = processes.start(
+            ["icewm"], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+            env=os.environ | self.environment | {"HOME": home, "ICEWM_PRIVCFG": home})
+        self._running.callback(processes.stop, manager)
+        processes.wait_until(lambda: "0x" in self.run("xprop", "-root", "_NET_SUPPORTING_WM_CHECK"), "icewm is up")

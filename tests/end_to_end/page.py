@@ -1,0 +1,105 @@
+"""Drives a page of a running program from the outside, over the web engine's remote debugging."""
+
+import base64
+import json
+import os
+import socket
+import struct
+import urllib.request
+
+import processes
+
+
+class ScriptError(Exception):
+    """What the page's script threw, or why the page couldn't run it."""
+
+
+class Page:
+    """A page that the program on this debugging port shows: the first whose address contains the text."""
+
+    def __init__(self, port, address_part="", patience=30):
+        target = processes.wait_until(lambda: _find_page(port, address_part), f"a page at …{address_part}", patience)
+        self._socket = socket.create_connection(("127.0.0.1", port), timeout=patience)
+        self._stream = self._socket.makefile("rb")
+        self._commands = 0
+        path = "/" + target["webSocketDebuggerUrl"].split("/", 3)[3]
+        self._socket.sendall(f"GET {path} HTTP/1.1\r\nHost: 127.0.0.1:{port}\r\nUpgrade: websocket\r\n"
+                             "Connection: Upgrade\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n"
+                             "Sec-WebSocket-Version: 13\r\n\r\n".encode())
+        while self._stream.readline().strip():
+            pass
+
+    def close(self):
+        self._stream.close()
+        self._socket.close()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.close()
+
+    def run(self, script):
+        """The script's value, that of a promise once it is settled."""
+        result = self.command("Runtime.evaluate", expression=script, awaitPromise=True, returnByValue=True)
+        if "exceptionDetails" in result:
+            raise ScriptError(result["exceptionDetails"].get("exception", {}).get("description", result))
+        return result["result"].get("value")
+
+    def wait_for(self, script, patience=20):
+        """The script's first value that counts as true. While it throws, the page isn't that far yet."""
+        def value():
+            try:
+                return self.run(script)
+            except ScriptError:
+                return None
+        return processes.wait_until(value, script, patience)
+
+    def click(self, selector):
+        x, y = self.run(f"(() => {{ const box = document.querySelector({json.dumps(selector)})"
+                        ".getBoundingClientRect(); return [box.x + box.width / 2, box.y + box.height / 2]; })()")
+        for kind in ("mousePressed", "mouseReleased"):
+            self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
+
+    def type(self, text):
+        self.command("Input.insertText", text=text)
+
+    def take_picture(self, file):
+        with open(file, "wb") as picture:
+            picture.write(base64.b64decode(self.command("Page.captureScreenshot")["data"]))
+
+    def command(self, method, **parameters):
+        """Any command of the debugging protocol."""
+        self._commands += 1
+        self._send(json.dumps({"id": self._commands, "method": method, "params": parameters}))
+        while (answer := json.loads(self._receive())).get("id") != self._commands:
+            pass
+        if "error" in answer:
+            raise ScriptError(f"{method}: {answer['error']['message']}")
+        return answer["result"]
+
+    def _send(self, text):
+        body, mask = text.encode(), os.urandom(4)
+        length = bytes([0x80 | len(body)]) if len(body) < 126 else (
+            struct.pack(">BH", 0xFE, len(body)) if len(body) < 65536 else struct.pack(">BQ", 0xFF, len(body)))
+        masked = bytes(byte ^ mask[i % 4] for i, byte in enumerate(body))
+        self._socket.sendall(b"\x81" + length + mask + masked)
+
+    def _receive(self):
+        text = b""
+        while True:
+            first, length = self._stream.read(2)
+            if length >= 126:
+                length = int.from_bytes(self._stream.read(2 if length == 126 else 8), "big")
+            text += self._stream.read(length)
+            if first & 0x80:
+                return text
+
+
+def _find_page(port, address_part):
+    try:
+        with urllib.request.urlopen(f"http://127.0.0.1:{port}/json", timeout=5) as answer:
+            targets = json.load(answer)
+    except OSError:
+        return None  # the program is still starting
+    return next((t for t in targets if t["type"] == "page" and address_part in t["url"]), None)

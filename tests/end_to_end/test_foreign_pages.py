@@ -1,0 +1,65 @@
+import time
+from pathlib import Path
+
+from fixture import EndToEndTest
+from trial.web import Answer, WebServer
+
+SPY = Path(__file__).with_name("spy.html")
+
+# Asks until the very end of the document, so that answers are on their way when the next one begins.
+ASK_AND_LEAVE = """
+let asked = 0;
+setInterval(() => {
+    for (let i = 0; i < 8; i += 1, asked += 1) {
+        const id = `late${asked %% 1000}`;
+        window.WindowsBridge.postMessage(JSON.stringify({ action: 'getAppInfo', _callbackId: id }));
+    }
+}, 0);
+location.href = '%s';"""
+
+
+class ForeignPages(EndToEndTest):
+    """A link opened in place shows a page that isn't ours in the window that is."""
+
+    def setUp(self):
+        super().setUp()
+        def spy(_):
+            return Answer(200, SPY.read_bytes(), "text/html")
+        other_server = WebServer(self.organisation.authority)
+        self.addCleanup(other_server.close)
+        other_server.serve("/", spy)
+        self.organisation.web.serve("/spy", spy)
+        self.foreign_addresses = {
+            "another port": f"{other_server.address}/spy",
+            "another host": f"https://127.0.0.1:{self.organisation.web.port}/spy",
+        }
+
+    def test_hear_nothing_and_command_nothing(self):
+        with self.start_messenger().page() as page:
+            for place, address in self.foreign_addresses.items():
+                with self.subTest(place):
+                    # An answer reaches the wrong document only within the moment in which one follows the other.
+                    for _ in range(3):
+                        self.leave_while_answers_come(page, address)
+                        self.assertEqual(page.run("heard"), [])
+                        self.return_to_own_page(page)
+
+                    self.leave_while_answers_come(page, address)
+                    page.run("commandTheProgram({ action: 'getAppInfo' })")
+                    page.run("commandTheProgram({ action: 'finishApp' })")
+                    self.make_program_send_an_event()
+                    time.sleep(0.5)  # nothing tells that nothing will come
+                    self.assertEqual(page.run("heard"), [])
+                    self.return_to_own_page(page)
+
+    def leave_while_answers_come(self, page, address):
+        page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
+        page.run(ASK_AND_LEAVE % address)
+        page.wait_for("Array.isArray(window.heard)")
+
+    def return_to_own_page(self, page):
+        page.run(f"location.href = '{self.organisation.web.address}/static/qz/index.html'")
+        page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
+
+    def make_program_send_an_event(self):
+        self.assertEqual(self.start_messenger("morvanetalk://open?t=ticket").process.wait(20), 0)

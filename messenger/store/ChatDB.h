@@ -401,9 +401,11 @@ private:
     // Rooms. `additional` for the room's column, with the pins that only this machine knows.
     std::string CarryOverLocalPins(std::string_view channelCode, std::string additional);
 
-    // Members. Deletes chats and events sent before a time, else up to a time, else all, and clears the last
-    // chat.
-    void ResetRoomHistory(std::string_view channelCode, int64_t before, int64_t upTo);
+    // Members.
+    void SetMemberWindow(std::string_view channelCode, std::string_view userId, const MemberRow& window);
+    // Deletes what was sent before this time, and clears the room's last chat.
+    void ResetRoomHistory(std::string_view channelCode, int64_t before);
+    bool IsDirectRoom(std::string_view channelCode);
 
     // Events. One ApplyChannelEvents at work: its statements, its user, its summary.
     struct ChannelEventRun;
@@ -418,8 +420,6 @@ private:
     // The sync engine's streams.
     bool ApplyChatEventRun(const Json::Value& events, std::string_view userId, RoomChangeSet& changes);
     bool ApplyMemberItem(const Json::Value& member, std::string_view userId, RoomChangeSet& changes);
-    bool SetMemberWindow(std::string_view channelCode, std::string_view userId, const MemberRow& window);
     int CloseMissingMembers(std::string_view channelCode, const std::set<std::string>& kept, int64_t time);
-    bool IsDirectRoom(std::string_view channelCode);
     void RefreshLastChatOfRoom(std::string_view channelCode);
 };

@@ -1,0 +1,117 @@
+// Who is in a room, and which part of its history the own user's membership leaves in the file.
+
+#include "messenger/store/ChatDB.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/common/ServerClock.h"
+
+void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
+    Write(
+        "INSERT INTO channelMembers (channelCode, userId, registDate, unregistDate) VALUES (?,?,?,0) "
+        "ON CONFLICT (channelCode, userId) DO UPDATE SET "
+        "registDate=COALESCE(NULLIF(excluded.registDate,0), registDate), unregistDate=0",
+        channelCode, userId, registDate);
+}
+
+void CChatDB::AddMemberIfAbsent(std::string_view channelCode, std::string_view userId, int64_t registDate) {
+    if (channelCode.empty() || userId.empty()) return;
+    Write(
+        "INSERT OR IGNORE INTO channelMembers (channelCode, userId, registDate, unregistDate) "
+        "VALUES (?,?,?,0)",
+        channelCode, userId, registDate);
+}
+
+void CChatDB::SetMemberLeft(std::string_view channelCode, std::string_view userId) {
+    Write(
+        "INSERT INTO channelMembers (channelCode, userId, unregistDate) VALUES (?,?,?) "
+        "ON CONFLICT (channelCode, userId) DO UPDATE SET unregistDate=excluded.unregistDate",
+        channelCode, userId, ServerNowMs());
+}
+
+void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId, int64_t leaveDate) {
+    if (channelCode.empty() || userId.empty()) return;
+    const int64_t left = leaveDate > 0 ? leaveDate : ServerNowMs();
+    SetMemberWindow(channelCode, userId, {left, left});
+    ResetRoomHistory(channelCode, left + 1);
+    if (userId == GetCurrentUserId().toStdString()) {
+        Write("UPDATE channels SET pinnedDate=0 WHERE channelCode=?", channelCode);
+    }
+}
+
+void CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {
+    if (channelCode.empty() || userId.empty()) return;
+    // The message that tells of the join may bear its very time.
+    const int64_t joined = (joinDate > 0 ? joinDate : ServerNowMs()) - 1;
+    ResetRoomHistory(channelCode, joined);
+    SetMemberWindow(channelCode, userId, {joined, 0});
+}
+
+void CChatDB::SetMemberWindow(std::string_view channelCode, std::string_view userId,
+                              const MemberRow& window) {
+    Write(
+        "INSERT INTO channelMembers (channelCode, userId, registDate, unregistDate) VALUES (?,?,?,?) "
+        "ON CONFLICT (channelCode, userId) DO UPDATE SET "
+        "registDate=excluded.registDate, unregistDate=excluded.unregistDate",
+        channelCode, userId, window.registDate, window.unregistDate);
+}
+
+void CChatDB::ResetRoomHistory(std::string_view channelCode, int64_t before) {
+    Write("DELETE FROM chats WHERE channelCode=? AND sendDate < ?", channelCode, before);
+    Write("DELETE FROM chatEvents WHERE channelCode=? AND sendDate < ?", channelCode, before);
+    Write(
+        "UPDATE channels SET lastChatDate=0, lastChatContents=NULL, unreadCount=0, additional=NULL "
+        "WHERE channelCode=?",
+        channelCode);
+}
+
+bool CChatDB::RejoinDirectRoomIfLeft(std::string_view channelCode, std::string_view userId, int64_t date) {
+    if (channelCode.empty() || userId.empty() || !IsDirectRoom(channelCode)) return false;
+    const auto window = GetMemberWindow(channelCode, userId);
+    if (!window || (window->member && window->member->IsActive())) return false;
+    RejoinRoom(channelCode, userId, date);
+    return true;
+}
+
+bool CChatDB::ReviveDirectRoom(std::string_view channelCode, std::string_view userId, int64_t chatDate) {
+    if (channelCode.empty() || userId.empty()) return false;
+    const auto window = GetMemberWindow(channelCode, userId);
+    if (!window) NoteWriteFailure();  // taken for no member, the chat would be passed over
+    const int64_t left = window && window->member ? window->member->unregistDate : 0;
+    if (left <= 0 || left >= chatDate || !IsDirectRoom(channelCode)) return false;
+    RejoinRoom(channelCode, userId, left + 2);  // everything up to the leave stays deleted
+    return true;
+}
+
+bool CChatDB::ChannelExists(std::string_view channelCode) {
+    return Prepare("SELECT 1 FROM channels WHERE channelCode=?").BindAll(channelCode).NextRow();
+}
+
+bool CChatDB::IsDirectRoom(std::string_view channelCode) {
+    return Prepare("SELECT 1 FROM channels WHERE channelCode=? AND UPPER(channelType)='DM'")
+        .BindAll(channelCode)
+        .NextRow();
+}
+
+bool CChatDB::HasMemberRow(std::string_view channelCode, std::string_view userId) {
+    return Prepare("SELECT 1 FROM channelMembers WHERE channelCode=? AND userId=?")
+        .BindAll(channelCode, userId)
+        .NextRow();
+}
+
+std::optional<MemberRowMap> CChatDB::GetMemberRows(std::string_view channelCode) {
+    if (channelCode.empty()) return {};
+    SqlStatement query = Prepare(
+        "SELECT userId, registDate, unregistDate FROM channelMembers WHERE channelCode=? AND userId<>''");
+    query.BindAll(channelCode);
+    MemberRowMap members;
+    while (query.NextRow()) members[std::string(query.GetText(0))] = {query.GetInt64(1), query.GetInt64(2)};
+    return query.IsComplete() ? std::optional(std::move(members)) : std::nullopt;
+}
+
+std::map<std::string, int64_t> CChatDB::GetMembershipsOfUser(std::string_view userId) {
+    std::map<std::string, int64_t> memberships;
+    if (userId.empty()) return memberships;
+    SqlStatement query = Prepare("SELECT channelCode, unregistDate FROM channelMembers WHERE userId=?");
+    query.BindAll(userId);
+    while (query.NextRow()) memberships[std::string(query.GetText(0))] = query.GetInt64(1);
+    return query.IsComplete() ? memberships : std::map<std::string, int64_t>();
+}

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "messenger/common/AppSettings.h"
 #include "messenger/page/FrontendUrls.h"
 
 namespace {
@@ -34,6 +35,7 @@ CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, IMainWindow& 
                                    std::function<void()> onFirstLoad)
     : page_(std::move(page)), onFirstLoad_(std::move(onFirstLoad)) {
     page_->SetBackgroundColor(kBackground);
+    page_->SetBrowserTools(AppSettings::Get().IsBrowserKeysEnabled() ? BrowserTools::On : BrowserTools::Off);
     AddDocumentScripts();
     bridge_.Attach(*page_, frame);
     InstallNewWindowPolicy(*page_, "main");

@@ -41,12 +41,11 @@ const QString kChannelScript = R"js(
 )js";
 
 // What a document at this address reads as its own location.origin.
-QString OriginOf(const QUrl& address) {
-    const QString scheme = address.scheme();
-    const int usualPort = scheme == "https" ? 443 : scheme == "http" ? 80 : -1;
-    QString origin = scheme + "://" + address.host(QUrl::FullyEncoded);
-    if (address.port(usualPort) != usualPort) origin += ":" + QString::number(address.port());
-    return origin;
+QString OriginOf(QUrl address) {
+    const int usualPort = address.scheme() == "https" ? 443 : 80;
+    if (address.port() == usualPort) address.setPort(-1);
+    return address.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery |
+                            QUrl::RemoveFragment | QUrl::FullyEncoded);
 }
 
 QString ToJson(const QVariant& value) {
@@ -140,6 +139,11 @@ void EnginePageHost::SetDocumentScript(const QString& name, const QString& sourc
 }
 
 void EnginePageHost::Open(const QUrl& address, Owner owner) {
+    // The engine says nothing of such an address, or shows an empty page.
+    if (address.host().isEmpty() && address.scheme() != "about") {
+        return PostToUi(anchor_.GetTarget(),
+                        [this] { Call(onCompleted_, NavigationResult{.error = LoadError::Other}); });
+    }
     owner_ = owner;
     loadedOrigin_ = OriginOf(address);
     page_->load(address);
@@ -156,7 +160,8 @@ QUrl EnginePageHost::GetAddress() const {
 }
 
 bool EnginePageHost::IsTrusted(const QUrl& address) const {
-    return owner_ == Owner::Program && (OriginOf(address) == loadedOrigin_ || isTrusted_(address));
+    const bool isOurs = owner_ == Owner::Program && !address.host().isEmpty();  // "about:blank" is nobody's
+    return isOurs && (OriginOf(address) == loadedOrigin_ || isTrusted_(address));
 }
 
 // The web channel drops what a replaced document still sends, so the page's address is the sender's.

@@ -18,14 +18,16 @@ TEST_F(NavigationTest, EachEndIsToldApart) {
     server_.Serve("nothing", "", "HTTP/1.1 404 Not Found");
     server_.Serve("download", "", "HTTP/1.1 204 No Content");
     const auto unused = std::make_unique<PageServer>()->GetUrl("");
-    for (const auto& [address, error, status] :
-         std::vector<std::tuple<QUrl, LoadError, int>>{{server_.GetUrl("ok"), LoadError::None, 200},
-                                                       {server_.GetUrl("missing"), LoadError::None, 404},
-                                                       {server_.GetUrl("broken"), LoadError::None, 503},
-                                                       {server_.GetUrl("nothing"), LoadError::Other, 404},
-                                                       {server_.GetUrl("download"), LoadError::Cancelled, 0},
-                                                       {QUrl("about:blank"), LoadError::None, 0},
-                                                       {unused, LoadError::Other, 0}}) {
+    for (const auto& [address, error, status] : std::vector<std::tuple<QUrl, LoadError, int>>{
+             {server_.GetUrl("ok"), LoadError::None, 200},
+             {server_.GetUrl("missing"), LoadError::None, 404},
+             {server_.GetUrl("broken"), LoadError::None, 503},
+             {server_.GetUrl("nothing"), LoadError::Other, 404},
+             {server_.GetUrl("download"), LoadError::Cancelled, 0},
+             {QUrl("about:blank"), LoadError::None, 0},
+             {QUrl("/no/server/is/configured"), LoadError::Other, 0},
+             {QUrl("https://"), LoadError::Other, 0},
+             {unused, LoadError::Other, 0}}) {
         page_->Load(address);
         ASSERT_TRUE(WaitForResult());
         EXPECT_EQ(result_.error, error) << address.toString().toStdString();
@@ -64,10 +66,12 @@ TEST_F(NavigationTest, ANewDocumentIsToldBeforeItsFirstMessage) {
     page_->Reload();
     ASSERT_TRUE(WaitForResult());
     Load("nothing");
+    page_->Load(QUrl("about:blank"));
+    ASSERT_TRUE(WaitForResult());
     page_->LoadForeign(server_.GetUrl("page"));
     ASSERT_TRUE(WaitForResult());
-    EXPECT_THAT(messages_, ElementsAre("document", "message", "end", "document", "message", "end", "document",
-                                       "end", "document", "end"));
+    EXPECT_EQ(messages_.join(' '),
+              "document message end document message end document end document end document end");
 }
 
 TEST_F(NavigationTest, ANewWindowIsOnlyAskedFor) {

@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <QWidget>
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QWebEngineView>
+#include <QWindow>
 #include <optional>
 
 #include "tests/platform/web/PageTest.h"
@@ -107,6 +110,34 @@ TEST_F(PageHostTest, AHandlerMayDestroyThePage) {
     ASSERT_TRUE(WaitUntil([&] { return !page_; }));
     Wait(50);
     EXPECT_EQ(messages_.join(' '), QString::fromStdString(last));
+}
+
+TEST_F(PageHostTest, ReloadKeyAndDeveloperToolsWorkOnlyWhenSwitchedOn) {
+    server_.Serve("page", "<script>chrome.webview.postMessage('loaded');</script>");
+    QWidget* view = page_->GetWidget();
+    Load("page");
+    view->show();
+    view->activateWindow();
+    view->setFocus();
+    ASSERT_TRUE(WaitUntil([&] { return view->isActiveWindow(); }));
+    const auto press = [&](int key) {
+        QCoreApplication::postEvent(view->windowHandle(),
+                                    new QKeyEvent(QEvent::KeyPress, key, Qt::NoModifier));
+        Wait(200);
+    };
+    const auto hasTools = [&] { return view->findChild<QWebEngineView*>() != nullptr; };
+
+    press(Qt::Key_F5);
+    press(Qt::Key_F12);
+    EXPECT_EQ(messages_.size(), 1);
+    EXPECT_FALSE(hasTools());
+
+    page_->SetBrowserTools(BrowserTools::On);
+    press(Qt::Key_F5);
+    press(Qt::Key_F12);
+    EXPECT_EQ(messages_.size(), 2);
+    ASSERT_TRUE(hasTools());
+    EXPECT_EQ(view->findChild<QWebEngineView*>()->page()->inspectedPage(), &GetEnginePage());
 }
 
 TEST_F(PageHostTest, TheZoomStaysWhenAnotherPageOpens) {

@@ -123,20 +123,20 @@ TEST_F(PageHostTest, ReloadKeyAndDeveloperToolsWorkOnlyWhenSwitchedOn) {
     const auto press = [&](int key) {
         QCoreApplication::postEvent(view->windowHandle(),
                                     new QKeyEvent(QEvent::KeyPress, key, Qt::NoModifier));
-        Wait(200);
     };
     const auto hasTools = [&] { return view->findChild<QWebEngineView*>() != nullptr; };
 
     press(Qt::Key_F5);
     press(Qt::Key_F12);
+    Wait(200);
     EXPECT_EQ(messages_.size(), 1);
     EXPECT_FALSE(hasTools());
 
     page_->SetBrowserTools(BrowserTools::On);
     press(Qt::Key_F5);
+    EXPECT_TRUE(WaitUntil([&] { return messages_.size() == 2; }));
     press(Qt::Key_F12);
-    EXPECT_EQ(messages_.size(), 2);
-    ASSERT_TRUE(hasTools());
+    ASSERT_TRUE(WaitUntil(hasTools));
     EXPECT_EQ(view->findChild<QWebEngineView*>()->page()->inspectedPage(), &GetEnginePage());
 }
 

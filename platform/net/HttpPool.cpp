@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <strings.h>
 
+#include "platform/net/HttpConnections.h"
 #include "platform/net/HttpTransfer.h"
 
 std::string_view HttpAnswer::GetHeader(std::string_view name) const {
@@ -12,7 +13,7 @@ std::string_view HttpAnswer::GetHeader(std::string_view name) const {
     return {};
 }
 
-HttpPool::HttpPool() : multi_(curl_multi_init()) {
+HttpPool::HttpPool() : connections_(std::make_unique<HttpConnections>()) {
     thread_ = std::thread([this] { Run(); });
 }
 
@@ -23,7 +24,8 @@ HttpPool::~HttpPool() {
 
 HttpPool::Id HttpPool::Send(HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
     const Id id = ++lastId_;
-    auto transfer = std::make_shared<HttpTransfer>(id, std::move(request), std::move(onAnswer));
+    auto transfer =
+        std::make_shared<HttpTransfer>(id, std::move(request), std::move(onAnswer), *connections_);
     Post([this, transfer = std::move(transfer)]() mutable { Begin(std::move(transfer)); });
     return id;
 }
@@ -37,15 +39,14 @@ void HttpPool::CancelAll() {
 }
 
 void HttpPool::ForgetConnections() {
-    Post([this] { oldestConnection_ = std::chrono::steady_clock::now(); });
+    Post([this] { connections_->Forget(); });
 }
 
 void HttpPool::Post(std::function<void()> call) {
-    {
-        const std::lock_guard guard(lock_);
-        posted_.push_back(std::move(call));
-    }
-    curl_multi_wakeup(multi_);
+    // Waking under the lock, since this may be the call that ends the thread and its connections.
+    const std::lock_guard guard(lock_);
+    posted_.push_back(std::move(call));
+    curl_multi_wakeup(connections_->GetMulti());
 }
 
 void HttpPool::Run() {
@@ -57,13 +58,13 @@ void HttpPool::Run() {
 
     while (!isEnding_) {
         int running = 0;
-        curl_multi_perform(multi_, &running);
+        curl_multi_perform(connections_->GetMulti(), &running);
         DeliverAnswers();
-        curl_multi_poll(multi_, nullptr, 0, 60'000, nullptr);
+        curl_multi_poll(connections_->GetMulti(), nullptr, 0, 60'000, nullptr);
         RunPostedCalls();
     }
     transfers_.clear();
-    curl_multi_cleanup(multi_);
+    connections_.reset();
 }
 
 void HttpPool::RunPostedCalls() {
@@ -76,7 +77,7 @@ void HttpPool::RunPostedCalls() {
 }
 
 void HttpPool::Begin(std::shared_ptr<HttpTransfer> transfer) {
-    if (transfer->Start(multi_, oldestConnection_)) {
+    if (transfer->Start()) {
         transfers_.emplace(transfer->GetId(), std::move(transfer));
     } else {
         transfer->Finish(CURLE_URL_MALFORMAT);
@@ -85,10 +86,11 @@ void HttpPool::Begin(std::shared_ptr<HttpTransfer> transfer) {
 
 void HttpPool::DeliverAnswers() {
     int waiting = 0;
-    while (const CURLMsg* message = curl_multi_info_read(multi_, &waiting)) {
+    while (const CURLMsg* message = curl_multi_info_read(connections_->GetMulti(), &waiting)) {
         const CURLcode result = message->data.result;
         HttpTransfer* transfer = nullptr;
         curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
+        if (transfer->StartAgain(result)) continue;
         const auto finished = transfers_.extract(transfer->GetId());
         transfer->Finish(result);
     }

@@ -6,8 +6,6 @@
 // his own.
 #pragma once
 
-#include <curl/curl.h>
-
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -23,6 +21,7 @@
 
 #include "platform/net/HttpUrl.h"
 
+class HttpConnections;
 class HttpTransfer;
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
@@ -106,9 +105,8 @@ private:
     std::mutex lock_;
     std::vector<std::function<void()>> posted_;
 
-    CURLM* const multi_;
+    std::unique_ptr<HttpConnections> connections_;
     std::map<Id, std::shared_ptr<HttpTransfer>> transfers_;
-    std::chrono::steady_clock::time_point oldestConnection_;
     bool isEnding_ = false;
     std::thread thread_;
 };

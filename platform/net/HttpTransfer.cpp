@@ -3,13 +3,10 @@
 #include <openssl/ssl.h>
 
 #include <QDebug>
-#include <algorithm>
 #include <exception>
 #include <utility>
 
 #include "platform/net/TrustedRoots.h"
-
-using std::chrono::steady_clock;
 
 namespace {
 
@@ -33,16 +30,17 @@ CURLcode UseTrustedRoots(CURL*, void* context, void*) {
 
 }  // namespace
 
-HttpTransfer::HttpTransfer(HttpPool::Id id, HttpRequest request, std::function<void(HttpAnswer)> onAnswer)
-    : id_(id), request_(std::move(request)), onAnswer_(std::move(onAnswer)) {}
+HttpTransfer::HttpTransfer(HttpPool::Id id, HttpRequest request, std::function<void(HttpAnswer)> onAnswer,
+                           HttpConnections& connections)
+    : id_(id), request_(std::move(request)), onAnswer_(std::move(onAnswer)), connections_(connections) {}
 
 HttpTransfer::~HttpTransfer() {
-    if (multi_) curl_multi_remove_handle(multi_, easy_);
+    if (easy_) curl_multi_remove_handle(connections_.GetMulti(), easy_);
     curl_easy_cleanup(easy_);
     curl_slist_free_all(headers_);
 }
 
-bool HttpTransfer::Start(CURLM* multi, steady_clock::time_point oldestConnection) {
+bool HttpTransfer::Start() {
     easy_ = curl_easy_init();
     const auto url = JoinUrl({request_.origin, request_.target});
     if (!url) ownProblem_ = "The request's address isn't one";
@@ -51,15 +49,26 @@ bool HttpTransfer::Start(CURLM* multi, steady_clock::time_point oldestConnection
     Set(CURLOPT_PRIVATE, this);
     Set(CURLOPT_ERRORBUFFER, problem_);
     SetMethodAndBody();
-    SetConnection(oldestConnection);
-    SetTls();
+    SetProtocol(*url);
     SetLimits();
+    Set(CURLOPT_PREREQFUNCTION, &OnSending);
+    Set(CURLOPT_PREREQDATA, this);
     Set(CURLOPT_HEADERFUNCTION, &OnHeader);
     Set(CURLOPT_HEADERDATA, this);
     Set(CURLOPT_WRITEFUNCTION, &OnBody);
     Set(CURLOPT_WRITEDATA, this);
-    multi_ = multi;
-    return curl_multi_add_handle(multi_, easy_) == CURLM_OK;
+    connections_.Serve(easy_);
+    return curl_multi_add_handle(connections_.GetMulti(), easy_) == CURLM_OK;
+}
+
+bool HttpTransfer::StartAgain(CURLcode result) {
+    if (result != CURLE_ABORTED_BY_CALLBACK || progress_ != Progress::Unsent) return false;
+    curl_multi_remove_handle(connections_.GetMulti(), easy_);
+    return curl_multi_add_handle(connections_.GetMulti(), easy_) == CURLM_OK;
+}
+
+bool HttpTransfer::IsSafeToRepeat() const {
+    return request_.method == "GET" || request_.method == "HEAD";
 }
 
 bool HttpTransfer::SetHeaders() {
@@ -80,11 +89,8 @@ bool HttpTransfer::SetHeaders() {
 
 void HttpTransfer::SetMethodAndBody() {
     const std::string& method = request_.method;
-    const bool isSafeToRepeat = method == "GET" || method == "HEAD";
     if (method == "HEAD") Set(CURLOPT_NOBODY, 1L);
-    if (!isSafeToRepeat) {
-        Set(CURLOPT_PREREQFUNCTION, &OnSending);
-        Set(CURLOPT_PREREQDATA, this);
+    if (!IsSafeToRepeat()) {
         Set(CURLOPT_POST, 1L);
         if (request_.readBody) {
             Set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t{request_.readBodySize});
@@ -95,28 +101,19 @@ void HttpTransfer::SetMethodAndBody() {
             Set(CURLOPT_POSTFIELDS, request_.body.data());
         }
     }
-    if (isSafeToRepeat || method == "POST") {
+    if (IsSafeToRepeat() || method == "POST") {
         Set(CURLOPT_FOLLOWLOCATION, request_.redirects == HttpRequest::Redirects::Follow ? 1L : 0L);
     } else {
         Set(CURLOPT_CUSTOMREQUEST, method.c_str());
     }
 }
 
-void HttpTransfer::SetConnection(steady_clock::time_point oldestConnection) {
+void HttpTransfer::SetProtocol(const std::string& url) {
     Set(CURLOPT_PROTOCOLS_STR, "https,http");
-    Set(CURLOPT_REDIR_PROTOCOLS_STR, request_.origin.starts_with("https:") ? "https" : "https,http");
+    Set(CURLOPT_REDIR_PROTOCOLS_STR, url.starts_with("https:") ? "https" : "https,http");
     Set(CURLOPT_MAXREDIRS, 10L);
     // With HTTP/2, a server that recycles its connection turns away requests that are already under way.
     Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
-    if (oldestConnection == steady_clock::time_point()) return;
-    // libcurl counts a connection's age in whole seconds, and 0 means that any age will do.
-    const auto now = steady_clock::now();
-    const long oldest = std::chrono::duration_cast<std::chrono::seconds>(now - oldestConnection).count() - 1;
-    Set(CURLOPT_FRESH_CONNECT, oldest < 1 ? 1L : 0L);
-    Set(CURLOPT_MAXLIFETIME_CONN, std::max(oldest, 0L));
-}
-
-void HttpTransfer::SetTls() {
     Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
     Set(CURLOPT_CAINFO, static_cast<const char*>(nullptr));
     Set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
@@ -132,13 +129,19 @@ void HttpTransfer::SetLimits() {
     Set(CURLOPT_QUICK_EXIT, 1L);  // nobody waits for a name look-up
 }
 
-// When a kept connection closes without an answer, libcurl sends the request again. The server may have acted
-// on the first one all the same, and a chat would arrive twice.
-int HttpTransfer::OnSending(void* data, char*, char*, int, int) {
+int HttpTransfer::OnSending(void* data, char*, char*, int, int localPort) {
     auto* transfer = static_cast<HttpTransfer*>(data);
-    if (!std::exchange(transfer->isUnanswered_, true)) return CURL_PREREQFUNC_OK;
-    transfer->ownProblem_ = "The server closed the connection without an answer";
-    return CURL_PREREQFUNC_ABORT;
+    Progress& progress = transfer->progress_;
+    const bool isOpen = transfer->connections_.Use(localPort);
+    if (progress == Progress::Unsent && !isOpen) return CURL_PREREQFUNC_ABORT;  // and StartAgain() follows
+    if (progress == Progress::Unanswered && !transfer->IsSafeToRepeat()) {
+        // When a kept connection closes without an answer, libcurl sends the request again. The server may
+        // have acted on the first one all the same, and a chat would arrive twice.
+        transfer->ownProblem_ = "The server closed the connection without an answer";
+        return CURL_PREREQFUNC_ABORT;
+    }
+    progress = Progress::Unanswered;
+    return CURL_PREREQFUNC_OK;
 }
 
 size_t HttpTransfer::OnReadBody(char* buffer, size_t, size_t size, void* data) {
@@ -151,7 +154,7 @@ size_t HttpTransfer::OnReadBody(char* buffer, size_t, size_t size, void* data) {
 }
 
 size_t HttpTransfer::OnHeader(char*, size_t, size_t size, void* data) {
-    static_cast<HttpTransfer*>(data)->isUnanswered_ = false;
+    static_cast<HttpTransfer*>(data)->progress_ = Progress::Answered;
     return size;
 }
 

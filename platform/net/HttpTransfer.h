@@ -3,24 +3,27 @@
 
 #include <curl/curl.h>
 
-#include <chrono>
 #include <functional>
 #include <string>
 
+#include "platform/net/HttpConnections.h"
 #include "platform/net/HttpPool.h"
 
 class HttpTransfer {
 public:
-    HttpTransfer(HttpPool::Id id, HttpRequest request, std::function<void(HttpAnswer)> onAnswer);
+    HttpTransfer(HttpPool::Id id, HttpRequest request, std::function<void(HttpAnswer)> onAnswer,
+                 HttpConnections& connections);
     ~HttpTransfer();  // breaks off what is under way
     HttpTransfer(const HttpTransfer&) = delete;
     HttpTransfer& operator=(const HttpTransfer&) = delete;
 
     HttpPool::Id GetId() const { return id_; }
 
-    // False when the request can't be sent as it is. A kept connection serves only when it was made after
-    // that moment.
-    bool Start(CURLM* multi, std::chrono::steady_clock::time_point oldestConnection);
+    // False when the request can't be sent as it is.
+    bool Start();
+
+    // Starts anew when it ended before anything was sent, because the server had closed the kept connection.
+    bool StartAgain(CURLcode result);
 
     // Calls whoever waits for the answer.
     void Finish(CURLcode result);
@@ -30,14 +33,14 @@ private:
     void Set(CURLoption option, Value value) {
         curl_easy_setopt(easy_, option, value);
     }
+    bool IsSafeToRepeat() const;
     bool SetHeaders();
     void SetMethodAndBody();
-    void SetConnection(std::chrono::steady_clock::time_point oldestConnection);
-    void SetTls();
+    void SetProtocol(const std::string& url);
     void SetLimits();
 
     // Called by libcurl.
-    static int OnSending(void* transfer, char*, char*, int, int);
+    static int OnSending(void* transfer, char*, char*, int, int localPort);
     static size_t OnReadBody(char* buffer, size_t, size_t size, void* transfer);
     static size_t OnHeader(char*, size_t, size_t size, void* transfer);
     static size_t OnBody(char* bytes, size_t, size_t size, void* transfer);
@@ -50,11 +53,11 @@ private:
     const std::function<void(HttpAnswer)> onAnswer_;
     HttpAnswer answer_;
 
-    CURLM* multi_ = nullptr;
+    HttpConnections& connections_;
     CURL* easy_ = nullptr;
     curl_slist* headers_ = nullptr;
     char problem_[CURL_ERROR_SIZE] = "";
     std::string ownProblem_;  // why we broke off ourselves
-    bool isUnanswered_ = false;
+    enum class Progress { Unsent, Unanswered, Answered } progress_ = Progress::Unsent;
     int64_t readSize_ = 0;
 };

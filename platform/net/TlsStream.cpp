@@ -17,6 +17,7 @@
 #include <asio/use_awaitable.hpp>
 #include <functional>
 #include <future>
+#include <system_error>
 #include <thread>
 
 #include "platform/net/TrustedRoots.h"
@@ -64,6 +65,12 @@ SSL_CTX* GetClientContext() {
     return context;
 }
 
+struct Descriptor {
+    explicit Descriptor(int number) : number(number) {}
+    ~Descriptor() { close(number); }
+    const int number;
+};
+
 struct Addresses {
     int error = 0;
     std::vector<tcp::endpoint> endpoints;
@@ -100,10 +107,14 @@ TlsStream::TlsStream(asio::io_context::executor_type network)
 TlsStream::~TlsStream() = default;
 
 asio::awaitable<bool> TlsStream::Connect(std::string host, uint16_t port, ConnectLimits limits) {
-    std::vector<tcp::endpoint> endpoints;
-    if (!HasEnded()) endpoints = co_await LookUp(host, port, limits.lookUp);
-    if (!HasEnded()) co_await ConnectSocket(std::move(endpoints), limits.connect);
-    if (!HasEnded()) co_await ShakeHands(std::move(host), limits.handshake);
+    try {
+        std::vector<tcp::endpoint> endpoints;
+        if (!HasEnded()) endpoints = co_await LookUp(host, port, limits.lookUp);
+        if (!HasEnded()) co_await ConnectSocket(std::move(endpoints), limits.connect);
+        if (!HasEnded()) co_await ShakeHands(std::move(host), limits.handshake);
+    } catch (const std::system_error& error) {  // the system has no thread or descriptor left
+        End(Reason::Connect, error.code().value(), error.what());
+    }
     co_return !HasEnded();
 }
 
@@ -112,13 +123,14 @@ asio::awaitable<bool> TlsStream::Connect(std::string host, uint16_t port, Connec
 asio::awaitable<std::vector<tcp::endpoint>> TlsStream::LookUp(std::string host, uint16_t port,
                                                               milliseconds limit) {
     const Alarm alarm(network_, limit, [this] { End(Reason::LookUp, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
-    asio::local::stream_protocol::socket otherEnd(network_);
-    asio::local::connect_pair(lookUp_, otherEnd);
+    asio::local::stream_protocol::socket otherSocket(network_);
+    asio::local::connect_pair(lookUp_, otherSocket);
+    auto otherEnd = std::make_unique<const Descriptor>(otherSocket.release());
     std::promise<Addresses> promise;
     std::future<Addresses> answer = promise.get_future();
-    std::thread([host, port, promise = std::move(promise), otherEnd = otherEnd.release()]() mutable {
+    std::thread([host, port, promise = std::move(promise), otherEnd = std::move(otherEnd)]() mutable {
         promise.set_value(FindAddresses(host, port));
-        close(otherEnd);
+        otherEnd.reset();
     }).detach();
 
     char nothing;
@@ -251,7 +263,7 @@ asio::awaitable<bool> TlsStream::SendEncrypted(milliseconds limit) {
         sent += size;
     }
     isSending_ = false;
-    co_return true;
+    co_return !HasEnded();
 }
 
 std::string TlsStream::TakeEncrypted() {

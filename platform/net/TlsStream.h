@@ -98,6 +98,6 @@ private:
     std::vector<char> encrypted_;
     std::vector<char> decrypted_;
 
-    bool isSending_ = false;
+    bool isSending_ = false;  // or broke off in the middle of a record
     TlsEnd end_;
 };

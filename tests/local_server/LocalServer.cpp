@@ -47,8 +47,9 @@ void LocalServer::Connection::SayGoodbye() {
 }
 
 void LocalServer::Connection::Reset() {
-    stream_.next_layer().set_option(asio::socket_base::linger(true, 0));
-    stream_.next_layer().close();
+    // Unlike closing, this leaves the descriptor to the server, which still uses it from other threads.
+    const sockaddr nobody{AF_UNSPEC, {}};
+    connect(stream_.next_layer().native_handle(), &nobody, sizeof nobody);
 }
 
 LocalServer::LocalServer(std::function<void(Connection&)> serve, const ServerCertificate& certificate)

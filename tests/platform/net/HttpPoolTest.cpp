@@ -1,5 +1,6 @@
 #include "platform/net/HttpPool.h"
 
+#include <curl/curl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -84,6 +85,23 @@ TEST_F(HttpPoolTest, UsesItsConnectionsAgainUntilToldToForgetThem) {
     EXPECT_EQ(callAgain(), "1");
     std::this_thread::sleep_for(2100ms);
     EXPECT_NE(callAgain(), "0");
+}
+
+TEST_F(HttpPoolTest, TakesANewConnectionWhenTheServerHasClosedTheKeptOne) {
+    for (const bool saysGoodbye : {false, true}) {
+        const LocalServer server([&](Connection& connection) {
+            connection.ReadRequest();
+            connection.Write(MakeAnswer(std::to_string(connection.GetNumber())));
+            if (saysGoodbye) connection.SayGoodbye();
+        });
+        const HttpRequest request{.method = "POST", .origin = server.GetOrigin(), .body = "a chat"};
+        ASSERT_EQ(Call(request).body, "0");
+        std::this_thread::sleep_for(50ms);
+
+        const HttpAnswer answer = Call(request);
+
+        EXPECT_EQ(answer.body, "1") << saysGoodbye << answer.failure.text;
+    }
 }
 
 TEST_F(HttpPoolTest, NeverSendsARequestTwiceWhenAKeptConnectionClosesWithoutAnAnswer) {

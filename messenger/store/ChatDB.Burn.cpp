@@ -74,18 +74,6 @@ std::optional<int64_t> SkewOrNull(int64_t serverTime) {
     return serverTime > 0 ? std::optional(serverTime - UnixMs()) : std::nullopt;
 }
 
-// Without copying the text, which the chat keeps until the statement has run.
-void BindTextMember(SqlStatement& statement, int index, const Json::Value& object, const char* member) {
-    const Json::Value& value = JsonGetMember(object, member);
-    const char* begin = nullptr;
-    const char* end = nullptr;
-    if (value.isString() && value.getString(&begin, &end)) {
-        statement.BindInPlace(index, std::string_view(begin, end - begin));
-    } else {
-        statement.Bind(index, JsonValueToText(value));
-    }
-}
-
 // For an ordinary chat nothing is set, whatever it says.
 void BindBurnColumns(SqlStatement& upsert, const Json::Value& chat, bool isBurnChat) {
     const Json::Value& burn = JsonGetMember(chat, "burn");

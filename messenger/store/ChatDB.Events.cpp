@@ -1,4 +1,123 @@
+// The lists of events in which the server reports what has changed in chats and rooms.
+//
+// A statement that fails makes the whole list fail, so that it comes again. What an event lacks or has in the
+// wrong kind is passed over, for it would be the same the next time.
+
 #include "messenger/store/ChatDB.h"
+#include "messenger/common/Json.h"
+#include "messenger/store/ChatJson.h"
+#include "messenger/store/StoreJson.h"
+
+// ---------------------------------------------------------------------- chats
+
+ChatEventApply CChatDB::ApplyChatEvents(const Json::Value& events, std::string_view userId) {
+    EventList list;
+    if (events.isArray()) {
+        for (const Json::Value& event : events) list.push_back(&event);
+    }
+    return ApplyChatEvents(list, userId);
+}
+
+ChatEventApply CChatDB::ApplyChatEvents(const EventList& events, std::string_view userId) {
+    ChatEventApply summary;
+    if (events.empty()) return summary;
+    const int token = GetBatchToken();
+    // First of all: the membership decides which chats are kept.
+    CheckRoomsOfNewChats(events, userId, summary);
+
+    MembershipWindowCache windows(*this, userId);
+    SqlStatement upsertChat = PrepareChatUpsert();
+    SqlStatement logEvent = Prepare(
+        "INSERT INTO chatEvents (eventId, command, channelCode, chatCode, sendUserId, sendDate) "
+        "VALUES (?,?,?,?,?,?) ON CONFLICT (eventId) DO UPDATE SET command=excluded.command, "
+        "channelCode=excluded.channelCode, chatCode=excluded.chatCode, sendUserId=excluded.sendUserId, "
+        "sendDate=excluded.sendDate");
+    const auto execute = [&](SqlStatement& statement, uint32_t& written) {
+        statement.Execute() ? void(++written) : NoteWriteFailure();
+    };
+    std::map<std::pair<std::string, std::string>, int64_t> readOffsets;  // by room and user
+    for (const Json::Value* event : events) {
+        const Json::Value& chat = JsonGetMember(*event, "chat");
+        const std::string type = JsonTextMember(*event, "eventType");
+        const int64_t sendDate = JsonNumberMember(chat, "sendDate");
+
+        // Whoever writes has read the room up to there, whether or not the chat itself is kept.
+        int64_t& readOffset =
+            readOffsets[{JsonGetString(chat, "channelCode"), JsonGetString(chat, "sendUserId")}];
+        readOffset = std::max(readOffset, sendDate);
+
+        if (const int64_t eventId = JsonNumberMember(*event, "eventId"); eventId > 0) {
+            logEvent.Bind(1, eventId);
+            logEvent.BindInPlace(2, type);
+            BindTextMember(logEvent, 3, chat, "channelCode");
+            BindTextMember(logEvent, 4, chat, "chatCode");
+            BindTextMember(logEvent, 5, chat, "sendUserId");
+            logEvent.Bind(6, sendDate ? sendDate : JsonNumberMember(*event, "eventDate"));
+            execute(logEvent, summary.eventsWritten);
+        }
+
+        if (type == "ADD") {
+            const bool isVisible = windows.Admits(JsonGetString(chat, "channelCode"), sendDate);
+            if (isVisible && BindChatUpsert(upsertChat, chat)) execute(upsertChat, summary.chatsWritten);
+        } else {
+            ApplyChatChange(type, *event, summary);
+        }
+    }
+    for (const auto& [reader, date] : readOffsets) {
+        const auto& [channelCode, readerId] = reader;
+        if (!channelCode.empty() && !readerId.empty() && date > 0) {
+            UpsertChannelOffset(channelCode, readerId, date);
+        }
+    }
+    summary.failed = GetBatchToken() != token;
+    return summary;
+}
+
+void CChatDB::CheckRoomsOfNewChats(const EventList& events, std::string_view userId,
+                                   ChatEventApply& summary) {
+    std::map<std::string, int64_t> newestChats;
+    for (const Json::Value* event : events) {
+        if (JsonTextMember(*event, "eventType") != "ADD") continue;
+        const Json::Value& chat = JsonGetMember(*event, "chat");
+        int64_t& newest = newestChats[JsonGetString(chat, "channelCode")];
+        newest = std::max(newest, JsonNumberMember(chat, "sendDate"));
+    }
+    for (const auto& [channelCode, sendDate] : newestChats) {
+        if (channelCode.empty() || sendDate <= 0) continue;
+        if (!ChannelExists(channelCode) || (!userId.empty() && !HasMemberRow(channelCode, userId))) {
+            summary.missingRooms.push_back(channelCode);
+        }
+        if (ReviveDirectRoom(channelCode, userId, sendDate)) summary.rejoinedDmRooms.push_back(channelCode);
+    }
+}
+
+// What happened to a chat after it was sent. Other types tell only how far somebody has read.
+void CChatDB::ApplyChatChange(const std::string& type, const Json::Value& event, ChatEventApply& summary) {
+    if (type != "BURN" && type != "DEL" && type != "MOD") return;
+    const Json::Value& chat = JsonGetMember(event, "chat");
+    std::string channelCode = JsonTextMember(chat, "channelCode");
+    std::string chatCode = JsonTextMember(chat, "chatCode");
+    if (type == "BURN") {
+        const Json::Value& burn = JsonGetMember(chat, "burn");
+        MergeBurnDeadlines(channelCode, chatCode,
+                           {.hard = JsonNumberMember(burn, "hardDeadline"),
+                            .room = JsonNumberMember(burn, "roomDeadline"),
+                            .expire = JsonNumberMember(burn, "expireAt"),
+                            .serverTime = JsonNumberMember(burn, "serverTime")});
+        return;
+    }
+
+    const Json::Value& changed = channelCode.empty() ? event : chat;
+    if (channelCode.empty()) channelCode = JsonTextMember(event, "channelCode");
+    if (chatCode.empty()) chatCode = JsonTextMember(event, "chatCode");
+    if (channelCode.empty() || chatCode.empty()) return;
+    if (type == "DEL") {
+        MarkChatDeleted(channelCode, chatCode);
+        summary.deletedChatCodes.push_back(chatCode);
+    } else if (!UpdateChatFromJson(channelCode, chatCode, changed)) {
+        NoteWriteFailure();
+    }
+}
 
 void CChatDB::InsertChatEventIfAbsent(int64_t eventId, std::string_view command, std::string_view channelCode,
                                       std::string_view chatCode, std::string_view sendUserId,
@@ -8,4 +127,131 @@ void CChatDB::InsertChatEventIfAbsent(int64_t eventId, std::string_view command,
         "INSERT OR IGNORE INTO chatEvents (eventId, command, channelCode, chatCode, sendUserId, sendDate) "
         "VALUES (?,?,?,?,?,?)",
         eventId, command, channelCode, chatCode, sendUserId, sendDate);
+}
+
+// ---------------------------------------------------------------------- rooms
+
+ChannelEventApply CChatDB::ApplyChannelEvents(const Json::Value& events, std::string_view userId) {
+    ChannelEventApply summary;
+    if (!events.isArray()) return summary;
+    const int token = GetBatchToken();
+    for (const Json::Value& event : events) ApplyChannelEvent(event, userId, summary);
+    summary.failed = GetBatchToken() != token;
+    return summary;
+}
+
+void CChatDB::ApplyChannelEvent(const Json::Value& event, std::string_view userId,
+                                ChannelEventApply& summary) {
+    const std::string type = JsonTextMember(event, "eventType");
+    if (type == "MAKE_CHANNEL" || type == "ADD_MEMBER") {
+        ApplyMakeChannelRow(event, summary);
+        ApplyMemberEvent(event, userId, summary);
+        ApplyOwnMuteFlag(event, userId);
+    } else if (type == "REMOVE_MEMBER") {
+        ApplyMemberEvent(event, userId, summary);
+    } else if (type == "MOD_CHANNEL" || type == "SET_CHANNEL") {
+        ApplyModChannelRow(event, summary);
+    } else if (type == "REMOVE_CHANNEL") {
+        UpsertMember(ChannelCodeOfEvent(event), userId, JsonNumberMember(event, "eventDate"));
+    } else if (type == "DESTROY_CHANNEL") {
+        if (const std::string code = ChannelCodeOfEvent(event); !code.empty()) DeleteChannelCascade(code);
+    } else {
+        ApplyChannelFlagEvent(type, ChannelCodeOfEvent(event));
+    }
+}
+
+// The room's own name here is the one it was made with. The name that the user gave it comes with a
+// modification.
+void CChatDB::ApplyMakeChannelRow(const Json::Value& event, ChannelEventApply& summary) {
+    const Json::Value& channel = JsonGetMember(event, "channel");
+    UpsertRoomOfEvent(channel, {}, JsonTextMember(channel, "channelName"), summary);
+}
+
+void CChatDB::ApplyModChannelRow(const Json::Value& event, ChannelEventApply& summary) {
+    const Json::Value& channel = JsonGetMember(event, "channel");
+    const std::string name = JsonTextMember(channel, "channelName");
+    UpsertRoomOfEvent(channel, name, {}, summary);
+    if (channel.isObject() && channel.isMember("channelName")) {  // an empty one takes the user's name away
+        Write("UPDATE channels SET channelName=? WHERE channelCode=?", name,
+              JsonGetString(channel, "channelCode"));
+    }
+}
+
+void CChatDB::UpsertRoomOfEvent(const Json::Value& channel, std::string_view channelName,
+                                std::string_view masterChannelName, ChannelEventApply& summary) {
+    const std::string channelCode = JsonGetString(channel, "channelCode");
+    if (channelCode.empty()) return;
+    const Json::Value& additional = JsonGetMember(channel, "additional");
+    const int written = Write(
+        "INSERT INTO channels (channelCode, channelName, masterChannelName, channelType, masterUserId, "
+        "additional) "
+        "VALUES (?,?,?,?,?,?) ON CONFLICT (channelCode) DO UPDATE SET "
+        "channelName=COALESCE(NULLIF(excluded.channelName,''), channelName), "
+        "masterChannelName=COALESCE(NULLIF(excluded.masterChannelName,''), masterChannelName), "
+        "channelType=COALESCE(NULLIF(excluded.channelType,''), channelType), "
+        "masterUserId=COALESCE(NULLIF(excluded.masterUserId,''), masterUserId), "
+        "additional=COALESCE(NULLIF(excluded.additional,''), additional)",
+        channelCode, channelName, masterChannelName, JsonTextMember(channel, "channelType"),
+        JsonTextMember(channel, "sendUserId"),
+        CarryOverLocalPins(channelCode,
+                           additional.isObject() ? JsonToUtf8(additional) : JsonValueToText(additional)));
+    if (written >= 0) ++summary.channelsWritten;
+}
+
+void CChatDB::ApplyMemberEvent(const Json::Value& event, std::string_view userId,
+                               ChannelEventApply& summary) {
+    const std::string type = JsonTextMember(event, "eventType");
+    const std::string channelOfEvent = ChannelCodeOfEvent(event);
+    bool addsOwnUser = false;
+    const Json::Value& members = JsonGetMember(event, "channelMembers");
+    if (!members.isArray()) return;
+    for (const Json::Value& member : members) {
+        const std::string memberId = JsonTextMember(member, "userId");
+        std::string channelCode = JsonTextMember(member, "channelCode");
+        if (channelCode.empty()) channelCode = channelOfEvent;
+        if (memberId.empty() || channelCode.empty()) continue;
+
+        const bool isOwnUser = memberId == userId;
+        if (isOwnUser && type == "ADD_MEMBER") {
+            addsOwnUser = true;
+            continue;
+        }
+        const MemberRow row = MemberRowFromJson(member);
+        if (UpsertMemberRow(channelCode, memberId, row)) ++summary.membersWritten;
+        if (isOwnUser && type == "REMOVE_MEMBER" && row.unregistDate > 0) SetPinnedDate(channelCode, 0);
+    }
+    if (addsOwnUser && !channelOfEvent.empty()) {
+        RejoinRoom(channelOfEvent, userId, JsonNumberMember(event, "eventDate"));
+        // The event names those who came, not those who were there.
+        if (!MarkRosterPending(channelOfEvent)) NoteWriteFailure();
+    }
+}
+
+void CChatDB::ApplyOwnMuteFlag(const Json::Value& event, std::string_view userId) {
+    const std::string channelCode = ChannelCodeOfEvent(event);
+    const Json::Value& members = JsonGetMember(event, "channelMembers");
+    if (userId.empty() || !members.isArray()) return;
+    for (const Json::Value& member : members) {
+        if (JsonTextMember(member, "userId") != userId) continue;
+        const Json::Value& muted = JsonGetMember(member, "muteFlag");
+        if (muted.isBool()) {
+            SetChannelStateBits(channelCode, kChannelMuted, muted.asBool() ? Bits::Set : Bits::Clear);
+        }
+        return;
+    }
+}
+
+void CChatDB::ApplyChannelFlagEvent(const std::string& type, const std::string& channelCode) {
+    struct Flag {
+        std::string_view eventType;
+        int bit;
+        Bits change;
+    };
+    static constexpr Flag kFlags[] = {{"MUTE_CHANNEL", kChannelMuted, Bits::Set},
+                                      {"UNMUTE_CHANNEL", kChannelMuted, Bits::Clear},
+                                      {"FAVORITE_CHANNEL", kChannelFavorite, Bits::Set},
+                                      {"UNFAVORITE_CHANNEL", kChannelFavorite, Bits::Clear}};
+    for (const Flag& flag : kFlags) {
+        if (type == flag.eventType) SetChannelStateBits(channelCode, flag.bit, flag.change);
+    }
 }

@@ -5,11 +5,7 @@
 #include "messenger/common/ServerClock.h"
 
 void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
-    Write(
-        "INSERT INTO channelMembers (channelCode, userId, registDate, unregistDate) VALUES (?,?,?,0) "
-        "ON CONFLICT (channelCode, userId) DO UPDATE SET "
-        "registDate=COALESCE(NULLIF(excluded.registDate,0), registDate), unregistDate=0",
-        channelCode, userId, registDate);
+    UpsertMemberRow(channelCode, userId, {registDate, 0});
 }
 
 void CChatDB::AddMemberIfAbsent(std::string_view channelCode, std::string_view userId, int64_t registDate) {
@@ -32,9 +28,7 @@ void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId
     const int64_t left = leaveDate > 0 ? leaveDate : ServerNowMs();
     SetMemberWindow(channelCode, userId, {left, left});
     ResetRoomHistory(channelCode, left + 1);
-    if (userId == GetCurrentUserId().toStdString()) {
-        Write("UPDATE channels SET pinnedDate=0 WHERE channelCode=?", channelCode);
-    }
+    if (userId == GetCurrentUserId().toStdString()) SetPinnedDate(channelCode, 0);
 }
 
 void CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {
@@ -52,6 +46,15 @@ void CChatDB::SetMemberWindow(std::string_view channelCode, std::string_view use
         "ON CONFLICT (channelCode, userId) DO UPDATE SET "
         "registDate=excluded.registDate, unregistDate=excluded.unregistDate",
         channelCode, userId, window.registDate, window.unregistDate);
+}
+
+bool CChatDB::UpsertMemberRow(std::string_view channelCode, std::string_view userId, const MemberRow& row) {
+    return Write(
+               "INSERT INTO channelMembers (channelCode, userId, registDate, unregistDate) VALUES (?,?,?,?) "
+               "ON CONFLICT (channelCode, userId) DO UPDATE SET "
+               "registDate=COALESCE(NULLIF(excluded.registDate,0), registDate), "
+               "unregistDate=excluded.unregistDate",
+               channelCode, userId, row.registDate, row.unregistDate) >= 0;
 }
 
 void CChatDB::ResetRoomHistory(std::string_view channelCode, int64_t before) {

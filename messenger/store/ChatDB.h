@@ -314,10 +314,11 @@ public:
     enum class MissingMembers { Keep, Close };  // members that a room's event doesn't list
     bool ApplyRoomListEvents(const Json::Value& events, std::string_view userId, MissingMembers missing,
                              RoomChangeSet& changes);
-    // The whole list: the user leaves every room that it lacks. Never call it with a failed or partial reply,
-    // for an empty list is a complete one.
+    // The whole list as it was at the time `takenAt`, when the server was asked: the user leaves every room
+    // that it lacks, at that time. Never call it with a failed or partial reply, for an empty list is a
+    // complete one.
     bool ApplyRoomListSnapshot(const Json::Value& items, const Json::Value& reads, std::string_view userId,
-                               RoomChangeSet& changes);
+                               int64_t takenAt, RoomChangeSet& changes);
 
     bool ApplyRoomEvents(std::string_view channelCode, const Json::Value& events, std::string_view userId,
                          RoomChangeSet& changes);
@@ -403,23 +404,43 @@ private:
 
     // Members.
     void SetMemberWindow(std::string_view channelCode, std::string_view userId, const MemberRow& window);
+    // The same, but a registDate of 0 keeps the stored one. False when it failed.
+    bool UpsertMemberRow(std::string_view channelCode, std::string_view userId, const MemberRow& row);
     // Deletes what was sent before this time, and clears the room's last chat.
     void ResetRoomHistory(std::string_view channelCode, int64_t before);
     bool IsDirectRoom(std::string_view channelCode);
 
-    // Events. One ApplyChannelEvents at work: its statements, its user, its summary.
-    struct ChannelEventRun;
-    void ApplyMakeChannelRow(ChannelEventRun& run, const Json::Value& event);
-    void ApplyMemberEvent(ChannelEventRun& run, const Json::Value& event);
-    void ApplyOwnMuteFlag(ChannelEventRun& run, const Json::Value& event);
-    void ApplyModChannelRow(ChannelEventRun& run, const Json::Value& event);
-    void ApplyRemoveChannel(ChannelEventRun& run, const Json::Value& event);
-    void ApplyDestroyChannel(ChannelEventRun& run, const Json::Value& event);
-    void ApplyChannelFlagEvent(ChannelEventRun& run, const Json::Value& event);
+    // Events. Those of a list, in its order.
+    using EventList = std::vector<const Json::Value*>;
+    ChatEventApply ApplyChatEvents(const EventList& events, std::string_view userId);
+    // Brings direct rooms back, and names the rooms that are missing.
+    void CheckRoomsOfNewChats(const EventList& events, std::string_view userId, ChatEventApply& summary);
+    void ApplyChatChange(const std::string& type, const Json::Value& event, ChatEventApply& summary);
+
+    void ApplyChannelEvent(const Json::Value& event, std::string_view userId, ChannelEventApply& summary);
+    void ApplyMakeChannelRow(const Json::Value& event, ChannelEventApply& summary);
+    void ApplyModChannelRow(const Json::Value& event, ChannelEventApply& summary);
+    void UpsertRoomOfEvent(const Json::Value& channel, std::string_view channelName,
+                           std::string_view masterChannelName, ChannelEventApply& summary);
+    void ApplyMemberEvent(const Json::Value& event, std::string_view userId, ChannelEventApply& summary);
+    void ApplyOwnMuteFlag(const Json::Value& event, std::string_view userId);
+    void ApplyChannelFlagEvent(const std::string& type, const std::string& channelCode);
 
     // The sync engine's streams.
-    bool ApplyChatEventRun(const Json::Value& events, std::string_view userId, RoomChangeSet& changes);
-    bool ApplyMemberItem(const Json::Value& member, std::string_view userId, RoomChangeSet& changes);
-    int CloseMissingMembers(std::string_view channelCode, const std::set<std::string>& kept, int64_t time);
+    void ApplyRoomListEvent(const Json::Value& event, std::string_view userId, MissingMembers missing,
+                            RoomChangeSet& changes);
+    void ApplyListedRoom(const Json::Value& event, const std::string& channelCode, std::string_view userId,
+                         MissingMembers missing, RoomChangeSet& changes);
+    void ApplyMemberItem(const Json::Value& member, std::string_view userId, RoomChangeSet& changes);
+    // The own user's row as a room list has it, and as it was before.
+    void ApplyOwnMemberRow(const std::string& channelCode, std::string_view userId,
+                           const std::optional<MemberRow>& before, MemberRow row, RoomChangeSet& changes);
+    void CloseMissingMembers(const std::string& channelCode, const std::set<std::string>& listed);
+    void LeaveMissingRooms(const std::set<std::string>& listed, std::string_view userId, int64_t takenAt,
+                           RoomChangeSet& changes);
+    void ApplyChatEventRun(EventList& events, std::string_view userId, RoomChangeSet& changes);
+    void DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from);
+    void ApplyPushedChat(const Json::Value& chat, const std::string& channelCode, std::string_view userId,
+                         RoomChangeSet& changes);
     void RefreshLastChatOfRoom(std::string_view channelCode);
 };

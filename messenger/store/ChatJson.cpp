@@ -25,3 +25,12 @@ std::string ChatPreviewText(const Json::Value& chat) {
     if (!IsBurnChat(ChatTypeFromJson(chat)) || contents.empty()) return contents;
     return JsonNumberMember(chat, "state") == kChatDeleted ? "" : kBurnPlaceholderText;
 }
+
+std::string ChannelCodeOfEvent(const Json::Value& event) {
+    const std::string channelCode = JsonGetString(JsonGetMember(event, "channel"), "channelCode");
+    return channelCode.empty() ? JsonTextMember(event, "channelCode") : channelCode;
+}
+
+MemberRow MemberRowFromJson(const Json::Value& member) {
+    return {JsonNumberMember(member, "registDate"), JsonNumberMember(member, "unregistDate")};
+}

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <string>
 
+#include "messenger/store/ChatRecords.h"
+
 // Bits of a chat's type.
 enum ChatTypeBit : int64_t {
     kChatEmoticon = 4,
@@ -30,3 +32,7 @@ int64_t ChatTypeFromJson(const Json::Value& chat);
 
 // What a room list shows of a chat object.
 std::string ChatPreviewText(const Json::Value& chat);
+
+// The room that a room event is about, and one of the members that it lists.
+std::string ChannelCodeOfEvent(const Json::Value& event);
+MemberRow MemberRowFromJson(const Json::Value& member);

@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "messenger/common/Json.h"
+#include "messenger/store/SqlStatement.h"
 
 std::string JsonValueToText(const Json::Value& value) {
     if (value.isString()) return value.asString();
@@ -29,6 +30,17 @@ std::string JsonTextMember(const Json::Value& object, const char* member) {
 
 int64_t JsonNumberMember(const Json::Value& object, const char* member) {
     return JsonValueToNumber(JsonGetMember(object, member));
+}
+
+void BindTextMember(SqlStatement& statement, int index, const Json::Value& object, const char* member) {
+    const Json::Value& value = JsonGetMember(object, member);
+    const char* begin = nullptr;
+    const char* end = nullptr;
+    if (value.isString() && value.getString(&begin, &end)) {
+        statement.BindInPlace(index, std::string_view(begin, end - begin));
+    } else {
+        statement.Bind(index, JsonValueToText(value));
+    }
 }
 
 bool JsonHasNonNull(const Json::Value& object, const char* member) {

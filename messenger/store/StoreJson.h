@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+class SqlStatement;
+
 // A text unchanged, a number as the digits of its integer part, anything else empty.
 std::string JsonValueToText(const Json::Value& value);
 
@@ -16,6 +18,9 @@ int64_t JsonValueToNumber(const Json::Value& value);
 // The same for a member. A missing one reads as "" and 0.
 std::string JsonTextMember(const Json::Value& object, const char* member);
 int64_t JsonNumberMember(const Json::Value& object, const char* member);
+
+// A member as text for a placeholder, without copying it: the object must stay until the statement has run.
+void BindTextMember(SqlStatement& statement, int index, const Json::Value& object, const char* member);
 
 bool JsonHasNonNull(const Json::Value& object, const char* member);
 

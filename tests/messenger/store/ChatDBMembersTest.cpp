@@ -1,55 +1,8 @@
-#include <gtest/gtest.h>
-
-#include "messenger/common/Json.h"
-#include "messenger/common/ProcessState.h"
-#include "messenger/store/ChatDB.h"
-#include "platform/ManualClock.h"
-#include "tests/messenger/store/TemporaryStore.h"
+#include "tests/messenger/store/RoomsTest.h"
 
 namespace {
 
-constexpr int64_t kNow = 1'800'000'000'000;
-
-class ChatDBMembersTest : public testing::Test {
-protected:
-    ChatDBMembersTest() { SetCurrentUserId("kim"); }
-    ~ChatDBMembersTest() override { SetCurrentUserId({}); }
-
-    void AddRoom(const char* code, const char* type) {
-        store->ExecBound(
-            "INSERT INTO channels (channelCode, channelType, lastChatDate, lastChatContents, unreadCount, "
-            "additional, pinnedDate) VALUES (?, ?, 300, 'last', 2, '{}', 5)",
-            code, type);
-    }
-    void AddChat(const char* room, int64_t sendDate, const char* sender = "lee", int chatType = 1,
-                 int state = 0) {
-        store->ExecBound(
-            "INSERT INTO chats (channelCode, chatCode, sendDate, sendUserId, contents, chatType, state) "
-            "VALUES (?1, ?2, ?2, ?3, 'text of ' || ?2, ?4, ?5)",
-            room, sendDate, sender, chatType, state);
-    }
-    void SetMember(const char* room, const char* user, int64_t registDate, int64_t unregistDate) {
-        store->ExecBound("INSERT OR REPLACE INTO channelMembers VALUES (?, ?, ?, ?)", room, user, registDate,
-                         unregistDate);
-    }
-    std::optional<MemberRow> Member(const char* room, const char* user) {
-        return store->GetMemberWindow(room, user).value().member;
-    }
-    // One column of one room, a value after the other.
-    std::string Select(const std::string& column, const std::string& from) {
-        std::string values;
-        const QueryRows rows = store->Query("SELECT " + column + " FROM " + from + " ORDER BY 1").value();
-        for (const auto& row : rows) values += row[0] + " ";
-        return values;
-    }
-
-    ManualClock clock{kNow};
-    TemporaryStore<CChatDB> store;
-};
-
-std::string Text(const Json::Value& value) {
-    return JsonToUtf8(value);
-}
+class ChatDBMembersTest : public RoomsTest {};
 
 }  // namespace
 
@@ -192,8 +145,8 @@ TEST_F(ChatDBMembersTest, BringsTheMembersInLineWithTheServersListButKeepsNewerC
 
 TEST_F(ChatDBMembersTest, MovesReadOffsetsOnlyForward) {
     for (int date : {5000, 4000, 5000, 6000, 5500}) store->UpsertChannelOffset("room", "lee", date);
-    EXPECT_EQ(Text(store->GetChannelOffsetsJson("room")), R"([{"offsetDate":6000,"userId":"lee"}])");
-    EXPECT_EQ(Text(store->GetAllChannelOffsets()),
+    EXPECT_EQ(JsonToUtf8(store->GetChannelOffsetsJson("room")), R"([{"offsetDate":6000,"userId":"lee"}])");
+    EXPECT_EQ(JsonToUtf8(store->GetAllChannelOffsets()),
               R"([{"channelCode":"room","offsetDate":6000,"userId":"lee"}])");
     EXPECT_FALSE(store->GetLastSendDateAndOffset("room", "lee"));
     AddChat("room", 7000);
@@ -231,12 +184,12 @@ TEST_F(ChatDBMembersTest, ShowsEachRoomsNewestVisibleChat) {
     SetMember("b", "kim", 0, 200);
     SetMember("withoutRoom", "kim", 0, 200);
     EXPECT_EQ(
-        Text(store->GetChannelSummariesJson("kim")),
+        JsonToUtf8(store->GetChannelSummariesJson("kim")),
         R"([{"channelCode":"a","lastChat":"🔥 자동 삭제 메시지","lastChatContents":"🔥 자동 삭제 메시지","lastChatDate":300,"lastChatState":0,"lastChatType":32769,"unreadCount":1},)"
         R"({"channelCode":"b","lastChat":"text of 100","lastChatContents":"text of 100","lastChatDate":100,"lastChatState":-1,"lastChatType":1,"unreadCount":1},)"
         R"({"channelCode":"c","lastChat":"last","lastChatContents":"last","lastChatDate":300,"lastChatState":0,"lastChatType":0,"unreadCount":0}])");
     EXPECT_EQ(
-        Text(store->GetLastVisibleChatsJson("kim")),
+        JsonToUtf8(store->GetLastVisibleChatsJson("kim")),
         R"([{"channelCode":"a","lastChat":"🔥 자동 삭제 메시지","lastChatDate":300,"lastChatState":0,"lastChatType":32769},)"
         R"({"channelCode":"b","lastChat":"text of 100","lastChatDate":100,"lastChatState":-1,"lastChatType":1}])");
     EXPECT_EQ(store->GetLastVisibleChatsJson("").size(), 3u);

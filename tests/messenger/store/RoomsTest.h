@@ -1,0 +1,57 @@
+// A chat store of the signed-in user "kim", with short ways to put rooms, members and chats into it and to
+// see them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/store/ChatDB.h"
+#include "platform/ManualClock.h"
+#include "tests/messenger/store/TemporaryStore.h"
+
+constexpr int64_t kNow = 1'800'000'000'000;
+
+class RoomsTest : public testing::Test {
+protected:
+    RoomsTest() { SetCurrentUserId("kim"); }
+    ~RoomsTest() override { SetCurrentUserId({}); }
+
+    void AddRoom(const char* code, const char* type) {
+        store->ExecBound(
+            "INSERT INTO channels (channelCode, channelType, lastChatDate, lastChatContents, unreadCount, "
+            "additional, pinnedDate) VALUES (?, ?, 300, 'last', 2, '{}', 5)",
+            code, type);
+    }
+    void AddChat(const char* room, int64_t sendDate, const char* sender = "lee", int chatType = 1,
+                 int state = 0) {
+        store->ExecBound(
+            "INSERT INTO chats (channelCode, chatCode, sendDate, sendUserId, contents, chatType, state) "
+            "VALUES (?1, ?2, ?2, ?3, 'text of ' || ?2, ?4, ?5)",
+            room, sendDate, sender, chatType, state);
+    }
+    void SetMember(const char* room, const char* user, int64_t registDate, int64_t unregistDate) {
+        store->ExecBound("INSERT OR REPLACE INTO channelMembers VALUES (?, ?, ?, ?)", room, user, registDate,
+                         unregistDate);
+    }
+    std::optional<MemberRow> Member(const char* room, const char* user) {
+        return store->GetMemberWindow(room, user).value().member;
+    }
+    // As on a full disk: every such change of the table fails ("INSERT", "UPDATE", "DELETE").
+    void BreakWrites(const std::string& table, const std::string& change) {
+        ASSERT_TRUE(store->Exec("CREATE TRIGGER broken BEFORE " + change + " ON " + table +
+                                " BEGIN SELECT RAISE(ABORT, 'disk full'); END;"));
+    }
+    void MendWrites() { store->Exec("DROP TRIGGER broken"); }
+
+    // The values of one column, in order.
+    std::string Select(const std::string& column, const std::string& from) {
+        std::string values;
+        const QueryRows rows = store->Query("SELECT " + column + " FROM " + from + " ORDER BY 1").value();
+        for (const auto& row : rows) values += row[0] + " ";
+        return values;
+    }
+
+    ManualClock clock{kNow};
+    TemporaryStore<CChatDB> store;
+};

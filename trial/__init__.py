@@ -8,5 +8,6 @@ prints one line of JSON with the addresses as soon as everything listens, then r
 its standard input ends when that is a pipe. Tests in Python use `Organisation` directly.
 
 How a module joins: it has a function `join(organisation)`, which adds its paths to `organisation.web` or opens a
-listener of its own and notes where in `organisation.addresses`; and it stands in `MODULES` of `organisation.py`.
+listener of its own and notes where in `organisation.addresses`; and it stands in `MODULES` of `organisation.py`. All
+modules share the people, their tokens and the clock (`people.py`), and what tests ask of them (`controls.py`).
 """

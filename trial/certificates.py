@@ -19,13 +19,13 @@ class Authority:
             _openssl("req", "-x509", *_NEW_KEY, "-subj", "/CN=Trial organisation", "-days", "3650",
                      "-keyout", self._key, "-out", self.certificate)
 
-    def issue(self, name="server", hosts=("DNS:localhost", "IP:127.0.0.1")):
-        """A new certificate for these hosts, as a file that holds its key too."""
+    def issue(self, name="server", hosts=("DNS:localhost", "IP:127.0.0.1"), days=30):
+        """A new certificate for these hosts, as a file that holds its key too. With -1 days it ran out yesterday."""
         request, certificate = self.folder / f"{name}.csr", self.folder / f"{name}.pem"
         _openssl("req", "-new", *_NEW_KEY, "-subj", "/CN=Trial server", "-addext",
                  f"subjectAltName={','.join(hosts)}", "-keyout", certificate, "-out", request)
         signed = _openssl("x509", "-req", "-in", request, "-CA", self.certificate, "-CAkey", self._key,
-                          "-days", "30", "-copy_extensions", "copy")
+                          "-days", str(days), "-copy_extensions", "copy")
         with certificate.open("ab") as file:
             file.write(signed)
         request.unlink()

@@ -2,11 +2,12 @@
 
 from pathlib import Path
 
-from trial import pages
+from trial import controls, kel, pages
 from trial.certificates import Authority
+from trial.people import People
 from trial.web import WebServer
 
-MODULES = [pages]
+MODULES = [controls, kel, pages]
 
 
 class Organisation:
@@ -14,9 +15,11 @@ class Organisation:
 
     def __init__(self, folder, port=0):
         self.authority = Authority(folder)
+        self.people = People(Path(folder) / "tokens.json")
         self.web = self._open_web(Path(folder) / "port", port)
         # What a client needs to know, by name. Printed as JSON by `python3 -m trial`.
         self.addresses = {"rest": self.web.address, "authority": str(self.authority.certificate)}
+        self.at_close = [self.web.close]
         for module in MODULES:
             module.join(self)
 
@@ -32,7 +35,8 @@ class Organisation:
         return web
 
     def close(self):
-        self.web.close()
+        for close in self.at_close:
+            close()
 
     def __enter__(self):
         return self

@@ -1,0 +1,203 @@
+"""The messaging server: requests and their answers, and pushes to everybody who is signed in, as frames over TLS.
+
+Other modules use `organisation.kel`. Tests steer it over HTTPS:
+
+    POST /trial/kel/push {"user_ids": ["u1"], "command": 640, "body": {}, "then_close": true}
+    POST /trial/kel/kick {"user_id": "u1"}    as when the person signs in elsewhere
+    POST /trial/kel/stop                      the server is gone, with all its connections
+    POST /trial/kel/start                     ... and back on the same port
+
+and by the fault "kel":
+
+    silent            it accepts connections, and says nothing at all
+    closing           it closes them right after the TLS handshake
+    HI unanswered
+    HI refused
+    other host        its certificate is for another host
+    expired           its certificate has run out
+"""
+
+import asyncio
+import functools
+import json
+import threading
+
+from trial.people import now_ms
+from trial.web import Answer
+
+HI, TIME, CAPABILITIES, KICK = 0x0A01, 0x0A07, 0x0A11, 0x0A10
+SUBSCRIBE, SET_PRESENCE, PRESENCE = 0x0902, 0x0601, 0x0680
+OFFLINE, ONLINE = 0, 1
+
+HELLO, WELCOME = b"Hello?\n", b"WhoAU?\n"
+
+
+def join(organisation):
+    organisation.kel = kel = KelServer(organisation)
+    organisation.addresses["kel"] = f"localhost:{kel.port}"
+    organisation.at_close.append(kel.stop)
+
+    def serve(action):
+        def answer(request):
+            action(**json.loads(request.body or "{}"))
+            return Answer(204)
+        organisation.web.serve(f"/trial/kel/{action.__name__}", answer)
+
+    for action in (kel.push, kel.kick, kel.stop, kel.start):
+        serve(action)
+
+
+def on_own_thread(method):
+    """The method runs where the connections live, whoever calls it, and is done when the call returns."""
+    @functools.wraps(method)
+    def call(self, *arguments, **named):
+        async def run():
+            method(self, *arguments, **named)
+        if threading.current_thread() is self.thread:
+            method(self, *arguments, **named)
+        else:
+            asyncio.run_coroutine_threadsafe(run(), self.loop).result()
+    return call
+
+
+class KelServer:
+    def __init__(self, organisation):
+        self._organisation = organisation
+        issue = organisation.authority.server_context
+        self._certificates = {
+            "other host": issue(name="other", hosts=["DNS:elsewhere.example"]),
+            "expired": issue(name="expired", days=-1)}
+        self._certificate = issue(name="kel")
+        self._connections = set()
+        self.loop = asyncio.new_event_loop()
+        self.thread = threading.Thread(target=self.loop.run_forever, daemon=True)
+        self.thread.start()
+        self.port = 0
+        self.start()
+
+    def start(self):
+        listening = asyncio.start_server(self._serve, "127.0.0.1", self.port)
+        self._server = asyncio.run_coroutine_threadsafe(listening, self.loop).result()
+        self.port = self._server.sockets[0].getsockname()[1]
+
+    @on_own_thread
+    def stop(self):
+        self._server.close()
+        for connection in self._connections:
+            connection.close()
+
+    @on_own_thread
+    def push(self, user_ids, command, body, then_close=False):
+        for connection in self._connections:
+            if connection.user_id in user_ids:
+                connection.send(command, 0, body)
+                if then_close:
+                    connection.close()
+
+    def kick(self, user_id):
+        news = {"kickedAt": now_ms(), "newDeviceIp": "127.0.0.1", "newDeviceType": "pc"}
+        self.push([user_id], KICK, news, then_close=True)
+
+    @on_own_thread
+    def set_presence(self, user_id, presence):
+        """Tells everybody who has subscribed to this person."""
+        self._organisation.people.by_id[user_id].presence = presence
+        for connection in self._connections:
+            if user_id in connection.watched:
+                connection.send(PRESENCE, 0, {"userId": user_id, "icon": presence})
+
+    @property
+    def _fault(self):
+        return self._organisation.faults.get("kel")
+
+    async def _serve(self, reader, writer):
+        connection = _Connection(reader, writer)
+        self._connections.add(connection)
+        try:
+            if self._fault == "silent":
+                await reader.read()
+            await writer.start_tls(self._certificates.get(self._fault, self._certificate))
+            if self._fault != "closing":
+                await self._converse(connection)
+        except (OSError, asyncio.IncompleteReadError):
+            pass  # the client has gone
+        finally:
+            connection.close()
+            self._forget(connection)
+
+    def _forget(self, connection):
+        self._connections.remove(connection)
+        user_id = connection.user_id
+        if user_id and not any(other.user_id == user_id for other in self._connections):
+            self.set_presence(user_id, OFFLINE)
+
+    async def _converse(self, connection):
+        connection.greet()
+        while True:
+            command, invoke_id, body = await connection.receive()
+            answer = self._answer(connection, command, body)
+            if answer is not None:
+                connection.send(command, invoke_id, {"errorCode": 0} | answer)
+
+    def _answer(self, connection, command, body):
+        if command == HI:
+            return self._sign_in(connection, body)
+        if not connection.user_id:
+            return {"errorCode": 401, "errorMessage": "HI comes first"}
+        if command == TIME:
+            return {"nowTime": now_ms()}
+        if command == CAPABILITIES:
+            return {"caps": []}
+        if command == SUBSCRIBE:
+            return {"users": self._subscribe(connection, body["targetList"])}
+        if command == SET_PRESENCE and "presence" in body:
+            self.set_presence(connection.user_id, body["presence"])
+        return {}
+
+    def _sign_in(self, connection, body):
+        self._organisation.heard.append(f"HI {body['userId']}")
+        if self._fault == "HI unanswered":
+            return None
+        people = self._organisation.people
+        person = people.owner_of(body.get("accessToken"))
+        if self._fault == "HI refused" or not person or person.user_id != body["userId"]:
+            return {"errorCode": 401, "errorMessage": "HI refused"}
+        self.kick(person.user_id)
+        connection.user_id = person.user_id
+        self.set_presence(person.user_id, ONLINE)
+        return {"userId": person.user_id, "loginId": person.login_id, "sessionKey": "s",
+                "accessToken": people.issue_access_token(person)}
+
+    def _subscribe(self, connection, user_ids):
+        connection.watched.update(user_ids)
+        people = self._organisation.people.by_id
+        return [{"userId": user_id, "icon": people[user_id].presence} for user_id in user_ids if user_id in people]
+
+
+class _Connection:
+    """Frames: command (2 bytes), length of the body (3), invoke id (3), all big-endian, and the body as JSON."""
+
+    def __init__(self, reader, writer):
+        self._reader = reader
+        self._writer = writer
+        self.user_id = None  # until HI was accepted
+        self.watched = set()  # the people whose presence it wants to hear
+
+    def greet(self):
+        self._writer.write(WELCOME)
+
+    async def receive(self):
+        begin = await self._reader.readexactly(len(HELLO))
+        if begin == HELLO:  # only some clients say so, and none needs an answer
+            begin = await self._reader.readexactly(len(HELLO))
+        header = begin + await self._reader.readexactly(1)
+        body = await self._reader.readexactly(int.from_bytes(header[2:5], "big"))
+        return int.from_bytes(header[:2], "big"), int.from_bytes(header[5:], "big"), json.loads(body or "{}")
+
+    def send(self, command, invoke_id, body):
+        text = json.dumps(body, ensure_ascii=False).encode()
+        self._writer.write(command.to_bytes(2, "big") + len(text).to_bytes(3, "big") +
+                           invoke_id.to_bytes(3, "big") + text)
+
+    def close(self):
+        self._writer.close()

@@ -1,0 +1,79 @@
+"""What all servers of the organisation know together: who works here, which tokens are good, and what time it is."""
+
+import json
+import secrets
+import threading
+import time
+from dataclasses import dataclass
+
+
+def now_ms():
+    """The one clock for every date that a server hands out."""
+    return time.time_ns() // 1_000_000
+
+
+@dataclass
+class Person:
+    user_id: str
+    login_id: str
+    name: str
+    password: str
+    presence: int = 0  # 0 offline, 1 online, 2 away
+
+
+@dataclass(frozen=True)
+class Tokens:
+    access: str
+    refresh: str
+
+
+class People:
+    """Any thread. The file keeps the tokens, so that clients stay signed in when the organisation starts anew."""
+
+    def __init__(self, file):
+        self.by_id = {person.user_id: person for person in (
+            Person("u1", "u1", "김하나", "trial"),
+            Person("u2", "u2", "이두리", "trial", presence=1),
+            Person("u3", "u3", "박세나", "trial", presence=2))}
+        self._file = file
+        self._lock = threading.Lock()
+        self._owners = json.loads(file.read_text()) if file.exists() else {"access": {}, "refresh": {}}
+
+    def log_in(self, login_id, password):
+        """The person with new tokens; None when the password is wrong."""
+        for person in self.by_id.values():
+            if (person.login_id, person.password) == (login_id, password):
+                return person, self._issue_both(person)
+        return None
+
+    def refresh(self, refresh_token):
+        """The person with new tokens, and the old refresh token is dead; None when it was dead already."""
+        with self._lock:
+            owner = self._owners["refresh"].pop(refresh_token, None)
+        return owner and (self.by_id[owner], self._issue_both(self.by_id[owner]))
+
+    def owner_of(self, access_token):
+        """Whoever signed in with this access token; None when it isn't good (any more)."""
+        return self.by_id.get(self._owners["access"].get(access_token))
+
+    def issue_access_token(self, person):
+        """One more; those from before stay good."""
+        return self._issue("access", person)
+
+    def expire_access_tokens(self):
+        with self._lock:
+            self._owners["access"].clear()
+            self._keep()
+
+    def _issue_both(self, person):
+        return Tokens(self._issue("access", person), self._issue("refresh", person))
+
+    def _issue(self, kind, person):
+        token = secrets.token_urlsafe(12)
+        with self._lock:
+            self._owners[kind][token] = person.user_id
+            self._keep()
+        return token
+
+    def _keep(self):
+        self._file.write_text(json.dumps(self._owners))

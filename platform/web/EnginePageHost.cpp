@@ -183,7 +183,10 @@ void EnginePageHost::RunScript(const QString& script, std::function<void(const Q
 }
 
 void EnginePageHost::PostJson(const QString& json) {
-    RunScript("chrome.webview.dispatchEvent(new MessageEvent('message',{data:" + json + "}))", {});
+    // As a text for the page to parse, so that it can never be anything but data.
+    RunScript(
+        "chrome.webview.dispatchEvent(new MessageEvent('message',{data:JSON.parse(" + ToJson(json) + ")}))",
+        {});
 }
 
 void EnginePageHost::Suspend() {

@@ -1,6 +1,6 @@
 // The page host over Qt WebEngine. Pages reach it through a web channel, it reaches them by scripts, and each
 // script begins by making sure that it runs in the document it was meant for: a link may open another one at
-// any moment. It may be destroyed in any of its own callbacks.
+// any moment. It may be destroyed in any of its own handlers.
 #pragma once
 
 #include <QPointer>
@@ -48,19 +48,6 @@ public:
 
     QWidget* GetWidget() override { return view_; }
     void SetDocumentScript(const QString& name, const QString& source) override;
-    void SetMessageHandler(std::function<void(const QString&)> handler) override { onMessage_ = handler; }
-    void SetNavigationTest(std::function<bool(const NavigationStart&)> test) override { mayStart_ = test; }
-    void SetContentLoadingHandler(std::function<void()> handler) override { onContentLoading_ = handler; }
-    void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) override {
-        onCompleted_ = handler;
-    }
-    void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) override {
-        onProcessFailed_ = handler;
-    }
-    void SetNewWindowHandler(std::function<void(const QUrl&)> handler) override { onNewWindow_ = handler; }
-    void SetLaunchHandler(std::function<void(const QUrl&, const QUrl&)> handler) override {
-        onLaunch_ = handler;
-    }
 
     void Load(const QUrl& address) override { Open(address, Owner::Program); }
     void LoadForeign(const QUrl& address) override { Open(address, Owner::Foreign); }
@@ -97,14 +84,6 @@ private:
     // Both go together when the event loop comes round, after this object.
     QPointer<PageView> view_;
     QPointer<QWebEnginePage> page_;
-
-    std::function<void(const QString&)> onMessage_;
-    std::function<bool(const NavigationStart&)> mayStart_;
-    std::function<void()> onContentLoading_;
-    std::function<void(const NavigationResult&)> onCompleted_;
-    std::function<void(const ProcessFailure&)> onProcessFailed_;
-    std::function<void(const QUrl&)> onNewWindow_;
-    std::function<void(const QUrl&, const QUrl&)> onLaunch_;
 
     UiAnchor anchor_;
 };

@@ -8,6 +8,7 @@
 #include <QUrl>
 #include <functional>
 #include <memory>
+#include <utility>
 
 class QWidget;
 
@@ -51,24 +52,35 @@ public:
     virtual void SetDocumentScript(const QString& name, const QString& source) = 0;
 
     // Takes the strings that a trusted page posts. Other kinds of messages, and other pages', are ignored.
-    virtual void SetMessageHandler(std::function<void(const QString& text)> handler) = 0;
+    void SetMessageHandler(std::function<void(const QString& text)> handler) {
+        onMessage_ = std::move(handler);
+    }
 
     // Asked before each navigation of the top-level page; false cancels it.
-    virtual void SetNavigationTest(std::function<bool(const NavigationStart&)> mayStart) = 0;
+    void SetNavigationTest(std::function<bool(const NavigationStart&)> mayStart) {
+        mayStart_ = std::move(mayStart);
+    }
 
     // A new document has taken the old one's place; it is still loading.
-    virtual void SetContentLoadingHandler(std::function<void()> handler) = 0;
-    virtual void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) = 0;
+    void SetContentLoadingHandler(std::function<void()> handler) { onContentLoading_ = std::move(handler); }
+    void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) {
+        onCompleted_ = std::move(handler);
+    }
 
-    virtual void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) = 0;
+    void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) {
+        onProcessFailed_ = std::move(handler);
+    }
 
     // The page asks for a window of its own (window.open, a link with a target). It never gets one.
-    virtual void SetNewWindowHandler(std::function<void(const QUrl& address)> handler) = 0;
+    void SetNewWindowHandler(std::function<void(const QUrl& address)> handler) {
+        onNewWindow_ = std::move(handler);
+    }
 
     // A link or a frame opens an address of the launch scheme. The page stays, and the engine does nothing
     // more. The initiator is the origin of the document that did it; it may be any, also a frame's.
-    virtual void SetLaunchHandler(
-        std::function<void(const QUrl& address, const QUrl& initiator)> handler) = 0;
+    void SetLaunchHandler(std::function<void(const QUrl& address, const QUrl& initiator)> handler) {
+        onLaunch_ = std::move(handler);
+    }
 
     // Shows a page of ours: its origin is trusted until the next load, besides those that always are.
     virtual void Load(const QUrl& address) = 0;
@@ -99,6 +111,15 @@ public:
 
     // What shows before the page has drawn anything, and through its transparent parts.
     virtual void SetBackgroundColor(const QColor& color) = 0;
+
+protected:
+    std::function<void(const QString&)> onMessage_;
+    std::function<bool(const NavigationStart&)> mayStart_;
+    std::function<void()> onContentLoading_;
+    std::function<void(const NavigationResult&)> onCompleted_;
+    std::function<void(const ProcessFailure&)> onProcessFailed_;
+    std::function<void(const QUrl&)> onNewWindow_;
+    std::function<void(const QUrl&, const QUrl&)> onLaunch_;
 };
 
 // How windows get their pages without knowing the engine.

@@ -63,20 +63,6 @@ public:
         }
     }
 
-    void SetMessageHandler(std::function<void(const QString&)> handler) override { onMessage_ = handler; }
-    void SetNavigationTest(std::function<bool(const NavigationStart&)> test) override { mayStart_ = test; }
-    void SetContentLoadingHandler(std::function<void()> handler) override { onContentLoading_ = handler; }
-    void SetNavigationCompletedHandler(std::function<void(const NavigationResult&)> handler) override {
-        onCompleted_ = handler;
-    }
-    void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) override {
-        onProcessFailed_ = handler;
-    }
-    void SetNewWindowHandler(std::function<void(const QUrl&)> handler) override { onNewWindow_ = handler; }
-    void SetLaunchHandler(std::function<void(const QUrl&, const QUrl&)> handler) override {
-        onLaunch_ = handler;
-    }
-
     void Load(const QUrl& target) override {
         address = target;
         isTrusted = true;
@@ -105,11 +91,4 @@ public:
 
 private:
     QWidget widget_;
-    std::function<void(const QString&)> onMessage_;
-    std::function<bool(const NavigationStart&)> mayStart_;
-    std::function<void()> onContentLoading_;
-    std::function<void(const NavigationResult&)> onCompleted_;
-    std::function<void(const ProcessFailure&)> onProcessFailed_;
-    std::function<void(const QUrl&)> onNewWindow_;
-    std::function<void(const QUrl&, const QUrl&)> onLaunch_;
 };

@@ -27,6 +27,9 @@ TEST_F(PageHostTest, ThePageAndTheProgramTalk) {
     page_->PostJson(R"({"text":"100%1 한글"})");
     ASSERT_TRUE(WaitUntil([&] { return messages_.size() == 2; }));
     EXPECT_THAT(messages_, ElementsAre("hello", "heard 100%1 한글"));
+
+    page_->PostJson("(window.ran = true)");
+    EXPECT_EQ(LookInto("typeof ran"), "undefined") << "only data is posted, never code";
 }
 
 TEST_F(PageHostTest, AScriptAnswersWithItsValueAsJson) {

@@ -3,6 +3,9 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
+#include "platform/Clock.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -20,12 +23,34 @@ std::string GetBody(const CHttpRequest& request) {
     return JsonToUtf8(request.body);
 }
 
+QString DescribeFailure(const HttpAnswer::Failure& failure) {
+    if (failure.status == 0) {
+        return QString("HTTP 요청 실패: %1 (%2)").arg(failure.code).arg(Utf8StringToCString(failure.text));
+    }
+    if (failure.received < failure.expected) {
+        return QString("응답 본문이 중간에 끊김: Content-Length %1 중 %2바이트 수신 (HTTP %3)")
+            .arg(failure.expected)
+            .arg(failure.received)
+            .arg(failure.status);
+    }
+    return QString("응답 본문 수신 실패: %1 (HTTP %2, %3바이트까지 수신)")
+        .arg(failure.code)
+        .arg(failure.status)
+        .arg(failure.received);
+}
+
+CHttpResponse MakeFailure(const QString& text) {
+    CHttpResponse response;
+    response.error = text;
+    return response;
+}
+
 CHttpResponse MakeResponse(HttpAnswer answer) {
+    if (answer.status == 0) return MakeFailure(DescribeFailure(answer.failure));
     CHttpResponse response;
     response.status = answer.status;
     response.body = ParseJsonUtf8(answer.body);
     response.rawBody = std::move(answer.body);
-    response.error = Utf8StringToCString(answer.failure.text);
     return response;
 }
 
@@ -37,19 +62,34 @@ bool CHttpClient::Open(const QString& baseUrl) {
     return url || baseUrl.isEmpty();
 }
 
-uint32_t CHttpClient::Send(const CHttpRequest& request, HttpCallback onAnswer) {
+uint32_t CHttpClient::Send(CHttpRequest request, HttpCallback onAnswer) {
+    if (request.IsOverdue()) {
+        DebugLog(QString("[HttpDeadline] 기한 경과 — 발사 안 함 (%1 %2, retry=%3)")
+                     .arg(GetHttpMethodName(request.method), request.path, request.isRetry ? "1" : "0"));
+        if (onAnswer) onAnswer(MakeDeadlineResponse());
+        return 0;
+    }
     const uint32_t id = nextRequestId_++;
-    waiting_[id] = std::move(onAnswer);
-    send_(MakeHttpRequest(request), [this, id, client = anchor_.GetTarget()](HttpAnswer answer) {
-        PostToUi(client,
-                 [this, id, response = MakeResponse(std::move(answer))] { OnComplete(id, response); });
-    });
+    HttpRequest sent = MakeHttpRequest(request);
+    if (request.deadline != 0) WatchDeadlines();
+    waiting_[id] = {std::move(request), std::move(onAnswer), accessToken_};
+
+    const auto complete = [this, id, client = anchor_.GetTarget()](CHttpResponse response) {
+        PostToUi(client, [this, id, response = std::move(response)] { OnComplete(id, response); });
+    };
+    if (sent.origin.empty()) {
+        complete(MakeFailure("HTTP 세션이 초기화되지 않음"));
+    } else {
+        send_(std::move(sent), [complete](HttpAnswer answer) { complete(MakeResponse(std::move(answer))); });
+    }
     return id;
 }
 
 HttpRequest CHttpClient::MakeHttpRequest(const CHttpRequest& request) const {
     HttpHeaderMap headers = request.headers;
-    headers.insert({{"Content-Type", "application/json; charset=utf-8"}, {"Accept", "application/json"}});
+    headers.insert({{"Content-Type", "application/json; charset=utf-8"},
+                    {"Accept", "application/json"},
+                    {"User-Agent", "Morvane-Talk/1.0"}});
     if (!accessToken_.isEmpty()) headers.insert({"Authorization", "Bearer " + accessToken_});
 
     HttpRequest sent;
@@ -61,19 +101,31 @@ HttpRequest CHttpClient::MakeHttpRequest(const CHttpRequest& request) const {
     }
     sent.body = GetBody(request);
     if (request.noRedirect) sent.redirects = HttpRequest::Redirects::HandOver;
+    // The deadline timer answers in time; this only ends what nobody waits for any more.
+    if (request.deadline != 0)
+        sent.limits.whole = std::chrono::milliseconds(request.deadline - TickMs()) + 2s;
     return sent;
 }
 
 void CHttpClient::OnComplete(uint32_t id, const CHttpResponse& response) {
-    const auto waiting = waiting_.extract(id);
-    if (!waiting) {
+    auto found = waiting_.extract(id);
+    if (!found) {
         DebugLog(QString("[Http] 핸들러 없음 — 응답 폐기 (id=%1, status=%2)").arg(id).arg(response.status));
-    } else if (waiting.mapped()) {
-        waiting.mapped()(response);
+        return;
+    }
+    WaitingRequest& waiting = found.mapped();
+    if (!NeedsNewToken(waiting.request, response.status)) {
+        waiting.Answer(response);
+    } else if (waiting.accessToken != accessToken_) {
+        // There has been a new one since the request was sent.
+        Send(std::move(waiting.request), std::move(waiting.onAnswer));
+    } else {
+        HoldForRefresh(std::move(waiting), response);
     }
 }
 
 void CHttpClient::CancelAll() {
+    CancelRefresh();
     waiting_.clear();
 }
 

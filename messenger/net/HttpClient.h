@@ -13,9 +13,11 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "messenger/net/HttpRequest.h"
 #include "messenger/net/ResponseHandlers.h"
+#include "platform/Timer.h"
 #include "platform/UiThread.h"
 #include "platform/net/HttpPool.h"
 
@@ -37,13 +39,14 @@ public:
 
     // The result is the request's id, or 0 when its deadline has passed already: then it was answered
     // ("deadline") before this returns.
-    uint32_t Send(const CHttpRequest& request, HttpCallback onAnswer);
+    uint32_t Send(CHttpRequest request, HttpCallback onAnswer);
 
     // The typed form: a success without an error code reaches `onOk`, everything else `onError` (see
     // GetRequestFailure).
     template <typename Response>
-    uint32_t Send(const CHttpRequest& request, ResponseCallback<Response> onOk, ErrorCallback onError) {
-        return Send(request, MakeHttpResponseHandler<Response>(std::move(onOk), std::move(onError)));
+    uint32_t Send(CHttpRequest request, ResponseCallback<Response> onOk, ErrorCallback onError) {
+        return Send(std::move(request),
+                    MakeHttpResponseHandler<Response>(std::move(onOk), std::move(onError)));
     }
 
     // Forgets every request. Those that wait for a token refresh get the answer that was held back; the
@@ -67,18 +70,60 @@ public:
     // Who refreshes the token. It calls back exactly once, maybe before it returns. Without one, 401 and 403
     // are answers like all others.
     using RefreshCallback = std::function<void(TokenRefresh outcome)>;
-    void SetRefreshRunner(std::function<void(RefreshCallback onDone)> runRefresh);
+    void SetRefreshRunner(std::function<void(RefreshCallback onDone)> runRefresh) {
+        runRefresh_ = std::move(runRefresh);
+    }
 
     // Called when a refresh was refused, before the requests that waited for it are answered.
-    void SetOnRefreshRefused(std::function<void()> onRefused);
+    void SetOnRefreshRefused(std::function<void()> onRefused) { onRefreshRefused_ = std::move(onRefused); }
 
     // For others who got a 401 on a connection of their own: calls back when the refresh that runs now, or
     // one that begins now, has ended. False: there is no new token, or the user has signed out meanwhile.
-    void JoinRefresh(std::function<void(bool refreshed)> onDone);
+    using JoinedCallback = std::function<void(bool refreshed)>;
+    void JoinRefresh(JoinedCallback onDone);
 
 private:
+    struct WaitingRequest {
+        CHttpRequest request;
+        HttpCallback onAnswer;
+        QString accessToken;  // that it was sent with
+
+        void Answer(const CHttpResponse& response) const {
+            if (onAnswer) onAnswer(response);
+        }
+    };
+    struct HeldRequest {
+        WaitingRequest waiting;
+        CHttpResponse answer;  // 401 or 403
+
+        void Answer() const { waiting.Answer(answer); }
+    };
+    // One refresh of the token, repeated until it is done or refused, and all who wait for it.
+    struct RefreshCycle {
+        uint64_t number = 0;  // 0: none runs
+        uint64_t generation = 0;
+        std::vector<HeldRequest> held;
+        std::vector<JoinedCallback> joined;
+    };
+
     HttpRequest MakeHttpRequest(const CHttpRequest& request) const;
     void OnComplete(uint32_t id, const CHttpResponse& response);
+
+    bool NeedsNewToken(const CHttpRequest& request, int status) const;
+    void HoldForRefresh(WaitingRequest waiting, const CHttpResponse& answer);
+    void StartRefreshCycle(const QString& reason);
+    void RunRefresh();
+    void OnRefreshDone(uint64_t cycle, TokenRefresh outcome);
+    void OnCooldownTimer();
+    void ReplayHeld(RefreshCycle cycle);
+    void FailHeld(const RefreshCycle& cycle);
+    void SettleJoined(const RefreshCycle& cycle, TokenRefresh outcome);
+    void CancelRefresh();
+
+    void WatchDeadlines();
+    void OnDeadlineTimer();
+    void AnswerOverdueRequests();
+    void AnswerOverdueHeld();
 
     Sender send_;
     std::string origin_;  // "https://host:443"; empty: closed
@@ -87,7 +132,15 @@ private:
     std::function<void(const QString&)> onTokenChanged_;
 
     uint32_t nextRequestId_ = 1;
-    std::map<uint32_t, HttpCallback> waiting_;  // for their answers, by request id
+    std::map<uint32_t, WaitingRequest> waiting_;  // for their answers, by request id
+    Timer deadlineTimer_{[this] { OnDeadlineTimer(); }};
+
+    std::function<void(RefreshCallback)> runRefresh_;
+    std::function<void()> onRefreshRefused_;
+    uint64_t generation_ = 1;  // one more with every CancelAll()
+    uint64_t lastCycle_ = 0;
+    RefreshCycle cycle_;
+    Timer cooldownTimer_{[this] { OnCooldownTimer(); }};
 
     UiAnchor anchor_;
 };

@@ -1,5 +1,7 @@
 #include "messenger/net/HttpRequest.h"
 
+#include "platform/Clock.h"
+
 const char* GetHttpMethodName(HttpMethod method) {
     switch (method) {
         case HttpMethod::Get:
@@ -14,6 +16,10 @@ const char* GetHttpMethodName(HttpMethod method) {
             return "PATCH";
     }
     return "GET";
+}
+
+bool CHttpRequest::IsOverdue() const {
+    return deadline != 0 && deadline <= TickMs();
 }
 
 CHttpRequest CHttpRequest::MakePost(const QString& path, const Json::Value& body) {

@@ -39,6 +39,7 @@ struct CHttpRequest {
     bool isRetry = false;  // this is such a second sending: its answer is final
 
     int64_t deadline = 0;  // by TickMs(); 0 = none
+    bool IsOverdue() const;
 
     static CHttpRequest MakePost(const QString& path, const Json::Value& body);
 };

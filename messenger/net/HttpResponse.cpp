@@ -18,3 +18,9 @@ bool CHttpResponse::HasJsonResult() const {
 int CHttpResponse::GetFailureCode() const {
     return status == 0 || IsHttpSuccess() ? -999 : status;
 }
+
+CHttpResponse MakeDeadlineResponse() {
+    CHttpResponse response;
+    response.error = "deadline";
+    return response;
+}

@@ -27,3 +27,6 @@ struct CHttpResponse {
     // The HTTP status of a failure, -999 where the status doesn't tell one.
     int GetFailureCode() const;
 };
+
+// For a request whose time was up.
+CHttpResponse MakeDeadlineResponse();

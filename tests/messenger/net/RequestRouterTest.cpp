@@ -144,7 +144,8 @@ TEST_F(RequestRouter, TurnsEveryRestAnswerIntoOneCallback) {
                            {Answer(200, "[]"), "-999 REST 오류: 서버 응답이 JSON 객체가 아님",
                             "-999 서버 응답이 JSON 객체가 아님"},
                            {Answer(404, "gone"), "404 REST 오류: ", "404 gone"},
-                           {Failure("line cut"), "-999 REST 오류: line cut", "-999 line cut"}}) {
+                           {Failure("line cut"), "-999 REST 오류: HTTP 요청 실패: 0 (line cut)",
+                            "-999 HTTP 요청 실패: 0 (line cut)"}}) {
         SendRaw(KelCommand::SyncChat);
         EXPECT_EQ(HearAnswer(expected.answer), expected.raw);
         SendTyped(KelCommand::SyncChat);

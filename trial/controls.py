@@ -8,21 +8,22 @@ and may serve more paths below /trial/.
 """
 
 import json
+from collections import deque
 
 from trial.web import Answer
 
 
 def join(organisation):
     organisation.faults = {}
-    organisation.heard = []
+    organisation.heard = deque(maxlen=1000)
 
     def set_faults(request):
         organisation.faults = json.loads(request.body)
         return Answer(204)
 
     def take_heard(_):
-        heard, organisation.heard = organisation.heard, []
-        return Answer(body=json.dumps(heard).encode())
+        heard, organisation.heard = organisation.heard, deque(maxlen=1000)
+        return Answer(body=json.dumps(list(heard)).encode())
 
     organisation.web.serve("/trial/faults", set_faults)
     organisation.web.serve("/trial/heard", take_heard)

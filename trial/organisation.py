@@ -2,12 +2,12 @@
 
 from pathlib import Path
 
-from trial import controls, kel, pages
+from trial import accounts, controls, directory, kel, pages, rest, rooms
 from trial.certificates import Authority
 from trial.people import People
 from trial.web import WebServer
 
-MODULES = [controls, kel, pages]
+MODULES = [controls, kel, rest, accounts, directory, rooms, pages]
 
 
 class Organisation:

@@ -13,11 +13,19 @@ def now_ms():
 
 
 @dataclass
+class Department:
+    dept_id: str
+    parent_id: str  # empty for the organisation itself
+    name: str
+
+
+@dataclass
 class Person:
     user_id: str
     login_id: str
     name: str
     password: str
+    dept_id: str
     presence: int = 0  # 0 offline, 1 online, 2 away
 
 
@@ -31,10 +39,14 @@ class People:
     """Any thread. The file keeps the tokens, so that clients stay signed in when the organisation starts anew."""
 
     def __init__(self, file):
+        self.departments = [
+            Department("d1", "", "시험회사"),
+            Department("d2", "d1", "기획팀"),
+            Department("d3", "d1", "개발팀")]
         self.by_id = {person.user_id: person for person in (
-            Person("u1", "u1", "김하나", "trial"),
-            Person("u2", "u2", "이두리", "trial", presence=1),
-            Person("u3", "u3", "박세나", "trial", presence=2))}
+            Person("u1", "u1", "김하나", "trial", "d2"),
+            Person("u2", "u2", "이두리", "trial", "d2", presence=1),
+            Person("u3", "u3", "박세나", "trial", "d3", presence=2))}
         self._file = file
         self._lock = threading.Lock()
         self._owners = json.loads(file.read_text()) if file.exists() else {"access": {}, "refresh": {}}

@@ -1,9 +1,12 @@
 """The HTTPS server that every module shares. Each path belongs to the handler with the longest prefix of it."""
 
+import functools
 import threading
 from dataclasses import dataclass, field
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from urllib.parse import parse_qs, unquote, urlsplit
+
+EXPIRED = "expired.localhost"
 
 
 @dataclass
@@ -21,17 +24,24 @@ class Answer:
     body: bytes = b""
     kind: str = "application/json"
     headers: dict = field(default_factory=dict)
+    is_cut_short: bool = False  # the connection breaks in the middle of the body
 
 
 class WebServer:
-    """Listens on 127.0.0.1 from construction to `close()`. Handlers run on a thread for each connection."""
+    """Listens on 127.0.0.1 from construction to `close()`. Handlers run on a thread for each connection.
+
+    Other names for the same address show what clients must not fall for: https://elsewhere.localhost:PORT isn't in its
+    certificate, and that of https://expired.localhost:PORT has run out.
+    """
 
     def __init__(self, authority, port=0):
         self._handlers = {}
         self._server = _Server(("127.0.0.1", port), _Connection)
         self._server.answer = self._answer
         # The handshake belongs to the connection's own thread: a client that never speaks must not hold up others.
-        self._server.socket = authority.server_context().wrap_socket(
+        context = authority.server_context()
+        context.sni_callback = functools.partial(_choose_certificate, authority)
+        self._server.socket = context.wrap_socket(
             self._server.socket, server_side=True, do_handshake_on_connect=False)
         self.port = self._server.server_address[1]
         self.address = f"https://localhost:{self.port}"
@@ -50,6 +60,11 @@ class WebServer:
         if not matching:
             return Answer(404)
         return self._handlers[max(matching, key=len)](request)
+
+
+def _choose_certificate(authority, connection, host, _):
+    if host == EXPIRED:
+        connection.context = authority.server_context(name="expired-web", hosts=[f"DNS:{EXPIRED}"], days=-1)
 
 
 class _Server(ThreadingHTTPServer):
@@ -74,7 +89,10 @@ class _Connection(BaseHTTPRequestHandler):
         for name, value in answer.headers.items():
             self.send_header(name, value)
         self.end_headers()
-        if self.command != "HEAD":
+        if answer.is_cut_short:
+            self.wfile.write(answer.body[:len(answer.body) // 2])
+            self.close_connection = True
+        elif self.command != "HEAD":
             self.wfile.write(answer.body)
 
     do_GET = do_HEAD = do_POST = do_PUT = do_DELETE = _serve

@@ -143,13 +143,22 @@ std::optional<std::string> CChatDB::GetChatField(std::string_view channelCode, s
 
 bool CChatDB::UpdateChatColumns(std::string_view channelCode, std::string_view chatCode,
                                 const ColumnMap& columns) {
+    return UpdateRow("chats", columns,
+                     {{"channelCode", std::string(channelCode)}, {"chatCode", std::string(chatCode)}});
+}
+
+bool CChatDB::UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key) {
     if (columns.empty()) return false;
-    std::string assignments;
-    for (const auto& [name, value] : columns) assignments += (assignments.empty() ? "" : ",") + name + "=?";
-    SqlStatement update = Prepare("UPDATE chats SET " + assignments + " WHERE channelCode=? AND chatCode=?");
+    const auto listNames = [](const ColumnMap& map, const char* separator) {
+        std::string list;
+        for (const auto& [name, value] : map) list += (list.empty() ? "" : separator) + name + "=?";
+        return list;
+    };
+    SqlStatement update =
+        Prepare("UPDATE " + table + " SET " + listNames(columns, ", ") + " WHERE " + listNames(key, " AND "));
     int index = 0;
-    for (const auto& [name, value] : columns) update.Bind(++index, value);
-    update.Bind(++index, channelCode);
-    update.Bind(++index, chatCode);
+    for (const ColumnMap* values : {&columns, &key}) {
+        for (const auto& [name, value] : *values) update.Bind(++index, value);
+    }
     return update.Execute();
 }

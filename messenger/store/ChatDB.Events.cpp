@@ -181,7 +181,6 @@ void CChatDB::UpsertRoomOfEvent(const Json::Value& channel, std::string_view cha
                                 std::string_view masterChannelName, ChannelEventApply& summary) {
     const std::string channelCode = JsonGetString(channel, "channelCode");
     if (channelCode.empty()) return;
-    const Json::Value& additional = JsonGetMember(channel, "additional");
     const int written = Write(
         "INSERT INTO channels (channelCode, channelName, masterChannelName, channelType, masterUserId, "
         "additional) "
@@ -193,8 +192,7 @@ void CChatDB::UpsertRoomOfEvent(const Json::Value& channel, std::string_view cha
         "additional=COALESCE(NULLIF(excluded.additional,''), additional)",
         channelCode, channelName, masterChannelName, JsonTextMember(channel, "channelType"),
         JsonTextMember(channel, "sendUserId"),
-        CarryOverLocalPins(channelCode,
-                           additional.isObject() ? JsonToUtf8(additional) : JsonValueToText(additional)));
+        CarryOverLocalPins(channelCode, JsonGetMember(channel, "additional")));
     if (written >= 0) ++summary.channelsWritten;
 }
 

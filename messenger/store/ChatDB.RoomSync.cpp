@@ -238,15 +238,6 @@ void CChatDB::DeleteChatsMissingIn(const EventList& events, std::string_view cha
     }
 }
 
-void CChatDB::RefreshLastChatOfRoom(std::string_view channelCode) {
-    // A room without chats keeps what the server's list said of it.
-    static const std::string kRefresh =
-        "UPDATE channels SET (lastChatDate, lastChatContents) = (SELECT sendDate, " + kChatPreviewSql +
-        " FROM chats WHERE channelCode=?1 ORDER BY chatCode DESC LIMIT 1) "
-        "WHERE channelCode=?1 AND EXISTS (SELECT 1 FROM chats WHERE channelCode=?1)";
-    Write(kRefresh, channelCode);
-}
-
 bool CChatDB::ApplyRoomPush(std::string_view push, const Json::Value& body, std::string_view userId,
                             RoomChangeSet& changes) {
     const std::string channelCode = JsonGetString(body, "channelCode");

@@ -5,13 +5,8 @@
 
 namespace {
 
-// How many chats of a room count as unread. Deleted ones do: the list goes on counting what was sent.
 std::string CountUnreadSql(const std::string& channel, const std::string& user) {
-    return "(SELECT COUNT(*) FROM chats WHERE channelCode=" + channel +
-           " AND sendDate > COALESCE((SELECT offsetDate FROM channelOffsets WHERE channelCode=" + channel +
-           " AND userId=" + user + "), 0) AND sendUserId <> " + user +
-           " AND (COALESCE(chatType, 0) & 32) = 0 AND NOT COALESCE(" + kIsBurnChatSql + ", 0)" +
-           MembershipWindowClause(channel, user) + ")";
+    return "(SELECT COUNT(*) FROM chats WHERE channelCode=" + channel + UnreadClause(channel, user) + ")";
 }
 
 // The row of a room's newest chat that the user may see.

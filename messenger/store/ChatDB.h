@@ -391,6 +391,9 @@ private:
         return changed;
     }
 
+    // New values for the row with this key. False on a failure and for an empty map.
+    bool UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key);
+
     // Chats. The upsert that every writer of chats shares: prepared once, then bound and executed for each
     // chat.
     SqlStatement PrepareChatUpsert();
@@ -399,8 +402,8 @@ private:
     bool BindChatUpsert(SqlStatement& upsert, const Json::Value& chat);
     void IndexBurnDeadlines();
 
-    // Rooms. `additional` for the room's column, with the pins that only this machine knows.
-    std::string CarryOverLocalPins(std::string_view channelCode, std::string additional);
+    // Rooms. A room's "additional" for its column, with the pins that only this machine knows.
+    std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);
 
     // Members.
     void SetMemberWindow(std::string_view channelCode, std::string_view userId, const MemberRow& window);

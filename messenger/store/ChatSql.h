@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "messenger/store/MembershipWindow.h"
+
 // What ChatJson.h's IsBurnChat() says.
 inline const std::string kIsBurnChatSql = "(chatType > 0 AND (chatType & 32768) <> 0)";
 
@@ -11,3 +13,12 @@ inline const std::string kIsBurnChatSql = "(chatType > 0 AND (chatType & 32768) 
 inline const std::string kChatPreviewSql =
     "CASE WHEN " + kIsBurnChatSql +
     " AND COALESCE(contents, '') <> '' THEN '🔥 자동 삭제 메시지' ELSE contents END";
+
+// Which chats of a room are new to a user, to follow "WHERE channelCode=..."; the placeholders are those of
+// MembershipWindowClause(). Deleted ones are: the count goes on telling what was sent.
+inline std::string UnreadClause(const std::string& channel, const std::string& user) {
+    return " AND sendDate > COALESCE((SELECT offsetDate FROM channelOffsets WHERE channelCode=" + channel +
+           " AND userId=" + user + "), 0) AND sendUserId <> " + user +
+           " AND (COALESCE(chatType, 0) & 32) = 0 AND NOT COALESCE(" + kIsBurnChatSql + ", 0)" +
+           MembershipWindowClause(channel, user);
+}

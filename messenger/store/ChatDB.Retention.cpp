@@ -1,0 +1,91 @@
+// The local retention policy's deletes: old chats, a batch at a time.
+
+#include "messenger/store/ChatDB.h"
+#include "messenger/common/Json.h"
+#include "messenger/store/StoreJson.h"
+
+namespace {
+
+// Takes the pins of these chats out of a room's further properties. The number taken out.
+int RemovePins(Json::Value& additional, const std::set<std::string>& chatCodes) {
+    int removed = 0;
+    for (const char* member : {"localPins", "pinnedMessages"}) {
+        const Json::Value& pins = JsonGetMember(additional, member);
+        if (!pins.isArray()) continue;
+        Json::Value kept = Json::arrayValue;
+        for (const Json::Value& pin : pins) {
+            const bool isDeleted =
+                chatCodes.contains(pin.isString() ? pin.asString() : JsonTextMember(pin, "chatCode"));
+            isDeleted ? void(++removed) : void(kept.append(pin));
+        }
+        additional[member] = kept;
+    }
+    return removed;
+}
+
+}  // namespace
+
+std::optional<std::vector<std::string>> CChatDB::GetRoomsWithChatsBefore(int64_t cutoff) {
+    std::vector<std::string> rooms;
+    if (cutoff < 1) return rooms;
+    SqlStatement query = Prepare(
+        "SELECT DISTINCT channelCode FROM chats WHERE sendDate > 0 AND sendDate < ? AND channelCode <> ''");
+    query.BindAll(cutoff);
+    while (query.NextRow()) rooms.emplace_back(query.GetText(0));
+    return query.IsComplete() ? std::optional(std::move(rooms)) : std::nullopt;
+}
+
+int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_view userId, int limit,
+                                  RetentionRoomState& room, std::vector<std::string>& thumbnails) {
+    const bool readOnly = scope == PurgeScope::ReadOnly;
+    if (room.channelCode.empty() || cutoff < 1 || limit < 1 || (readOnly && userId.empty())) return -1;
+
+    // A batch that fails must leave no trace, in the record neither.
+    RetentionRoomState result = room;
+    std::vector<std::string> pictures;
+    const bool done = RunInTransaction([&] {
+        if (readOnly) {
+            const auto offset =
+                Query("SELECT offsetDate FROM channelOffsets WHERE channelCode=? AND userId=?",
+                      room.channelCode, userId);
+            if (!offset) return false;
+            result.readOffset = offset->empty() ? 0 : LeadingNumber(offset->front()[0]);
+        }
+
+        std::set<std::string> chatCodes;
+        SqlStatement purge = Prepare(
+            "DELETE FROM chats WHERE rowid IN (SELECT rowid FROM chats WHERE channelCode=? AND sendDate > 0 "
+            "AND sendDate < ? AND (sendUserId=? OR sendDate <= ?) ORDER BY sendDate LIMIT ?) "
+            "RETURNING sendDate, chatCode, additional");
+        purge.BindAll(room.channelCode, cutoff, userId, readOnly ? result.readOffset : cutoff, limit);
+        while (purge.NextRow()) {
+            result.stats.Add(purge.GetInt64(0));
+            chatCodes.emplace(purge.GetText(1));
+            std::string picture = JsonGetString(ParseJsonObjectText(purge.GetText(2)), "thumbnail");
+            if (!picture.empty()) pictures.push_back(std::move(picture));
+        }
+        if (!purge.IsComplete()) return false;
+
+        Json::Value additional = GetChannelAdditional(room.channelCode);
+        if (const int unpinned = RemovePins(additional, chatCodes)) {
+            result.unpinned += unpinned;
+            result.additionalChanged = true;
+            result.additional = additional;
+            const std::string text = JsonToCompactText(additional);
+            if (!UpdateChannelColumns(room.channelCode, {{"additional", text}})) return false;
+        }
+        if (static_cast<int>(chatCodes.size()) < limit) {
+            result.lastBatchDone = true;
+            result.lastChat = RefreshLastChat(room.channelCode);
+            result.unreadCount = CountUnread(room.channelCode, userId);
+        }
+        return true;
+    });
+    if (!done) return -1;
+
+    const int purged = result.stats.count - room.stats.count;
+    if (purged > 0) RequestCheckpoint();
+    room = std::move(result);
+    thumbnails.insert(thumbnails.end(), pictures.begin(), pictures.end());
+    return purged;
+}

@@ -7,18 +7,23 @@
 // as it is.
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "messenger/net/IKelTransport.h"
+#include "platform/UiThread.h"
 #include "platform/net/NetworkThread.h"
+
+class KelConnection;
 
 class NetworkManager final : public IKelTransport {
 public:
-    // The thread must outlive it.
-    explicit NetworkManager(NetworkThread& network);
+    // The thread must outlive it. Tests shorten the second, and with it every limit.
+    explicit NetworkManager(NetworkThread& network,
+                            std::chrono::milliseconds second = std::chrono::seconds(1));
     ~NetworkManager() override;
 
-    void SetListener(IKelTransportListener* listener) override;
+    void SetListener(IKelTransportListener* listener) override { listener_ = listener; }
 
     ConnectAttempt Connect(const KelConnectParams& params) override;
     void Disconnect() override;
@@ -26,11 +31,21 @@ public:
     // 1000 frames or 100 MiB may wait.
     bool SendFrame(uint16_t command, uint32_t invokeId, std::string body) override;
 
-    QString GetDisconnectReasonText() const override;
+    QString GetDisconnectReasonText() const override { return disconnectReason_; }
 
 private:
-    class Connection;
+    class NewsQueue;
+    void DeliverNext();
+
     NetworkThread& network_;
+    const std::chrono::milliseconds second_;
     IKelTransportListener* listener_ = nullptr;
-    std::shared_ptr<Connection> connection_;  // the current attempt's
+
+    ConnectAttempt attempt_ = 0;
+    std::shared_ptr<KelConnection> connection_;  // the current attempt's; null when there is none
+    bool isConnected_ = false;                   // as far as the listener has heard
+    QString disconnectReason_ = "원인 미기록";
+
+    UiAnchor anchor_;
+    const std::shared_ptr<NewsQueue> news_;
 };

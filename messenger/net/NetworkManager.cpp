@@ -1,0 +1,117 @@
+#include "messenger/net/NetworkManager.h"
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <variant>
+
+#include "messenger/common/Log.h"
+#include "messenger/net/KelConnection.h"
+#include "messenger/net/KelFrame.h"
+
+// What the UI thread hasn't heard yet. It hears one piece at a time and gets to its other work in between,
+// however much has come while it was busy.
+class NetworkManager::NewsQueue {
+public:
+    struct Piece {
+        ConnectAttempt attempt = 0;
+        KelNews news;
+    };
+
+    NewsQueue(UiAnchor::Target ui, std::function<void()> deliverNext)
+        : ui_(std::move(ui)), deliverNext_(std::move(deliverNext)) {}
+
+    void Begin(ConnectAttempt attempt) {
+        const std::lock_guard guard(lock_);
+        attempt_ = attempt;
+        Push(KelStateNews{.state = KelTransportState::Connecting});
+    }
+
+    // What the network still says of an attempt that has been ended here is no news.
+    void Add(ConnectAttempt attempt, KelNews news) {
+        const std::lock_guard guard(lock_);
+        if (attempt == attempt_) Push(std::move(news));
+    }
+    void End() {
+        const std::lock_guard guard(lock_);
+        Push(KelStateNews{.state = KelTransportState::Disconnected});
+        attempt_ = 0;
+    }
+
+    Piece Take() {
+        const std::lock_guard guard(lock_);
+        Piece piece = std::move(waiting_.front());
+        waiting_.pop_front();
+        if (!waiting_.empty()) PostToUi(ui_, deliverNext_);
+        return piece;
+    }
+
+private:
+    void Push(KelNews news) {
+        waiting_.push_back({attempt_, std::move(news)});
+        if (waiting_.size() == 1) PostToUi(ui_, deliverNext_);
+    }
+
+    const UiAnchor::Target ui_;
+    const std::function<void()> deliverNext_;
+    std::mutex lock_;
+    ConnectAttempt attempt_ = 0;
+    std::deque<Piece> waiting_;  // while there is any, one call to the UI thread is under way
+};
+
+NetworkManager::NetworkManager(NetworkThread& network, std::chrono::milliseconds second)
+    : network_(network),
+      second_(second),
+      news_(std::make_shared<NewsQueue>(anchor_.GetTarget(), [this] { DeliverNext(); })) {}
+
+NetworkManager::~NetworkManager() {
+    Disconnect();
+}
+
+ConnectAttempt NetworkManager::Connect(const KelConnectParams& params) {
+    Disconnect();
+    news_->Begin(++attempt_);
+    connection_ = std::make_shared<KelConnection>(
+        network_, second_,
+        [news = news_, attempt = attempt_](KelNews what) { news->Add(attempt, std::move(what)); });
+    connection_->Start(params);
+    return attempt_;
+}
+
+void NetworkManager::Disconnect() {
+    if (!connection_) return;
+    news_->End();
+    connection_->Close();
+    connection_ = nullptr;
+    isConnected_ = false;
+    disconnectReason_ = "로컬 해제";
+}
+
+bool NetworkManager::SendFrame(uint16_t command, uint32_t invokeId, std::string body) {
+    if (!isConnected_) return false;
+    std::optional<std::string> frame = MakeKelFrame(command, invokeId, body);
+    return frame && connection_->Send(std::move(*frame));
+}
+
+void NetworkManager::DeliverNext() {
+    const auto [attempt, news] = news_->Take();
+    if (const auto* frames = std::get_if<std::string>(&news)) {
+        if (listener_) listener_->OnTransportFrames(attempt, *frames);
+        return;
+    }
+
+    const KelStateNews& change = std::get<KelStateNews>(news);
+    if (attempt == attempt_ && connection_) {
+        isConnected_ = change.state == KelTransportState::Connected;
+        disconnectReason_ = change.disconnectReason;
+        const bool hasEnded = !isConnected_ && change.state != KelTransportState::Connecting;
+        if (hasEnded) std::exchange(connection_, nullptr)->Close();
+    }
+    if (!change.error.isEmpty()) {
+        DebugLog(QString("[Net] %1 (%2) — %3").arg(change.error).arg(change.errorCode).arg(change.detail));
+        if (listener_) listener_->OnTransportError(attempt, change.errorCode, change.error);
+    }
+    if (listener_) listener_->OnTransportState(attempt, change.state);
+}

@@ -40,7 +40,7 @@ int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_
     const bool readOnly = scope == PurgeScope::ReadOnly;
     if (room.channelCode.empty() || cutoff < 1 || limit < 1 || (readOnly && userId.empty())) return -1;
 
-    // A batch that fails must leave no trace, in the record neither.
+    // A batch that fails must leave no trace in the record either.
     RetentionRoomState result = room;
     std::vector<std::string> pictures;
     const bool done = RunInTransaction([&] {
@@ -52,12 +52,14 @@ int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_
             result.readOffset = offset->empty() ? 0 : LeadingNumber(offset->front()[0]);
         }
 
+        // Where unread chats may go too, all up to the cutoff count as read.
+        const int64_t readUntil = readOnly ? result.readOffset : cutoff;
         std::set<std::string> chatCodes;
         SqlStatement purge = Prepare(
             "DELETE FROM chats WHERE rowid IN (SELECT rowid FROM chats WHERE channelCode=? AND sendDate > 0 "
             "AND sendDate < ? AND (sendUserId=? OR sendDate <= ?) ORDER BY sendDate LIMIT ?) "
             "RETURNING sendDate, chatCode, additional");
-        purge.BindAll(room.channelCode, cutoff, userId, readOnly ? result.readOffset : cutoff, limit);
+        purge.BindAll(room.channelCode, cutoff, userId, readUntil, limit);
         while (purge.NextRow()) {
             result.stats.Add(purge.GetInt64(0));
             chatCodes.emplace(purge.GetText(1));

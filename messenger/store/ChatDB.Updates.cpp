@@ -156,7 +156,7 @@ Json::Value CChatDB::GetChannelAdditional(std::string_view channelCode) {
 }
 
 void CChatDB::SetChannelAdditional(std::string_view channelCode, const Json::Value& additional) {
-    UpdateChannelColumns(channelCode, {{"additional", JsonToCompactText(additional)}});
+    Write("UPDATE channels SET additional=? WHERE channelCode=?", JsonToCompactText(additional), channelCode);
 }
 
 bool CChatDB::SetChannelAdditionalMember(std::string_view channelCode, const std::string& member,
@@ -239,7 +239,7 @@ void CChatDB::DeleteChannelCascade(std::string_view channelCode) {
 }
 
 void CChatDB::SetChannelName(std::string_view channelCode, std::string_view name) {
-    UpdateChannelColumns(channelCode, {{"channelName", std::string(name)}});
+    Write("UPDATE channels SET channelName=? WHERE channelCode=?", name, channelCode);
 }
 
 void CChatDB::SetUnreadCount(std::string_view channelCode, int count) {

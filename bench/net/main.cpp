@@ -1,0 +1,10 @@
+#include <QCoreApplication>
+
+#include "bench/net/NetBench.h"
+#include "tests/local_server/Authority.h"
+
+int main(int argc, char** argv) {
+    const QCoreApplication application(argc, argv);
+    Authority::GetTrusted();
+    MeasureRestCall();
+}

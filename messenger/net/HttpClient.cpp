@@ -102,8 +102,9 @@ HttpRequest CHttpClient::MakeHttpRequest(const CHttpRequest& request) const {
     sent.body = GetBody(request);
     if (request.noRedirect) sent.redirects = HttpRequest::Redirects::HandOver;
     // The deadline timer answers in time; this only ends what nobody waits for any more.
-    if (request.deadline != 0)
+    if (request.deadline != 0) {
         sent.limits.whole = std::chrono::milliseconds(request.deadline - TickMs()) + 2s;
+    }
     return sent;
 }
 

@@ -1,0 +1,116 @@
+// The configuration: tables in two stores, read once into memory.
+
+#include "messenger/store/DBMgr.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Text.h"
+
+namespace {
+
+// A category is kept when the new one is empty.
+constexpr char kWrite[] =
+    "INSERT INTO config (key, value, category) VALUES (?,?,?) ON CONFLICT(key) DO UPDATE SET "
+    "value=excluded.value, category=CASE excluded.category WHEN '' THEN config.category ELSE "
+    "excluded.category END";
+
+}  // namespace
+
+void DBMgr::LoadConfigCache() {
+    config_.clear();
+    ReadConfig(GetCommonStore());
+    ReadConfig(GetStore(StoreKind::Setting));
+}
+
+// Keys that are known already keep their value.
+void DBMgr::ReadConfig(Database* store) {
+    if (!store) return;
+    const auto rows = store->Query("SELECT key, value FROM config");
+    if (!rows) return;
+    for (const auto& row : *rows) {
+        config_.try_emplace(Utf8ToCStringJson(row[0]), ConfigValue{Utf8ToCStringJson(row[1])});
+    }
+}
+
+QString DBMgr::GetConfig(const QString& key, const QString& missing) const {
+    const auto found = config_.find(key);
+    return found == config_.end() ? missing : found->second.text;
+}
+
+QStringList DBMgr::GetConfigKeysWithPrefix(const QString& prefix) {
+    QStringList keys;
+    if (prefix.isEmpty() || !GetStore(StoreKind::Setting)) return keys;
+    for (auto entry = config_.lower_bound(prefix); entry != config_.end(); ++entry) {
+        if (!entry->first.startsWith(prefix)) break;
+        keys.append(entry->first);
+    }
+    return keys;
+}
+
+Json::Value DBMgr::GetConfigJson(const QString& prefix) const {
+    Json::Value values = Json::objectValue;
+    for (auto entry = config_.lower_bound(prefix); entry != config_.end(); ++entry) {
+        if (!entry->first.startsWith(prefix)) break;
+        values[entry->first.toStdString()] = entry->second.text.toStdString();
+    }
+    return values;
+}
+
+bool DBMgr::SetConfig(const QString& key, const QString& value, const QString& category) {
+    return WriteConfig(GetCommonStore(), key, value, category);
+}
+
+bool DBMgr::SetUserConfig(const QString& key, const QString& value) {
+    return WriteConfig(GetStore(StoreKind::Setting), key, value, "");
+}
+
+bool DBMgr::WriteConfig(Database* store, const QString& key, const QString& value, const QString& category) {
+    const auto known = config_.find(key);
+    const bool isStored = known != config_.end() && known->second.isStored && known->second.text == value;
+    if (isStored && category.isEmpty()) return true;
+    const bool written = store && store->ExecBound(kWrite, key, value, category) >= 0;
+    config_[key] = {value, written};
+    return written;
+}
+
+bool DBMgr::DeleteUserConfig(const QString& key) {
+    if (!config_.contains(key)) return true;
+    Database* store = GetStore(StoreKind::Setting);
+    if (!store || store->ExecBound("DELETE FROM config WHERE key=?", key) < 0) return false;
+    config_.erase(key);
+    return true;
+}
+
+bool DBMgr::StoreServerConfig(const Json::Value& config, const Json::Value& categories, int64_t syncTime) {
+    Database* store = GetCommonStore();
+    if (!store || !config.isObject()) return false;
+
+    std::map<QString, ConfigValue> stored;
+    const bool committed = store->RunInTransaction([&] {
+        for (const std::string& key : config.getMemberNames()) {
+            if (!config[key].isString()) continue;
+            const std::string value = config[key].asString();
+            if (store->ExecBound("INSERT INTO config (key, value, category) VALUES (?,?,?) ON CONFLICT(key) "
+                                 "DO UPDATE SET value=excluded.value, category=excluded.category",
+                                 key, value, JsonGetString(categories, key.c_str())) < 0) {
+                return false;
+            }
+            stored[Utf8ToCStringJson(key)] = {Utf8ToCStringJson(value)};
+        }
+        if (syncTime > 0) store->SetSyncVersion(syncTime);
+        return true;
+    });
+    if (!committed) return false;
+    stored.merge(config_);
+    config_.swap(stored);
+    return true;
+}
+
+void DBMgr::ResetServerConfig() {
+    Database* store = GetCommonStore();
+    if (!store) return;
+    store->Exec(
+        "DELETE FROM config WHERE key NOT IN ('UUID', 'morvanetalk.deviceid', "
+        "'morvanetalk.notification.position');"
+        "DELETE FROM sync_version;");
+    config_.clear();
+    ReadConfig(store);
+}

@@ -1,0 +1,233 @@
+// Which account's stores a thread gets, and when they are opened and closed.
+
+#include "messenger/store/DBMgr.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "messenger/common/AppSettings.h"
+#include "messenger/common/Config.h"
+#include "messenger/common/Digest.h"
+#include "messenger/common/Instance.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/store/DBQueue.h"
+#include "messenger/store/DbKeyProvider.h"
+#include "platform/Clock.h"
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr int64_t kWaitForJobsMs = 3000;
+
+QString ComputeAccountFolder(const QString& userId) {
+    return DBMgr::GetCommonFolder() + "/" + AppSettings::Get().GetUsersFolderName() + "/" + Sha256Hex(userId);
+}
+
+int CountOpen(const std::array<std::unique_ptr<Database>, kStoreKinds>& stores) {
+    return static_cast<int>(
+        std::count_if(stores.begin(), stores.end(), [](const auto& store) { return store != nullptr; }));
+}
+
+}  // namespace
+
+DBMgr& DBMgr::GetInstance() {
+    // Never destroyed: what still runs when the process ends may use the stores to its last moment.
+    static DBMgr& manager = *new DBMgr;
+    return manager;
+}
+
+QString DBMgr::GetCommonFolder() {
+    return GetInstanceDataDir();
+}
+
+void DBMgr::OpenCommonStore() {
+    {
+        const std::lock_guard lock(commonLock_);
+        if (std::exchange(hasCommonStore_, true)) return;
+    }
+    ReadConfig(GetCommonStore());
+    ProvideConfig({[this](const QString& key) { return GetConfig(key); },
+                   [this](const QString& key, const QString& value) { SetConfig(key, value); }});
+}
+
+void DBMgr::InitPath(const QString& userId) {
+    OpenCommonStore();
+    const QString folder = ComputeAccountFolder(userId);
+    if (GetAccountFolder() == folder && AppSettings::Get().GetDevString("dbReopenOnRelogin") != "1") {
+        WaitForPendingDbJobs(kWaitForJobsMs);
+        return LoadConfigCache();
+    }
+    CloseAccountStores();
+    CreateDirectoryTree(folder);
+    {
+        const std::lock_guard lock(lock_);
+        account_.reset(new Account{DBQueue::GetInstance().GetGeneration(), folder, GetAccountUserId()});
+    }
+    LoadConfigCache();
+}
+
+QString DBMgr::GetStoreTrouble() const {
+    switch (DbKeyProvider::GetInstance().GetTrouble()) {
+        case DbKeyProvider::Trouble::None:
+            return {};
+        case DbKeyProvider::Trouble::NoKey:
+            return "키링을 사용할 수 없어 로컬 데이터베이스를 열지 못했습니다.\n"
+                   "키링의 잠금을 해제한 뒤 다시 로그인해 주세요.";
+        case DbKeyProvider::Trouble::WrongKey:
+            return "설정된 데이터베이스 키로 기존 데이터를 열 수 없습니다.\n관리자에게 문의해 주세요.";
+    }
+    return {};
+}
+
+// ---- Stores
+
+// The account that the calling thread works for. A thread without a job isn't waited for when an account is
+// retired, so it never sees one that is.
+DBMgr::Account* DBMgr::FindAccount() const {
+    const int generation = GetThreadJobGeneration();
+    if (generation < 0 || generation == DBQueue::GetInstance().GetGeneration()) return account_.get();
+    const auto found = std::find_if(
+        retired_.begin(), retired_.end(),
+        [&](const std::unique_ptr<Account>& account) { return account->generation == generation; });
+    return found == retired_.end() ? nullptr : found->get();
+}
+
+QString DBMgr::GetAccountFolder() const {
+    const std::lock_guard lock(lock_);
+    const Account* account = FindAccount();
+    return account ? account->folder : QString();
+}
+
+Database* DBMgr::GetStore(StoreKind kind) {
+    StoreLocation location;
+    int generation = 0;
+    {
+        const std::lock_guard lock(lock_);
+        const Account* account = FindAccount();
+        if (!account) return nullptr;
+        if (Database* store = account->stores[static_cast<int>(kind)].get()) return store;
+        const QString fileName = GetStoreFileName(kind);
+        location = {account->folder + "/" + fileName, GetCommonFolder() + "/" + fileName,
+                    account->ownerUserId};
+        generation = account->generation;
+    }
+    std::unique_ptr<Database> opened = MakeStore(kind, location);
+    return opened ? InstallStore(kind, std::move(opened), generation) : nullptr;
+}
+
+// Gives the store that the account has then: another thread may have been quicker.
+Database* DBMgr::InstallStore(StoreKind kind, std::unique_ptr<Database> opened, int generation) {
+    const auto logUnused = [&](const char* reason) {
+        DebugLog(QString("[DBMgr] %1 를 여는 사이 %2 — 방금 연 연결은 쓰지 않고 닫는다")
+                     .arg(GetStoreFileName(kind), reason));
+    };
+    const std::lock_guard lock(lock_);
+    Account* account = FindAccount();
+    if (!account || account->generation != generation) {
+        logUnused("계정이 바뀌었다");
+        return nullptr;
+    }
+    std::unique_ptr<Database>& store = account->stores[static_cast<int>(kind)];
+    if (store) {
+        logUnused("다른 스레드가 먼저 열었다");
+        return store.get();
+    }
+    if (account != account_.get()) {
+        DebugLog(QString("[DBMgr] 이전 계정 작업이 %1 를 처음 요청 — 이전 계정 폴더에서 열었다 (세대 %2)")
+                     .arg(GetStoreFileName(kind))
+                     .arg(generation));
+    }
+    store = std::move(opened);
+    return store.get();
+}
+
+Database* DBMgr::GetCommonStore() {
+    const std::lock_guard lock(commonLock_);
+    if (!common_ && hasCommonStore_) {
+        common_ = MakeStore(StoreKind::Setting,
+                            {GetCommonFolder() + "/common.db",
+                             GetCommonFolder() + "/" + GetStoreFileName(StoreKind::Setting), "common"});
+    }
+    return common_.get();
+}
+
+// ---- Retiring
+
+void DBMgr::CloseAccountStores() {
+    WaitForPendingDbJobs(kWaitForJobsMs);
+    {
+        const std::lock_guard lock(lock_);
+        if (!account_) return;
+        DBQueue::GetInstance().AdvanceGeneration();
+        retired_.push_back(std::move(account_));
+    }
+    if (!CloseRetired()) CloseRetiredLater();
+}
+
+// False while any job is pending: it may use a retired store.
+bool DBMgr::CloseRetired() {
+    std::vector<std::unique_ptr<Account>> idle;
+    {
+        const std::lock_guard lock(lock_);
+        if (GetPendingDbJobCounter() > 0) return false;
+        idle.swap(retired_);
+        isClosing_ = false;
+    }
+    for (const std::unique_ptr<Account>& account : idle) {
+        const int count = CountOpen(account->stores);
+        for (std::unique_ptr<Database>& store : account->stores) store.reset();
+        if (account->heldSinceMs == 0) continue;
+        DebugLog(QString("[DBMgr] 이전 유저 DB %1개 닫음 (보류 %2ms)")
+                     .arg(count)
+                     .arg(TickMs() - account->heldSinceMs));
+    }
+    return true;
+}
+
+void DBMgr::CloseRetiredLater() {
+    const std::lock_guard lock(lock_);
+    Account& account = *retired_.back();
+    account.heldSinceMs = TickMs();
+    const int stores = CountOpen(account.stores);
+    const int jobs = GetPendingDbJobCounter();
+    if (GetAppExitingFlag()) {
+        DebugLog(QString("[DBMgr] 종료 중 — 비동기 DB 작업 %1건이 아직 돌아 유저 DB %2개를 닫지 않고 끝낸다")
+                     .arg(jobs)
+                     .arg(stores));
+        return;
+    }
+    DebugLog(
+        QString("[DBMgr] 이전 유저 DB %1개 닫기 보류 — 비동기 DB 작업 %2건이 아직 돈다. 끝난 뒤에 닫는다 "
+                "(세대 %3)")
+            .arg(stores)
+            .arg(jobs)
+            .arg(account.generation));
+    if (std::exchange(isClosing_, true)) return;
+    if (closer_.joinable()) closer_.join();
+    closer_ = std::thread(&DBMgr::RetiredCloseThreadProc, this);
+}
+
+void DBMgr::RetiredCloseThreadProc() {
+    const int64_t startedMs = TickMs();
+    bool hasTold = false;
+    while (!GetAppExitingFlag() && !CloseRetired()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        if (hasTold || TickMs() - startedMs <= kWaitForJobsMs) continue;
+        hasTold = true;
+        DebugLog(QString("[DBMgr] 이전 유저 DB 닫기 3초 넘게 대기 중 (남은 작업 %1건)")
+                     .arg(GetPendingDbJobCounter()));
+    }
+}
+
+void DBMgr::Shutdown() {
+    GetAppExitingFlag() = true;
+    CloseAccountStores();
+    if (closer_.joinable()) closer_.join();
+    ProvideConfig({});
+    config_.clear();
+    if (!CloseRetired()) return;  // a job still runs: the process ends with the stores open
+    const std::lock_guard lock(commonLock_);
+    common_.reset();
+    hasCommonStore_ = false;
+}

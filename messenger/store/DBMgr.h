@@ -1,0 +1,189 @@
+// Keeps the local stores: the one of this installation (common.db) and the eight of the signed-in account,
+// each opened when it is first asked for. Also the configuration, which is read from memory.
+//
+// When another account signs in, jobs of the one before may still be running. Whatever such a job asks for
+// here is its own account's, until it ends; the stores are closed after the last of them.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <QStringList>
+#include <array>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "messenger/store/StoreFactory.h"
+
+class CAssistDB;
+class CAttachmentDB;
+class CChatDB;
+class CMessageDB;
+class CNotiDB;
+class CProjectDB;
+class CUserSettingDB;
+class OrgDB;
+
+// A counter of changes taken over from the server, each a row of one store.
+enum class SyncVersionKind {
+    Chat = 0,
+    Message = 1,
+    Noti = 2,
+    Org = 3,
+    Buddy = 4,
+    ServerConfig = 6,
+    Channel = 7,
+    Project = 8,
+    Issue = 9,
+    Thread = 10,
+    Calendar = 11,
+    BuddyEvent = 12,
+    OrgEvent = 13,
+};
+
+class DBMgr {
+public:
+    static DBMgr& GetInstance();
+
+    // ---- Start, sign-in, end. UI thread.
+
+    // Makes the installation's configuration readable. Once, at the start.
+    void OpenCommonStore();
+
+    // Selects the account's folder and reads its configuration. Call SetAccountUserId() first: the stores
+    // record whose they are. Keeps the stores open when they are this account's already; a sign-out leaves
+    // them open too.
+    void InitPath(const QString& userId);
+
+    // Gives up the account's stores. They are closed when no job uses them any more.
+    void CloseAccountStores();
+
+    // The last call, after the job queue has ended. Sets the application-exiting flag.
+    void Shutdown();
+
+    // Why no store can be opened, for the sign-in page to say; empty when they open.
+    QString GetStoreTrouble() const;
+
+    // ---- The stores, as the calling thread should see them. Any thread. Null when nobody has signed in,
+    // when the store can't be opened now, and when the account has just changed: skip the work then. Ask anew
+    // for each piece of work; nobody may keep the pointer.
+    //
+    // Include the store's own header where you call its getter.
+
+    template <typename Store = CChatDB>
+    Store* GetChatDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Chat));
+    }
+    template <typename Store = CMessageDB>
+    Store* GetMessageDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Message));
+    }
+    template <typename Store = CNotiDB>
+    Store* GetNotiDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Noti));
+    }
+    template <typename Store = OrgDB>
+    Store* GetOrgDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Org));
+    }
+    template <typename Store = CUserSettingDB>
+    Store* GetSettingDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Setting));
+    }
+    template <typename Store = CAssistDB>
+    Store* GetAssistDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Assist));
+    }
+    template <typename Store = CAttachmentDB>
+    Store* GetAttachmentDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Attachment));
+    }
+    template <typename Store = CProjectDB>
+    Store* GetProjectDB() {
+        return static_cast<Store*>(GetStore(StoreKind::Project));
+    }
+
+    // The installation's, the same for every account.
+    template <typename Store = CUserSettingDB>
+    Store* GetCommonDB() {
+        return static_cast<Store*>(GetCommonStore());
+    }
+
+    QString GetAccountFolder() const;  // empty without an account
+    static QString GetCommonFolder();
+
+    // ---- Configuration: texts by key, from common.db and the account's setting.db. A key that is in both
+    // has common.db's value. Writes are remembered here even when the store can't take them. UI thread.
+
+    // `missing` is given for a key that isn't set.
+    QString GetConfig(const QString& key, const QString& missing = {}) const;
+    QStringList GetConfigKeysWithPrefix(const QString& prefix);  // none without an account
+    Json::Value GetConfigJson(const QString& prefix) const;      // an object of texts
+
+    // For this installation. An empty category keeps the stored one. False when it couldn't be stored.
+    bool SetConfig(const QString& key, const QString& value, const QString& category = {});
+
+    // For the signed-in account. False when it couldn't be stored.
+    bool SetUserConfig(const QString& key, const QString& value);
+    bool DeleteUserConfig(const QString& key);
+
+    // All texts of the server's configuration, or nothing. `categories` has a text for some of the keys.
+    bool StoreServerConfig(const Json::Value& config, const Json::Value& categories, int64_t syncTime);
+
+    // Forgets what servers have set, when the installation is moved to another one.
+    void ResetServerConfig();
+
+    // ---- Sync versions. Any thread.
+
+    int64_t GetSyncVersion(SyncVersionKind kind);  // 0 without the store, -1 for an unknown kind
+    void SetSyncVersion(SyncVersionKind kind, int64_t version);  // never goes down
+    bool ResetSyncVersion(SyncVersionKind kind);                 // only Chat, Message and Noti
+
+private:
+    // An account's stores, while it is signed in and until its last job has ended.
+    struct Account {
+        int generation;
+        QString folder;
+        QString ownerUserId;
+        int64_t heldSinceMs = 0;  // when it was retired with jobs still running
+        std::array<std::unique_ptr<Database>, kStoreKinds> stores = {};
+    };
+
+    DBMgr() = default;
+
+    Database* GetStore(StoreKind kind);
+    Database* GetCommonStore();
+
+    Account* FindAccount() const;
+    Database* InstallStore(StoreKind kind, std::unique_ptr<Database> opened, int generation);
+    bool CloseRetired();
+    void CloseRetiredLater();
+    void RetiredCloseThreadProc();
+
+    std::pair<Database*, const char*> FindSyncVersion(SyncVersionKind kind);
+
+    void LoadConfigCache();
+    void ReadConfig(Database* store);
+    bool WriteConfig(Database* store, const QString& key, const QString& value, const QString& category);
+
+    // The accounts and the stores in them. Never held while a store is opened or closed.
+    mutable std::mutex lock_;
+    std::unique_ptr<Account> account_;
+    std::vector<std::unique_ptr<Account>> retired_;
+    bool isClosing_ = false;  // `closer_` will still see to all of `retired_`
+    std::thread closer_;
+
+    std::mutex commonLock_;  // also while common.db is opened: it is opened once
+    bool hasCommonStore_ = false;
+    std::unique_ptr<Database> common_;
+
+    struct ConfigValue {
+        QString text;
+        bool isStored = true;
+    };
+    std::map<QString, ConfigValue> config_;
+};

@@ -1,0 +1,116 @@
+#include "messenger/store/DBQueue.h"
+
+#include <unistd.h>
+
+#include <QString>
+#include <exception>
+
+#include "messenger/common/Log.h"
+#include "messenger/common/ProcessState.h"
+#include "platform/Clock.h"
+
+namespace {
+
+constexpr int64_t kSlowMs = 200;
+
+const char* LaneName(DBQueue::Lane lane) {
+    static constexpr const char* kNames[] = {"Chat", "Noti", "Message", "Org", "Assist", "General"};
+    return kNames[static_cast<int>(lane)];
+}
+
+}  // namespace
+
+DBQueue& DBQueue::GetInstance() {
+    static DBQueue queue;
+    return queue;
+}
+
+void DBQueue::Post(Lane lane, Job job) {
+    LaneState& state = lanes_[static_cast<int>(lane)];
+    const std::lock_guard lock(state.lock);
+    if (stopping_) return;
+    if (!state.worker.joinable()) state.worker = std::thread(&DBQueue::WorkerLoop, this, lane);
+    // Counted before it reads its generation: whoever ends a generation then knows of all its jobs.
+    ++GetPendingDbJobCounter();
+    state.queue.push_back({GetCurrentJobGeneration(), ++state.jobCounter, TickMs(), std::move(job)});
+    state.wakeUp.notify_one();
+}
+
+int DBQueue::GetCurrentJobGeneration() const {
+    const int own = GetThreadJobGeneration();
+    return own >= 0 ? own : GetGeneration();
+}
+
+void DBQueue::WorkerLoop(Lane lane) {
+    LaneState& state = lanes_[static_cast<int>(lane)];
+    while (true) {
+        std::unique_lock lock(state.lock);
+        state.wakeUp.wait(lock, [&] { return stopping_ || !state.queue.empty(); });
+        if (state.queue.empty()) return;
+        {
+            const DbJob job = std::move(state.queue.front());
+            state.queue.pop_front();
+            lock.unlock();
+            Run(lane, job);
+        }
+        --GetPendingDbJobCounter();  // after the job is destroyed: it may hold what uses a store
+    }
+}
+
+void DBQueue::Run(Lane lane, const DbJob& job) {
+    const QString name = QString("[DBQueue] %1 #%2 ").arg(LaneName(lane)).arg(job.number);
+    if (job.generation != generation_) return DebugLog(name + "stale 폐기 (계정 전환)");
+
+    const int64_t startedMs = TickMs();
+    GetThreadJobGeneration() = job.generation;
+    try {
+        job.body();
+    } catch (const std::exception& error) {
+        DebugLog(name + "EXCEPTION: " + error.what());
+    } catch (...) {
+        DebugLog(name + "UNKNOWN EXCEPTION");
+    }
+    GetThreadJobGeneration() = -1;
+
+    const int64_t waited = startedMs - job.postedMs;
+    const int64_t took = TickMs() - startedMs;
+    if (waited < kSlowMs && took < kSlowMs) return;
+    DebugLog(name + QString("slow (tid=%1, waited=%2ms, took=%3ms)").arg(gettid()).arg(waited).arg(took));
+}
+
+void DBQueue::Shutdown() {
+    stopping_ = true;
+    for (LaneState& state : lanes_) {
+        std::deque<DbJob> dropped;
+        {
+            const std::lock_guard lock(state.lock);
+            dropped.swap(state.queue);
+        }
+        state.wakeUp.notify_all();
+        GetPendingDbJobCounter() -= static_cast<int>(dropped.size());
+    }
+    for (LaneState& state : lanes_) {
+        if (state.worker.joinable()) state.worker.join();
+    }
+}
+
+void PostDbJob(DBQueue::Lane lane, DBQueue::Job job) {
+    if (!GetAppExitingFlag()) DBQueue::GetInstance().Post(lane, std::move(job));
+}
+
+void WaitForPendingDbJobs(int64_t timeoutMs) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
+    while (GetPendingDbJobCounter() > 0 && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}
+
+std::atomic<int>& GetPendingDbJobCounter() {
+    static std::atomic<int> counter = 0;
+    return counter;
+}
+
+int& GetThreadJobGeneration() {
+    thread_local int generation = -1;
+    return generation;
+}

@@ -1,0 +1,33 @@
+// How a job on the stores hands its result back to the UI thread.
+#pragma once
+
+#include <concepts>
+#include <functional>
+#include <memory>
+#include <type_traits>
+
+#include "messenger/store/DBQueue.h"
+#include "platform/UiThread.h"
+
+// Runs the work on the lane, then the completion on the UI thread, also when the work has thrown. The
+// completion is dropped when its receiver is gone, the application is ending or the account has changed.
+void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::function<void()> work,
+                        std::function<void()> completion);
+
+// The same for a completion that takes what the work returns (a default value when it has thrown):
+//
+//     PostDbJobWithReply(anchor_.GetTarget(), DBQueue::Lane::Chat, [] { return ReadRooms(); },
+//                        [this](const Json::Value& rooms) { Show(rooms); });
+template <typename Work, typename Completion>
+requires std::invocable<Completion&, std::invoke_result_t<Work&>>
+void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, Work work, Completion completion) {
+    const auto result = std::make_shared<std::decay_t<std::invoke_result_t<Work&>>>();
+    PostDbJobWithReply(
+        std::move(receiver), lane, std::function<void()>([result, work]() mutable { *result = work(); }),
+        std::function<void()>([result, completion]() mutable { completion(std::move(*result)); }));
+}
+
+// For other threads that work on the stores: the completion in a form that does nothing when it is called
+// after the account has changed or the application begins to end. A thread without a generation makes one for
+// any account.
+std::function<void()> MakeDbContinuation(std::function<void()> completion);

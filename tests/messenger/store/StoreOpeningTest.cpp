@@ -53,6 +53,20 @@ private:
     const SchemaStatements schema_;
 };
 
+class ResourceLimit {
+public:
+    ResourceLimit(__rlimit_resource resource, rlim_t limit) : resource_(resource) {
+        getrlimit(resource, &before_);
+        const rlimit now = {limit, before_.rlim_max};
+        setrlimit(resource, &now);
+    }
+    ~ResourceLimit() { setrlimit(resource_, &before_); }
+
+private:
+    const __rlimit_resource resource_;
+    rlimit before_ = {};
+};
+
 // Folders like those of an installation: the common one with the templates, and an account's.
 class StoreOpening : public ::testing::Test {
 protected:
@@ -97,6 +111,19 @@ TEST_F(StoreOpening, KeepsRowsAndOwnersFromOneOpeningToTheNext) {
     EXPECT_EQ(other.Query("PRAGMA synchronous"), QueryRows({{"2"}}));
 }
 
+TEST_F(StoreOpening, LeavesNothingReadableOnTheDisk) {
+    const auto store = Open();
+    store->AddNote("a secret");
+    for (const char* name : {"notes.db", "notes.db-wal"}) {
+        QFile file(folder.filePath(QString("account/") + name));
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+        const QByteArray content = file.readAll();
+        EXPECT_GT(content.size(), 4000);
+        for (const char* text : {"SQLite format", "CREATE TABLE", "a secret"})
+            EXPECT_FALSE(content.contains(text));
+    }
+}
+
 TEST_F(StoreOpening, MovesADamagedFileAside) {
     for (const char* aside : {"notes.db_bak", "notes.db_bak (1)"}) {
         Open()->AddNote("old");
@@ -129,14 +156,10 @@ TEST_F(StoreOpening, LeavesAHealthyFileWhenItCanNotBeOpenedNow) {
     Open()->AddNote("old");
     const QStringList files = ListFiles("account");
 
-    rlimit limit = {};
-    getrlimit(RLIMIT_NOFILE, &limit);
-    const rlimit none = {0, limit.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
-    const bool opened = Open()->IsOpen();
-    setrlimit(RLIMIT_NOFILE, &limit);
-
-    EXPECT_FALSE(opened);
+    {
+        const ResourceLimit files(RLIMIT_NOFILE, 0);
+        EXPECT_FALSE(Open()->IsOpen());
+    }
     EXPECT_EQ(ListFiles("account"), files);
     EXPECT_EQ(ReadNotes(), QueryRows({{"old"}}));
 }
@@ -162,6 +185,24 @@ TEST_F(StoreOpening, RunsOnlyTheNewEntriesOfASchema) {
     EXPECT_EQ(store->GetSchemaVersion(), 7);
     EXPECT_EQ(store->GetNotes(), QueryRows({{"old"}}));
     EXPECT_EQ(Open("notes.db", kNewSchema)->GetNotes(), QueryRows({{"old"}}));
+}
+
+TEST_F(StoreOpening, UpgradesOnlyWhenThereIsRoomForIt) {
+    const std::string text(1000, 'x');
+    Open()->ExecBound(
+        "INSERT INTO notes (text) WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 500) "
+        "SELECT ? FROM n",
+        text);
+    {
+        // The log of the upgrade would be as long as the notes. A limit of this process stands for the
+        // disk's.
+        signal(SIGXFSZ, SIG_IGN);
+        const ResourceLimit room(RLIMIT_FSIZE, 100'000);
+        EXPECT_FALSE(Open("notes.db", kNewSchema)->IsOpen());
+    }
+    const auto store = Open("notes.db", kNewSchema);
+    EXPECT_EQ(store->GetNotes().size(), 500u);
+    EXPECT_EQ(store->GetSchemaVersion(), 7);
 }
 
 TEST_F(StoreOpening, StopsAtAnEntryThatCanNotBeDone) {
@@ -298,8 +339,11 @@ TEST_F(StoreOpening, MakesNoFileWithoutAKey) {
     UseKey("");
     keyring.answers = false;
     EXPECT_FALSE(Open()->IsOpen());
-    EXPECT_FALSE(Open()->IsOpen());
+    const auto closed = Open();
     EXPECT_EQ(keyring.reads, 1);  // each time, its user may have been asked
+    EXPECT_FALSE(closed->AddNote("nowhere"));
+    EXPECT_FALSE(closed->Query("SELECT 1"));
+    EXPECT_FALSE(closed->RunAtomically([] { return true; }));
     EXPECT_EQ(GetTrouble(), Trouble::NoKey);
     EXPECT_EQ(ListFiles("account") + ListFiles("common"), QStringList());
 }

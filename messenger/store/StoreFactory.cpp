@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/OrgDB.h"
+#include "messenger/store/UserSettingDB.h"
 
 namespace {
 
@@ -13,10 +15,14 @@ struct StoreClass {
 
 // In the order of StoreKind.
 StoreClass g_classes[kStoreKinds] = {
-    {"assist.db"},     {"chats.db", OpenStore<CChatDB>},
-    {"message.db"},    {"noti.db"},
-    {"attachment.db"}, {"setting.db"},
-    {"org.db"},        {"project.db"},
+    {"assist.db"},
+    {"chats.db", OpenStore<CChatDB>},
+    {"message.db"},
+    {"noti.db"},
+    {"attachment.db"},
+    {"setting.db", OpenStore<CUserSettingDB>},
+    {"org.db", OpenStore<OrgDB>},
+    {"project.db"},
 };
 
 StoreClass& ClassOf(StoreKind kind) {

@@ -1,6 +1,8 @@
 // Compiled into every executable of the sanitized build: what the sanitizers must overlook in libraries that
 // aren't ours.
 
+#include <cstdlib>
+
 extern "C" {
 
 // Qt WebEngine deletes objects through types of another size whenever a page closes.
@@ -21,5 +23,11 @@ const char* __lsan_default_suppressions() {
 // A plugin that Qt unloads at the end takes the last pointers to its memory with it. It stays loaded instead.
 int dlclose(void*) {
     return 0;
+}
+
+// Without a session bus, D-Bus starts one by a fork of this process, in which the address sanitizer now and
+// then waits for a thread that isn't there. The tests that need a bus bring their own.
+__attribute__((constructor)) static void StartNoSessionBus() {
+    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 0);
 }
 }

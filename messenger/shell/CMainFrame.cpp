@@ -8,6 +8,7 @@
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
 #include "messenger/login/PortalLaunch.h"
+#include "platform/Foreground.h"
 
 CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> beforeExit)
     : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowFirstTime(); }) {
@@ -36,7 +37,7 @@ void CMainFrame::ShowAndActivateWindow() {
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
-    activateWindow();
+    SetForegroundWindow(*windowHandle());
 }
 
 void CMainFrame::HideWindow() {

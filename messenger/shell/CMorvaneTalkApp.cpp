@@ -29,7 +29,7 @@ bool CMorvaneTalkApp::InitInstance() {
              MaskCommandLine(commandLine));
 
     const QString launchUrl = FindLaunchUrl(arguments);
-    if (!BecomeOnlyInstance(launchUrl)) return false;
+    if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InitSessionLog();
     StartWebEngine();
@@ -43,8 +43,9 @@ bool CMorvaneTalkApp::InitInstance() {
     return true;
 }
 
-bool CMorvaneTalkApp::BecomeOnlyInstance(const QString& launchUrl) {
+bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl) {
     instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
+    if (arguments.contains("--restart-after-update") && instance_->TakeOver()) return true;
     switch (instance_->Claim(launchUrl)) {
         case SingleInstance::Start::Only:
             return true;
@@ -77,6 +78,12 @@ void CMorvaneTalkApp::CreateMainFrame() {
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
         mainFrame_->OnShowMainWnd();
     });
+}
+
+bool CMorvaneTalkApp::event(QEvent* event) {
+    if (event->type() != QEvent::Quit || !mainFrame_) return QApplication::event(event);
+    mainFrame_->RequestExit();
+    return true;
 }
 
 int CMorvaneTalkApp::ExitInstance() {

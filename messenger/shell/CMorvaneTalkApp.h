@@ -21,8 +21,12 @@ public:
     // After the event loop, or after a start that ended early. Returns the process's exit code.
     int ExitInstance();
 
+protected:
+    // The desktop asks the program to end.
+    bool event(QEvent* event) override;
+
 private:
-    bool BecomeOnlyInstance(const QString& launchUrl);
+    bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
     void StartWebEngine();
     void CreateMainFrame();
 

@@ -14,8 +14,13 @@ constexpr char kCapabilities[] =
     "retention.local retention.local.counts prefs.local chat.collection chat.peek capture.area window.panel "
     "push.all.direct notify.attention chat.search.filter";
 
-// A capability that must not be used for now is named here and stays in the list above.
-constexpr char kDisabledCapabilities[] = "";
+// Those that aren't there yet. Whoever builds one takes its name out here; it stays in the list above.
+constexpr char kDisabledCapabilities[] =
+    "http.request http.auth org.user.batch prefs.local push.all.direct burn1 tray.menu "
+    "notify.remote notify.remote.status notify.attention upload.droppath upload.chunk "
+    "window.shake window.pokebanner window.pokebanner.idlehold window.panel capture.area "
+    "message.compose.groups retention.local retention.local.counts "
+    "chat.collection chat.peek chat.search.filter";
 
 QStringList SplitNames(const QString& list) {
     static const QRegularExpression separators("[ \t]+");

@@ -7,6 +7,7 @@
 
 #include "messenger/common/Log.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/page/TrustedServers.h"
 #include "platform/Clock.h"
 #include "platform/Folders.h"
 
@@ -60,9 +61,10 @@ bool FindRemoteAppExecutable(const QString& url) {
     return QDesktopServices::openUrl(QUrl(url));
 }
 
-// Tells the remote-control program which server it works with, unless the page has.
+// Tells the remote-control program which server it works with, unless the page has, and that it may trust it.
 QString AddServerParameter(const QString& url, const QString& serverOrigin) {
     if (serverOrigin.isEmpty() || url.contains("&be=") || url.contains("?be=")) return url;
+    RecordTrustedServer(serverOrigin);
     return url + (url.contains('?') ? "&be=" : "?be=") + QUrl::toPercentEncoding(serverOrigin);
 }
 

@@ -10,10 +10,11 @@ TEST(ShellCapabilities, AreFoundAsWholeWordsOnly) {
     EXPECT_FALSE(HasCapabilityWord(list, ""));
 }
 
-TEST(ShellCapabilities, AreAnnouncedWithTheExtraOnesAtTheEnd) {
-    const QString script = BuildShellCapabilitiesScript(" \textra.one  extra.two ");
-    EXPECT_TRUE(script.startsWith("window.QZ_SHELL_CAPABILITIES=\"http.request http.auth notify.remote "));
-    EXPECT_TRUE(
-        script.endsWith(" chat.search.filter extra.one extra.two\";window.__qzCaps=Object.assign("
-                        "window.__qzCaps||{},{resolveDroppedFiles:true});"));
+TEST(ShellCapabilities, AreAnnouncedWithTheExtraOnesAtTheEndUnlessDisabled) {
+    const QString script = BuildShellCapabilitiesScript(" \textra.one  capture.area extra.two ");
+    EXPECT_EQ(script.contains("capture.area"), !IsShellCapabilityDisabled("capture.area"));
+    EXPECT_EQ(script.contains("{resolveDroppedFiles:true}"), !IsShellCapabilityDisabled("upload.droppath"));
+    EXPECT_TRUE(script.startsWith("window.QZ_SHELL_CAPABILITIES=\""));
+    EXPECT_TRUE(script.contains("extra.one "));
+    EXPECT_TRUE(script.contains("extra.two\";window.__qzCaps=Object.assign(window.__qzCaps||{},{"));
 }

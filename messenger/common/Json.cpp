@@ -5,6 +5,7 @@
 
 #include <limits>
 #include <memory>
+#include <sstream>
 
 #include "messenger/common/Text.h"
 
@@ -29,9 +30,9 @@ Integer GetInteger(const Json::Value& value, Integer fallback) {
 
 }  // namespace
 
+// Readers and writers are kept: making one takes longer than most texts.
 Json::Value ParseJsonUtf8(std::string_view text) {
-    static const Json::CharReaderBuilder builder;
-    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+    thread_local const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
     Json::Value value;
     try {
         if (reader->parse(text.data(), text.data() + text.size(), &value, nullptr)) return value;
@@ -46,8 +47,10 @@ Json::Value ParseJsonText(const QString& text) {
 }
 
 std::string JsonToUtf8(const Json::Value& value) {
-    static const Json::StreamWriterBuilder builder = MakeCompactJsonWriter();
-    return Json::writeString(builder, value);
+    thread_local const std::unique_ptr<Json::StreamWriter> writer(MakeCompactJsonWriter().newStreamWriter());
+    thread_local std::ostringstream text;
+    writer->write(value, &text);
+    return std::move(text).str();  // and the stream is empty again
 }
 
 QString JsonToCString(const Json::Value& value) {

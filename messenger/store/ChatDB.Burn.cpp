@@ -1,4 +1,5 @@
-// Disappearing chats: the upsert that keeps their rules, and how they are erased.
+// Disappearing chats: what comes after them, and how they are erased. How they are stored is in
+// ChatUpsert.cpp.
 //
 // burnHard, burnRoom and burnExpire are deadlines by the server's clock, NULL when not set; the earliest
 // counts. burnSkew is how far that clock was ahead of this machine's when they came. burnRedacted says that
@@ -6,11 +7,8 @@
 
 #include <algorithm>
 
-#include "messenger/common/Json.h"
-#include "messenger/store/ChatDB.h"
-#include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatSql.h"
-#include "messenger/store/StoreJson.h"
+#include "messenger/store/ChatUpsert.h"
 #include "platform/Clock.h"
 
 namespace {
@@ -27,36 +25,6 @@ const std::string kErase =
     "UPDATE chats SET contents = '', additional = '', state = -1, localPath = NULL, burnHard = NULL, "
     "burnRoom = NULL, burnExpire = NULL, burnSkew = NULL, burnRedacted = 0 WHERE ";
 
-// A chat that comes again replaces the stored one. But a stored disappearing chat doesn't come back once it
-// is erased, can't be turned into an ordinary one, and keeps the contents that a copy withholds.
-constexpr char kChatUpsert[] = R"(
-    INSERT INTO chats (channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType,
-                       systemCommand, chatFont, state, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted)
-    VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)
-    ON CONFLICT (channelCode, chatCode) DO UPDATE SET
-        sendUserId = excluded.sendUserId,
-        contents = CASE WHEN excluded.burnRedacted > COALESCE(chats.burnRedacted, 0)
-                             AND chats.chatType > 0 AND (chats.chatType & 32768) <> 0
-                        THEN chats.contents ELSE excluded.contents END,
-        sendDate = excluded.sendDate,
-        additional = CASE WHEN excluded.burnRedacted > COALESCE(chats.burnRedacted, 0)
-                               AND chats.chatType > 0 AND (chats.chatType & 32768) <> 0
-                          THEN chats.additional ELSE excluded.additional END,
-        chatType = excluded.chatType,
-        systemCommand = excluded.systemCommand,
-        chatFont = excluded.chatFont,
-        state = excluded.state,
-        burnHard = MIN(COALESCE(excluded.burnHard, burnHard), COALESCE(burnHard, excluded.burnHard)),
-        burnRoom = MIN(COALESCE(excluded.burnRoom, burnRoom), COALESCE(burnRoom, excluded.burnRoom)),
-        burnExpire = MIN(COALESCE(excluded.burnExpire, burnExpire), COALESCE(burnExpire, excluded.burnExpire)),
-        burnSkew = COALESCE(excluded.burnSkew, burnSkew),
-        burnRedacted = CASE WHEN excluded.burnRedacted > COALESCE(chats.burnRedacted, 0)
-                                 AND chats.chatType > 0 AND (chats.chatType & 32768) <> 0
-                            THEN 0 ELSE excluded.burnRedacted END
-    WHERE NOT (COALESCE(chats.chatType, 0) > 0 AND (chats.chatType & 32768) <> 0
-               AND (COALESCE(chats.state, 0) = -1
-                    OR excluded.chatType <= 0 OR (excluded.chatType & 32768) = 0)))";
-
 constexpr char kMergeDeadlines[] = R"(
     UPDATE chats SET
         burnHard = MIN(COALESCE(?1, burnHard), COALESCE(burnHard, ?1)),
@@ -65,64 +33,7 @@ constexpr char kMergeDeadlines[] = R"(
         burnSkew = COALESCE(?4, burnSkew)
     WHERE channelCode = ?5 AND chatCode = ?6 AND )";
 
-std::optional<int64_t> DeadlineOrNull(int64_t deadline) {
-    return deadline > 0 ? std::optional(deadline) : std::nullopt;
-}
-
-// Without the server's time, the skew that is known already stays.
-std::optional<int64_t> SkewOrNull(int64_t serverTime) {
-    return serverTime > 0 ? std::optional(serverTime - UnixMs()) : std::nullopt;
-}
-
-// For an ordinary chat nothing is set, whatever it says.
-void BindBurnColumns(SqlStatement& upsert, const Json::Value& chat, bool isBurnChat) {
-    const Json::Value& burn = JsonGetMember(chat, "burn");
-    const auto hard = DeadlineOrNull(isBurnChat ? JsonNumberMember(burn, "hardDeadline") : 0);
-    const auto room = DeadlineOrNull(isBurnChat ? JsonNumberMember(burn, "roomDeadline") : 0);
-    const auto expire = DeadlineOrNull(isBurnChat ? JsonNumberMember(burn, "expireAt") : 0);
-    upsert.Bind(11, hard);
-    upsert.Bind(12, room);
-    upsert.Bind(13, expire);
-    upsert.Bind(14, hard || room || expire ? SkewOrNull(JsonNumberMember(burn, "serverTime")) : std::nullopt);
-    upsert.Bind(15, isBurnChat && JsonGetBool(chat, "redacted"));
-}
-
 }  // namespace
-
-SqlStatement CChatDB::PrepareChatUpsert() {
-    return Prepare(kChatUpsert);
-}
-
-bool CChatDB::BindChatUpsert(SqlStatement& upsert, const Json::Value& chat) {
-    const std::string channelCode = JsonTextMember(chat, "channelCode");
-    const std::string chatCode = JsonTextMember(chat, "chatCode");
-    if (channelCode.empty() || chatCode.empty()) return false;
-
-    const int64_t chatType = ChatTypeFromJson(chat);
-    const int64_t state = JsonNumberMember(chat, "state");
-    if (IsBurnChat(chatType) && state == kChatDeleted) {
-        RedactChat(channelCode, chatCode);
-        return false;
-    }
-
-    upsert.Bind(1, channelCode);
-    upsert.Bind(2, chatCode);
-    BindTextMember(upsert, 3, chat, "sendUserId");
-    BindTextMember(upsert, 4, chat, "contents");
-    upsert.Bind(5, JsonNumberMember(chat, "sendDate"));
-    const Json::Value& additional = JsonGetMember(chat, "additional");
-    if (additional.isObject()) {
-        upsert.Bind(6, JsonToUtf8(additional));
-    } else {
-        BindTextMember(upsert, 6, chat, "additional");
-    }
-    upsert.Bind(7, chatType);
-    BindTextMember(upsert, 8, chat, "systemCommand");
-    BindTextMember(upsert, 9, chat, "chatFont");
-    upsert.Bind(10, state);
-    BindBurnColumns(upsert, chat, IsBurnChat(chatType));
-    return true;
-}
 
 bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode) {
     if (channelCode.empty() || chatCode.empty()) return false;
@@ -135,12 +46,10 @@ bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode
 
 bool CChatDB::MergeBurnDeadlines(std::string_view channelCode, std::string_view chatCode,
                                  const BurnDeadlines& deadlines) {
-    const auto hard = DeadlineOrNull(deadlines.hard);
-    const auto room = DeadlineOrNull(deadlines.room);
-    const auto expire = DeadlineOrNull(deadlines.expire);
-    if (channelCode.empty() || chatCode.empty() || !(hard || room || expire)) return false;
+    const BurnColumns columns(deadlines);
+    if (channelCode.empty() || chatCode.empty() || !columns.HasDeadline()) return false;
     static const std::string kMerge = kMergeDeadlines + kIsLive;
-    return Write(kMerge, hard, room, expire, SkewOrNull(deadlines.serverTime), channelCode, chatCode) > 0;
+    return Write(kMerge, columns.hard, columns.room, columns.expire, columns.skew, channelCode, chatCode) > 0;
 }
 
 bool CChatDB::RestoreBurnContents(std::string_view channelCode, std::string_view chatCode,

@@ -4,6 +4,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/ChatJson.h"
+#include "messenger/store/ChatUpsert.h"
 #include "messenger/store/StoreJson.h"
 #include "platform/Clock.h"
 
@@ -118,18 +119,9 @@ Json::Value CChatDB::GetChatsAfterJson(std::string_view channelCode, std::string
 
 int CChatDB::UpsertChatsJson(const Json::Value& chats, std::string_view userId) {
     if (!chats.isArray() || chats.empty()) return 0;
-    MembershipWindowCache windows(*this, userId);
-    SqlStatement upsert = PrepareChatUpsert();
+    ChatUpsert upsert(*this, userId);
     int written = 0;
-    for (const Json::Value& chat : chats) {
-        if (!windows.Admits(JsonGetString(chat, "channelCode"), JsonNumberMember(chat, "sendDate"))) continue;
-        if (!BindChatUpsert(upsert, chat)) continue;
-        if (upsert.Execute()) {
-            ++written;
-        } else {
-            NoteWriteFailure();
-        }
-    }
+    for (const Json::Value& chat : chats) written += upsert.Write(chat);
     return written;
 }
 

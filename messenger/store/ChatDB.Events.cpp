@@ -6,6 +6,7 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Json.h"
 #include "messenger/store/ChatJson.h"
+#include "messenger/store/ChatUpsert.h"
 #include "messenger/store/StoreJson.h"
 
 // ---------------------------------------------------------------------- chats
@@ -25,16 +26,12 @@ ChatEventApply CChatDB::ApplyChatEvents(const EventList& events, std::string_vie
     // First of all: the membership decides which chats are kept.
     CheckRoomsOfNewChats(events, userId, summary);
 
-    MembershipWindowCache windows(*this, userId);
-    SqlStatement upsertChat = PrepareChatUpsert();
+    ChatUpsert newChats(*this, userId);
     SqlStatement logEvent = Prepare(
         "INSERT INTO chatEvents (eventId, command, channelCode, chatCode, sendUserId, sendDate) "
         "VALUES (?,?,?,?,?,?) ON CONFLICT (eventId) DO UPDATE SET command=excluded.command, "
         "channelCode=excluded.channelCode, chatCode=excluded.chatCode, sendUserId=excluded.sendUserId, "
         "sendDate=excluded.sendDate");
-    const auto execute = [&](SqlStatement& statement, uint32_t& written) {
-        statement.Execute() ? void(++written) : NoteWriteFailure();
-    };
     std::map<std::pair<std::string, std::string>, int64_t> readOffsets;  // by room and user
     for (const Json::Value* event : events) {
         const Json::Value& chat = JsonGetMember(*event, "chat");
@@ -53,12 +50,11 @@ ChatEventApply CChatDB::ApplyChatEvents(const EventList& events, std::string_vie
             BindTextMember(logEvent, 4, chat, "chatCode");
             BindTextMember(logEvent, 5, chat, "sendUserId");
             logEvent.Bind(6, sendDate ? sendDate : JsonNumberMember(*event, "eventDate"));
-            execute(logEvent, summary.eventsWritten);
+            logEvent.Execute() ? void(++summary.eventsWritten) : NoteWriteFailure();
         }
 
         if (type == "ADD") {
-            const bool isVisible = windows.Admits(JsonGetString(chat, "channelCode"), sendDate);
-            if (isVisible && BindChatUpsert(upsertChat, chat)) execute(upsertChat, summary.chatsWritten);
+            summary.chatsWritten += newChats.Write(chat);
         } else {
             ApplyChatChange(type, *event, summary);
         }

@@ -394,12 +394,6 @@ private:
     // New values for the row with this key. False on a failure and for an empty map.
     bool UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key);
 
-    // Chats. The upsert that every writer of chats shares: prepared once, then bound and executed for each
-    // chat.
-    SqlStatement PrepareChatUpsert();
-    // False when the chat is a disappearing one that has been deleted: it is erased, and there is nothing to
-    // execute. The chat must stay until the statement has run.
-    bool BindChatUpsert(SqlStatement& upsert, const Json::Value& chat);
     void IndexBurnDeadlines();
 
     // Rooms. A room's "additional" for its column, with the pins that only this machine knows.

@@ -60,7 +60,7 @@ int64_t LeadingNumber(std::string_view text) {
 
 Json::Value ParseJsonObjectText(std::string_view text) {
     if (text.starts_with('{') && text != "{}") {
-        Json::Value value = ParseJsonUtf8(std::string(text));
+        Json::Value value = ParseJsonUtf8(text);
         if (value.isObject()) return value;
     }
     return Json::objectValue;

@@ -1,0 +1,206 @@
+// The chat store beside bare SQLite calls on the same kind of file: same key, schema, triggers and sync
+// setting.
+//
+// Each piece of work runs in turn on our store and on the bare one, so that both meet the same disk and
+// processor.
+#include <QTemporaryDir>
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstdio>
+#include <functional>
+
+#include "messenger/common/Json.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DbKeyProvider.h"
+#include "platform/FakeKeyring.h"
+
+namespace {
+
+constexpr int kChats = 100'000;
+constexpr int kPage = 200;
+constexpr char kRoom[] = "CH20260301093000123";
+constexpr char kUser[] = "kim";
+
+double MillisecondsOf(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+double Median(std::vector<double> values) {
+    const auto middle = values.begin() + values.size() / 2;
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+// A row of the table now, and the figure for the end.
+class Report {
+public:
+    Report() { std::printf("%-50s%12s%12s%8s\n", "", "ours", "bare", "ratio"); }
+    ~Report() { std::printf("\n%s", figures_.c_str()); }
+
+    void Add(const char* figure, const char* work, double ours, double bare) {
+        std::printf("%-50s%12.4g%12.4g%8.2f\n", work, ours, bare, ours / bare);
+        std::fflush(stdout);
+        std::array<char, 200> line;
+        std::snprintf(line.data(), line.size(), "figure\t%s\t%.4g\t%.4g\t%.3f\n", figure, ours, bare,
+                      ours / bare);
+        figures_ += line.data();
+    }
+
+private:
+    std::string figures_;
+};
+
+// As the server sends it. The codes grow with time.
+Json::Value MakeChat(int number) {
+    Json::Value chat;
+    chat["channelCode"] = kRoom;
+    chat["chatCode"] = QString("CT%1").arg(number, 17, 10, QChar('0')).toStdString();
+    chat["sendUserId"] = number % 3 ? "lee" : kUser;
+    chat["contents"] =
+        std::to_string(number) +
+        "번째 메시지입니다. 회의는 오후 세 시에 본관 4층에서 시작합니다. 자료를 미리 읽어 주세요.";
+    chat["sendDate"] = Json::Int64(1'700'000'000'000 + number * 1000LL);
+    chat["additional"] = Json::objectValue;
+    if (number % 5 == 0) chat["additional"]["mention"][0] = "park";
+    chat["chatType"] = 1;
+    chat["systemCommand"] = "";
+    chat["chatFont"] = "";
+    chat["state"] = 0;
+    return chat;
+}
+
+// One row as a program holds it that knows nothing but these columns.
+struct BareChat {
+    explicit BareChat(const Json::Value& chat)
+        : chatCode(chat["chatCode"].asString()),
+          sendUserId(chat["sendUserId"].asString()),
+          contents(chat["contents"].asString()),
+          sendDate(chat["sendDate"].asInt64()),
+          additional(JsonToUtf8(chat["additional"])),
+          chatType(chat["chatType"].asInt()),
+          systemCommand(chat["systemCommand"].asString()),
+          chatFont(chat["chatFont"].asString()),
+          state(chat["state"].asInt()) {}
+
+    std::string chatCode, sendUserId, contents;
+    int64_t sendDate;
+    std::string additional;
+    int chatType;
+    std::string systemCommand, chatFont;
+    int state;
+};
+
+class BareStore {
+public:
+    explicit BareStore(const StoreLocation& location) {
+        { const CChatDB schema(location); }
+        DbKeyProvider::GetInstance().OpenExisting(connection_, location.file);
+        connection_.ExecDml("PRAGMA secure_delete = ON;");
+        insert_ = Prepare(
+            "INSERT INTO chats (channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, "
+            "systemCommand, chatFont, state) VALUES (?,?,?,?,?,?,?,?,?,?)");
+        newest_ = Prepare(
+            "SELECT channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, "
+            "systemCommand, chatFont, state, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted FROM "
+            "chats "
+            "WHERE channelCode=? ORDER BY chatCode DESC LIMIT 50");
+    }
+    ~BareStore() {
+        sqlite3_finalize(insert_);
+        sqlite3_finalize(newest_);
+    }
+
+    void Insert(const std::vector<BareChat>& page) {
+        sqlite3_exec(connection_.GetHandle(), "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
+        for (const BareChat& chat : page) {
+            BindText(insert_, 1, kRoom);
+            BindText(insert_, 2, chat.chatCode);
+            BindText(insert_, 3, chat.sendUserId);
+            BindText(insert_, 4, chat.contents);
+            sqlite3_bind_int64(insert_, 5, chat.sendDate);
+            BindText(insert_, 6, chat.additional);
+            sqlite3_bind_int(insert_, 7, chat.chatType);
+            BindText(insert_, 8, chat.systemCommand);
+            BindText(insert_, 9, chat.chatFont);
+            sqlite3_bind_int(insert_, 10, chat.state);
+            sqlite3_step(insert_);
+            sqlite3_reset(insert_);
+        }
+        sqlite3_exec(connection_.GetHandle(), "COMMIT", nullptr, nullptr, nullptr);
+    }
+
+    int ReadNewest() {
+        int bytes = 0;
+        BindText(newest_, 1, kRoom);
+        while (sqlite3_step(newest_) == SQLITE_ROW) {
+            for (int column = 0; column < 15; ++column) {
+                sqlite3_column_text(newest_, column);
+                bytes += sqlite3_column_bytes(newest_, column);
+            }
+        }
+        sqlite3_reset(newest_);
+        return bytes;
+    }
+
+private:
+    sqlite3_stmt* Prepare(const char* sql) {
+        sqlite3_stmt* statement = nullptr;
+        sqlite3_prepare_v2(connection_.GetHandle(), sql, -1, &statement, nullptr);
+        return statement;
+    }
+    static void BindText(sqlite3_stmt* statement, int index, std::string_view text) {
+        sqlite3_bind_text(statement, index, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
+    }
+
+    SqliteConnection connection_;
+    sqlite3_stmt* insert_ = nullptr;
+    sqlite3_stmt* newest_ = nullptr;
+};
+
+void BenchUpsert(CChatDB& store, BareStore& bare, Report& report) {
+    double ours = 0, theirs = 0;
+    for (int first = 0; first < kChats; first += kPage) {
+        Json::Value page;
+        std::vector<BareChat> barePage;
+        for (int number = first; number < first + kPage; ++number) {
+            barePage.emplace_back(page.append(MakeChat(number)));
+        }
+        const auto storeOurs = [&] {
+            ours += MillisecondsOf(
+                [&] { store.RunInTransaction([&] { return store.UpsertChatsJson(page, kUser) == kPage; }); });
+        };
+        // The second finds a warm processor.
+        if (first / kPage % 2 == 0) storeOurs();
+        theirs += MillisecondsOf([&] { bare.Insert(barePage); });
+        if (first / kPage % 2 == 1) storeOurs();
+    }
+    report.Add("upsert-chats", "store chats in pages of 200, chats/s", kChats / ours * 1000,
+               kChats / theirs * 1000);
+}
+
+void BenchNewest(CChatDB& store, BareStore& bare, Report& report) {
+    std::vector<double> ours, theirs;
+    for (int run = 0; run < 2000; ++run) {
+        ours.push_back(MillisecondsOf([&] { store.GetChatsJson(kRoom, 50, kUser); }));
+        theirs.push_back(MillisecondsOf([&] { bare.ReadNewest(); }));
+    }
+    report.Add("newest-50", "newest 50 chats of 100,000, ms", Median(ours), Median(theirs));
+}
+
+}  // namespace
+
+int main() {
+    const QTemporaryDir folder;
+    FakeKeyring keyring;
+    DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
+    const StoreLocation location{folder.filePath("ours/chats.db"), folder.filePath("chats.db"), kUser};
+    CChatDB store(location);
+    BareStore bare({folder.filePath("bare/chats.db"), location.templateFile, kUser});
+
+    Report report;
+    BenchUpsert(store, bare, report);
+    BenchNewest(store, bare, report);
+}

@@ -1,0 +1,41 @@
+// The way into the store for chats from the server. One for each batch, in the caller's transaction: it
+// prepares its statements once, and looks once how long the user has been a member of each room.
+//
+// A chat that comes again replaces the stored one. But a stored disappearing chat doesn't come back once it
+// is erased, can't be turned into an ordinary one, and keeps the contents that a copy withholds.
+#pragma once
+
+#include <json/value.h>
+
+#include <optional>
+#include <string_view>
+
+#include "messenger/store/ChatDB.h"
+
+class ChatUpsert {
+public:
+    ChatUpsert(CChatDB& store, std::string_view userId);
+
+    // Whether the chat was written. Passed over are chats that the user may not see (with a user id), chats
+    // without a code, and disappearing chats that have been deleted: those are erased. A failure counts in
+    // the batch token.
+    bool Write(const Json::Value& chat);
+
+private:
+    void Bind(SqlStatement& statement, const Json::Value& chat);
+
+    CChatDB& store_;
+    MembershipWindowCache windows_;
+    SqlStatement insert_;
+    SqlStatement replace_;
+};
+
+// The deadlines of a disappearing chat as its columns hold them: NULL where there is none. `skew` is how far
+// the server's clock is ahead of this machine's, and unknown without the server's time.
+struct BurnColumns {
+    explicit BurnColumns(const CChatDB::BurnDeadlines& deadlines);
+
+    bool HasDeadline() const { return hard || room || expire; }
+
+    std::optional<int64_t> hard, room, expire, skew;
+};

@@ -39,7 +39,7 @@ int WriteRows(SqlStatement& statement, const Json::Value& array, const BindEleme
     return failed ? -1 : written;
 }
 
-// False for an empty text. It isn't copied.
+// A text is bound without a copy, a whole number as its digits. False when that is empty.
 bool BindScalar(SqlStatement& statement, int index, const Json::Value& value) {
     const char* begin = nullptr;
     const char* end = nullptr;

@@ -84,6 +84,10 @@ QString AppSettings::GetSkin() const {
     return TextOr(ini_.GetText("server", "skin", {}, 63), "qz");
 }
 
+QString AppSettings::GetStoreKey() const {
+    return ini_.GetText("store", "key");
+}
+
 QString AppSettings::GetDevString(const char* key) const {
     return IniFile(path_).GetText("dev", key, {}, 127).trimmed();
 }

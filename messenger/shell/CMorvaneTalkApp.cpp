@@ -2,17 +2,29 @@
 
 #include <QDir>
 
+#include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/page/Preferences.h"
 #include "messenger/shell/BrowserArguments.h"
 #include "messenger/shell/CMainFrame.h"
 #include "messenger/shell/CommandLine.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DBQueue.h"
+#include "messenger/store/DbKeyProvider.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
+#include "platform/Keyring.h"
 #include "platform/web/WebEngine.h"
+
+namespace {
+
+constexpr char kKnownRestUrl[] = "morvanetalk.bootstrap.rest-url";
+
+}  // namespace
 
 CMorvaneTalkApp::CMorvaneTalkApp(int& argc, char** argv) : QApplication(argc, argv) {
     setQuitOnLastWindowClosed(false);
@@ -33,6 +45,7 @@ bool CMorvaneTalkApp::InitInstance() {
 
     InitSessionLog();
     StartWebEngine();
+    OpenStores();
     if (!launchUrl.isEmpty()) {
         const bool parsed = ParsePortalLaunchUrl(launchUrl);
         DebugLog(QString("[PortalLaunch] cold URL 파싱=%1 pending=%2 — FE checkPortalTicket 대기")
@@ -70,6 +83,19 @@ void CMorvaneTalkApp::StartWebEngine() {
     });
 }
 
+void CMorvaneTalkApp::OpenStores() {
+    DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
+    DBMgr& stores = DBMgr::GetInstance();
+    stores.OpenCommonStore();
+    GetDeviceId();  // so that it exists from the first start on
+
+    // An installation that was moved to another server must not go on with what the old one configured.
+    const QString restUrl = AppSettings::Get().GetRestUrl();
+    if (restUrl == stores.GetConfig(kKnownRestUrl)) return;
+    stores.ResetServerConfig();
+    stores.SetConfig(kKnownRestUrl, restUrl);
+}
+
 void CMorvaneTalkApp::CreateMainFrame() {
     mainFrame_ =
         std::make_unique<CMainFrame>(webEngine_->CreatePage(), [this] { instance_->StopListening(); });
@@ -89,6 +115,8 @@ bool CMorvaneTalkApp::event(QEvent* event) {
 int CMorvaneTalkApp::ExitInstance() {
     mainFrame_.reset();
     webEngine_.reset();
+    DBQueue::GetInstance().Shutdown();
+    DBMgr::GetInstance().Shutdown();
     instance_.reset();  // last: from here on the next start finds the way free
     return 0;
 }

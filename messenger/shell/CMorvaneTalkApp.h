@@ -28,6 +28,7 @@ protected:
 private:
     bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
     void StartWebEngine();
+    void OpenStores();
     void CreateMainFrame();
 
     std::unique_ptr<SingleInstance> instance_;

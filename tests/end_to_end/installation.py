@@ -10,6 +10,7 @@ from page import Page
 
 SOURCE = Path(__file__).resolve().parents[2]
 PROGRAM = "Morvane-Talk"
+STORE_KEY = "raw:" + "5a" * 32  # nothing in these installations is secret, and most machines for tests have no keyring
 
 
 class Installation:
@@ -31,7 +32,8 @@ class Installation:
         if (SOURCE / "messenger/html").exists():
             shutil.copytree(SOURCE / "messenger/html", self.program.parent / "html")
         self.program.with_name("app.ini").write_text(
-            f"[server]\nrestUrl={organisation.addresses['rest']}\n{settings}\n", encoding="utf-8")
+            f"[store]\nkey={STORE_KEY}\n[server]\nrestUrl={organisation.addresses['rest']}\n{settings}\n",
+            encoding="utf-8")
         organisation.authority.trust_in(self.home)
 
     def environment(self, desktop=None):

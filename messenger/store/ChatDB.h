@@ -357,7 +357,6 @@ public:
 
     // ---- Retention (ChatDB.Retention.cpp)
 
-    enum class PurgeScope { All, ReadOnly };  // ReadOnly: what the user has sent or read
     // No value when it couldn't be read.
     std::optional<std::vector<std::string>> GetRoomsWithChatsBefore(int64_t cutoff);
     // Deletes at most `limit` old chats of `room.channelCode` and adds to the record; `thumbnails` gets the

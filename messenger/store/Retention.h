@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <string>
 
+enum class PurgeScope { All, ReadOnly };  // ReadOnly: what the user has sent or read
+
 struct PurgeStats {
     int count = 0;
     int64_t oldest = 0;  // send dates, in Unix milliseconds

@@ -2,7 +2,10 @@
 
 #include <utility>
 
+#include "messenger/store/AttachmentDB.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/MessageDB.h"
+#include "messenger/store/NotiDB.h"
 #include "messenger/store/OrgDB.h"
 #include "messenger/store/UserSettingDB.h"
 
@@ -17,9 +20,9 @@ struct StoreClass {
 StoreClass g_classes[kStoreKinds] = {
     {"assist.db"},
     {"chats.db", OpenStore<CChatDB>},
-    {"message.db"},
-    {"noti.db"},
-    {"attachment.db"},
+    {"message.db", OpenStore<CMessageDB>},
+    {"noti.db", OpenStore<CNotiDB>},
+    {"attachment.db", OpenStore<CAttachmentDB>},
     {"setting.db", OpenStore<CUserSettingDB>},
     {"org.db", OpenStore<OrgDB>},
     {"project.db"},

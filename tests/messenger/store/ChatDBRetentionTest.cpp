@@ -3,13 +3,13 @@
 namespace {
 
 using Texts = std::vector<std::string>;
-using enum CChatDB::PurgeScope;
+using enum PurgeScope;
 
 class ChatDBRetentionTest : public RoomsTest {
 protected:
     ChatDBRetentionTest() { room.channelCode = "room"; }
 
-    int Purge(int64_t cutoff, CChatDB::PurgeScope scope = All, int limit = 100) {
+    int Purge(int64_t cutoff, PurgeScope scope = All, int limit = 100) {
         return store->PurgeRoomChatsBefore(cutoff, scope, "kim", limit, room, thumbnails);
     }
     std::string Chats() { return Select("sendDate", "chats"); }

@@ -116,6 +116,31 @@ TEST_F(ChatDBTest, ShowsAndStoresOnlyWhatWasSentDuringTheMembership) {
     }
 }
 
+TEST_F(ChatDBTest, LeavesNothingOfAPageThatFindsNoRoomAndTakesItWholeLater) {
+    Json::Value page;
+    for (int number = 0; number < 200; ++number) {
+        page.append(Chat(std::to_string(1000 + number), number, R"({"additional":{"a":1}})"));
+    }
+    const auto storePage = [&] {
+        return store->RunInTransaction([&] {
+            const int token = store->GetBatchToken();
+            store->UpsertChatsJson(page, "kim");
+            store->SetSyncVersion(7, "cursor");
+            return store->IsTransactionStillOpen(token);
+        });
+    };
+    const std::string pages = store->Query("PRAGMA page_count").value()[0][0];
+    store->Exec("PRAGMA max_page_count = " + std::to_string(std::stoi(pages) + 2));
+    EXPECT_FALSE(storePage());
+    EXPECT_EQ(Codes(*store->GetChatsJson("room", 500, {})), "");
+    EXPECT_EQ(store->GetSyncVersion("cursor"), 0);
+
+    store->Exec("PRAGMA max_page_count = 100000");
+    EXPECT_TRUE(storePage());
+    EXPECT_EQ(store->GetChatsJson("room", 500, {})->size(), 200u);
+    EXPECT_EQ(store->Query("PRAGMA integrity_check"), QueryRows({{"ok"}}));
+}
+
 TEST_F(ChatDBTest, SaysThatAChatIsDeleted) {
     Store(Chat("c1", 100, R"({"state":-1,"additional":{"a":1}})"));
     EXPECT_EQ(Read("c1")["contents"], "🗑️ 삭제된 메시지입니다.");

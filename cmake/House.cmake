@@ -40,10 +40,12 @@ function(add_room name)
     target_link_libraries(${name} PUBLIC house_rules ${ARGN})
 endfunction()
 
-# add_room_tests(NAME links...): the tests of one folder, from every .cpp beside the caller.
+# add_room_tests(NAME links...): the tests of one folder, from every .cpp beside the caller. The variable
+# test_properties may hold properties for ctest.
 function(add_room_tests name)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE test_main ${ARGN})
-    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120
+                         ${test_properties})
 endfunction()

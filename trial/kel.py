@@ -113,11 +113,14 @@ class KelServer:
     async def _serve(self, reader, writer):
         connection = _Connection(reader, writer)
         self._connections.add(connection)
+        fault = self._fault
+        self._organisation.heard.append("Kel connection")
         try:
-            if self._fault == "silent":
+            if fault == "silent":
                 await reader.read()
-            await writer.start_tls(self._certificates.get(self._fault, self._certificate))
-            if self._fault != "closing":
+                return
+            await writer.start_tls(self._certificates.get(fault, self._certificate))
+            if fault != "closing":
                 await self._converse(connection)
         except (OSError, asyncio.IncompleteReadError):
             pass  # the client has gone

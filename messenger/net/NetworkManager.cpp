@@ -8,8 +8,8 @@
 #include <variant>
 
 #include "messenger/common/Log.h"
-#include "messenger/net/KelConnection.h"
 #include "messenger/net/KelFrame.h"
+#include "messenger/net/KelLine.h"
 
 // What the UI thread hasn't heard yet. It hears one piece at a time and gets to its other work in between,
 // however much has come while it was busy.
@@ -73,18 +73,18 @@ NetworkManager::~NetworkManager() {
 ConnectAttempt NetworkManager::Connect(const KelConnectParams& params) {
     Disconnect();
     news_->Begin(++attempt_);
-    connection_ = std::make_shared<KelConnection>(
-        network_, second_,
-        [news = news_, attempt = attempt_](KelNews what) { news->Add(attempt, std::move(what)); });
-    connection_->Start(params);
+    line_ = std::make_shared<KelLine>(network_, second_, [news = news_, attempt = attempt_](KelNews what) {
+        news->Add(attempt, std::move(what));
+    });
+    line_->Start(params);
     return attempt_;
 }
 
 void NetworkManager::Disconnect() {
-    if (!connection_) return;
+    if (!line_) return;
     news_->End();
-    connection_->Close();
-    connection_ = nullptr;
+    line_->Close();
+    line_ = nullptr;
     isConnected_ = false;
     disconnectReason_ = "로컬 해제";
 }
@@ -92,7 +92,7 @@ void NetworkManager::Disconnect() {
 bool NetworkManager::SendFrame(uint16_t command, uint32_t invokeId, std::string body) {
     if (!isConnected_) return false;
     std::optional<std::string> frame = MakeKelFrame(command, invokeId, body);
-    return frame && connection_->Send(std::move(*frame));
+    return frame && line_->Send(std::move(*frame));
 }
 
 void NetworkManager::DeliverNext() {
@@ -103,14 +103,14 @@ void NetworkManager::DeliverNext() {
     }
 
     const KelStateNews& change = std::get<KelStateNews>(news);
-    if (attempt == attempt_ && connection_) {
+    if (attempt == attempt_ && line_) {
         isConnected_ = change.state == KelTransportState::Connected;
         disconnectReason_ = change.disconnectReason;
         const bool hasEnded = !isConnected_ && change.state != KelTransportState::Connecting;
-        if (hasEnded) std::exchange(connection_, nullptr)->Close();
+        if (hasEnded) std::exchange(line_, nullptr)->Close();
     }
     if (!change.error.isEmpty()) {
-        DebugLog(QString("[Net] %1 (%2) — %3").arg(change.error).arg(change.errorCode).arg(change.detail));
+        SessionLog(QString("[Net] %1 (%2) — %3").arg(change.error).arg(change.errorCode).arg(change.detail));
         if (listener_) listener_->OnTransportError(attempt, change.errorCode, change.error);
     }
     if (listener_) listener_->OnTransportState(attempt, change.state);

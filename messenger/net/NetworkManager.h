@@ -14,7 +14,7 @@
 #include "platform/UiThread.h"
 #include "platform/net/NetworkThread.h"
 
-class KelConnection;
+class KelLine;
 
 class NetworkManager final : public IKelTransport {
 public:
@@ -42,8 +42,8 @@ private:
     IKelTransportListener* listener_ = nullptr;
 
     ConnectAttempt attempt_ = 0;
-    std::shared_ptr<KelConnection> connection_;  // the current attempt's; null when there is none
-    bool isConnected_ = false;                   // as far as the listener has heard
+    std::shared_ptr<KelLine> line_;  // the current attempt's; null when there is none
+    bool isConnected_ = false;       // as far as the listener has heard
     QString disconnectReason_ = "원인 미기록";
 
     UiAnchor anchor_;

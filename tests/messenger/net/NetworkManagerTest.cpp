@@ -193,7 +193,7 @@ TEST_F(NetworkManagerTest, EndsAnAttemptAtOnceWhereverItStands) {
     const KelConnectParams toSilent{.host = "localhost", .port = silent.local_endpoint().port()};
 
     const ConnectAttempt first = manager->Connect(toSilent);
-    silent.accept();
+    const asio::ip::tcp::socket accepted = silent.accept();
     manager->Disconnect();
     manager->Disconnect();
     EXPECT_GT(manager->Connect(toSilent), first);

@@ -4,7 +4,8 @@
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/KelResponses.h"
 #include "tests/WaitUntil.h"
-#include "tests/messenger/net/trial/TrialOrganisation.h"
+#include "tests/messenger/net/trial/LongestGap.h"
+#include "tests/trial_organisation/TrialOrganisation.h"
 
 using testing::Each;
 using testing::ElementsAre;
@@ -27,6 +28,7 @@ protected:
         SignIn();
         organisation.TakeHeard();
     }
+    ~Rest() override { EXPECT_LT(longestGap.GetMs(), 50); }
 
     void SignIn() {
         Json::Value login;
@@ -67,6 +69,7 @@ protected:
         return heard;
     }
 
+    LongestGap longestGap;
     TrialOrganisation& organisation = TrialOrganisation::Get();
     HttpPool pool;
     CHttpClient client{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {

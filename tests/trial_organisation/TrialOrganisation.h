@@ -21,7 +21,8 @@ public:
     QString GetRestUrl() const { return restUrl_; }
     int GetKelPort() const { return kelPort_; }  // on localhost
 
-    // What trial/ offers to tests, "/trial/faults" for instance. Both wait for the answer.
+    // What trial/ offers to tests, "/trial/faults" for instance. The event loop runs on until
+    // both have their answer.
     void Do(const std::string& path, const std::string& json = "{}");
     QStringList TakeHeard();
 

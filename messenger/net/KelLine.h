@@ -31,11 +31,10 @@ struct KelStateNews {
 // One or more whole frames, or a new state.
 using KelNews = std::variant<std::string, KelStateNews>;
 
-class KelConnection : public std::enable_shared_from_this<KelConnection> {
+class KelLine : public std::enable_shared_from_this<KelLine> {
 public:
     // `tell` is called on the network thread. The second is the unit of every limit.
-    KelConnection(NetworkThread& network, std::chrono::milliseconds second,
-                  std::function<void(KelNews)> tell);
+    KelLine(NetworkThread& network, std::chrono::milliseconds second, std::function<void(KelNews)> tell);
 
     // Any thread:
     void Start(const KelConnectParams& params);
@@ -44,7 +43,7 @@ public:
 
 private:
     // Coroutines take a pointer to the connection along, which keeps it alive.
-    using Self = std::shared_ptr<KelConnection>;
+    using Self = std::shared_ptr<KelLine>;
     asio::awaitable<void> Run(Self, KelConnectParams params);
     asio::awaitable<void> SendQueue(Self);
 

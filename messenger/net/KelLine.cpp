@@ -1,4 +1,4 @@
-#include "messenger/net/KelConnection.h"
+#include "messenger/net/KelLine.h"
 
 #include <errno.h>
 
@@ -77,19 +77,18 @@ QString DescribeReason(const TlsEnd& end) {
 
 }  // namespace
 
-KelConnection::KelConnection(NetworkThread& network, std::chrono::milliseconds second,
-                             std::function<void(KelNews)> tell)
+KelLine::KelLine(NetworkThread& network, std::chrono::milliseconds second, std::function<void(KelNews)> tell)
     : network_(network), second_(second), tell_(std::move(tell)), stream_(network.GetExecutor()) {}
 
-void KelConnection::Start(const KelConnectParams& params) {
+void KelLine::Start(const KelConnectParams& params) {
     network_.Start(Run(shared_from_this(), params));
 }
 
-void KelConnection::Close() {
+void KelLine::Close() {
     network_.Post([self = shared_from_this()] { self->stream_.Close(); });
 }
 
-asio::awaitable<void> KelConnection::Run(Self, KelConnectParams params) {
+asio::awaitable<void> KelLine::Run(Self, KelConnectParams params) {
     KelStateNews opened;
     try {
         opened = co_await Open(std::move(params));
@@ -105,7 +104,7 @@ asio::awaitable<void> KelConnection::Run(Self, KelConnectParams params) {
     stream_.Close();
 }
 
-asio::awaitable<KelStateNews> KelConnection::Open(KelConnectParams params) {
+asio::awaitable<KelStateNews> KelLine::Open(KelConnectParams params) {
     if (params.port < 1 || params.port > 0xFFFF) {
         co_return MakeFailure("주소 해석 실패", 0, "port " + std::to_string(params.port));
     }
@@ -126,7 +125,7 @@ asio::awaitable<KelStateNews> KelConnection::Open(KelConnectParams params) {
 }
 
 // A server that says nothing at all for two seconds is taken as it is.
-asio::awaitable<bool> KelConnection::HearWelcome() {
+asio::awaitable<bool> KelLine::HearWelcome() {
     while (received_.size() < kWelcome.size()) {
         const std::string_view bytes = co_await stream_.Read(2 * second_);
         if (bytes.empty()) co_return received_.empty() && stream_.GetEnd().reason == Reason::None;
@@ -135,7 +134,7 @@ asio::awaitable<bool> KelConnection::HearWelcome() {
     co_return received_.starts_with(kWelcome);
 }
 
-asio::awaitable<void> KelConnection::Receive() {
+asio::awaitable<void> KelLine::Receive() {
     try {
         while (DeliverFrames()) {
             const std::string_view bytes = co_await stream_.Read();
@@ -148,7 +147,7 @@ asio::awaitable<void> KelConnection::Receive() {
 }
 
 // False when what comes next can't be a frame.
-bool KelConnection::DeliverFrames() {
+bool KelLine::DeliverFrames() {
     while (mayGreet_ && received_.starts_with(kWelcome)) received_.erase(0, kWelcome.size());
 
     size_t whole = 0;
@@ -166,7 +165,7 @@ bool KelConnection::DeliverFrames() {
     return !tooLong_;
 }
 
-KelStateNews KelConnection::DescribeEnd() const {
+KelStateNews KelLine::DescribeEnd() const {
     const TlsEnd& end = stream_.GetEnd();
     KelStateNews news{.error = "연결 종료됨",
                       .detail = QString::fromStdString(end.text),
@@ -183,7 +182,7 @@ KelStateNews KelConnection::DescribeEnd() const {
     return news;
 }
 
-bool KelConnection::Send(std::string frame) {
+bool KelLine::Send(std::string frame) {
     if (waitingFrames_ >= kMaxWaitingFrames || waitingBytes_ + frame.size() > kMaxWaitingBytes) return false;
     ++waitingFrames_;
     waitingBytes_ += frame.size();
@@ -197,7 +196,7 @@ bool KelConnection::Send(std::string frame) {
 
 // After a failure nothing more is sent. Receive() still hands over what the server sent before it went, and
 // then tells the end.
-asio::awaitable<void> KelConnection::SendQueue(Self) {
+asio::awaitable<void> KelLine::SendQueue(Self) {
     try {
         while (!queue_.empty()) {
             std::vector<std::string> frames = std::exchange(queue_, {});

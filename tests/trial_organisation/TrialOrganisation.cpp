@@ -1,4 +1,4 @@
-#include "tests/messenger/net/trial/TrialOrganisation.h"
+#include "tests/trial_organisation/TrialOrganisation.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +7,9 @@
 #include <memory>
 
 #include "messenger/common/Json.h"
+#include "tests/WaitUntil.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -59,8 +62,10 @@ QStringList TrialOrganisation::TakeHeard() {
 Json::Value TrialOrganisation::Call(HttpRequest request) {
     request.origin = restUrl_.toStdString();
     std::promise<HttpAnswer> given;
+    std::future<HttpAnswer> received = given.get_future();
     pool_.Send(std::move(request), [&](HttpAnswer answer) { given.set_value(std::move(answer)); });
-    const HttpAnswer answer = given.get_future().get();
+    WaitUntil([&] { return received.wait_for(0s) == std::future_status::ready; });
+    const HttpAnswer answer = received.get();
     EXPECT_EQ(answer.status / 100, 2) << answer.failure.text;
     return ParseJsonUtf8(answer.body);
 }

@@ -1,4 +1,5 @@
 from fixture import EndToEndTest
+from processes import wait_until
 
 
 class Start(EndToEndTest):
@@ -21,7 +22,7 @@ class Start(EndToEndTest):
             self.assertEqual(second.process.wait(5), 0)
 
             page.wait_for("heard.includes('portalLaunch')")
-            self.assertEqual(desktop.wait_for_window("MorvaneTalk"), window)
+            wait_until(lambda: desktop.active_window() == window, "the window comes forward")
 
     def test_start_after_a_crash(self):
         crashed = self.start_messenger()

@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import re
 import subprocess
 import tempfile
 
@@ -16,8 +17,9 @@ class Desktop:
         try:
             home = self._running.enter_context(tempfile.TemporaryDirectory(prefix="desktop"))
             bus = self._start("dbus-daemon", "--session", "--nofork", "--print-address=1")
-            screen = self._start("Xvfb", "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-displayfd", "1")
-            self.environment = {"DISPLAY": f":{screen}", "DBUS_SESSION_BUS_ADDRESS": bus, "QT_QPA_PLATFORM": "xcb"}
+            # Without -noreset the screen refuses everybody for a moment whenever its only client has left.
+            number = self._start("Xvfb", "-displayfd", "1", "-noreset", "-screen", "0", f"{size}x24", "-nolisten", "tcp")
+            self.environment = {"DISPLAY": f":{number}", "DBUS_SESSION_BUS_ADDRESS": bus, "QT_QPA_PLATFORM": "xcb"}
             self._start_window_manager(home, tray)
         except BaseException:
             self.close()
@@ -47,11 +49,15 @@ class Desktop:
     def active_window(self):
         return self.run("xdotool", "getactivewindow")
 
-    def tray_icon(self, program):
-        """The id of the program's icon in the tray: a visible window of its class that has no title."""
-        windows = self.run("xdotool", "search", "--onlyvisible", "--class", f"^{program}$").split()
-        return next((window for window in windows if not self.run("xprop", "-id", window, "-notype", "WM_NAME")
-                     .startswith("WM_NAME = ")), "")
+    def visible_windows_of(self, program):
+        """The ids of all that the program shows: windows, menus, and its icon in the tray."""
+        return set(self.run("xdotool", "search", "--onlyvisible", "--class", f"^{program}$").split())
+
+    def click(self, window, x, y, button=1):
+        """`y` counts from the lower edge when it is negative."""
+        if y < 0:
+            y += int(re.search(r"HEIGHT=(\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window))[1])
+        self.run("xdotool", "mousemove", "--window", window, str(x), str(y), "click", str(button))
 
     def take_picture(self, file, window=None):
         """Of the window with its frame, else of the whole screen."""

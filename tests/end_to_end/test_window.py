@@ -1,3 +1,5 @@
+import contextlib
+
 from fixture import EndToEndTest
 from processes import wait_until
 
@@ -15,24 +17,28 @@ class Window(EndToEndTest):
         wait_until(lambda: not self.desktop.visible_window(TITLE), "the window disappears")
         self.assertIsNone(self.messenger.process.poll())
 
-    def click_tray_icon(self, button):
-        icon = wait_until(lambda: self.desktop.tray_icon("Morvane-Talk"), "an icon in the tray")
-        self.desktop.run("xdotool", "mousemove", "--window", icon, "12", "12", "click", button)
+    def open_menu(self, icon):
+        """Clicks again when the menu was closed at once by the news, come late, that the window has lost the focus."""
+        def visible_menu():
+            return self.desktop.visible_windows_of("Morvane-Talk") - {icon}
+        for _ in range(5):
+            self.desktop.click(icon, 12, 12, button=3)
+            with contextlib.suppress(TimeoutError):
+                return wait_until(visible_menu, "the icon's menu", patience=4).pop()
+        self.fail("the icon has no menu")
 
     def test_closing_hides_to_the_tray_whose_menu_ends_the_program(self):
         self.open_window()
         self.close_window()
         self.assertNotIn("Iconic", self.desktop.run("xprop", "-id", self.window, "WM_STATE"))
 
-        self.click_tray_icon(button="1")
+        [icon] = self.desktop.visible_windows_of("Morvane-Talk")
+        self.desktop.click(icon, 12, 12)
         self.desktop.wait_for_window(TITLE)
 
         self.close_window()
-        self.click_tray_icon(button="3")
-        menu_end = ("key", "--delay", "100", "Up", "Return")
-        wait_until(lambda: self.desktop.run("xdotool", *menu_end) or self.messenger.process.poll() is not None,
-                   "the menu's last item ends the program")
-        self.assertEqual(self.messenger.process.wait(), 0)
+        self.desktop.click(self.open_menu(icon), 30, -10)
+        self.assertEqual(self.messenger.process.wait(20), 0)
 
     def test_closing_minimises_where_there_is_no_tray(self):
         self.open_window(tray=False)

@@ -19,11 +19,15 @@ void CMainFrame::AddTrayIcon() {
     trayMenu_.addAction("로그아웃")->setEnabled(false);  // nobody is signed in
     trayMenu_.addAction("종료", [this] { RequestExit(); });
 
-    trayIcon_.setIcon(LoadOfflineIcon(windowIcon()));
-    trayIcon_.setToolTip(AppSettings::Get().GetDisplayName());
-    trayIcon_.setContextMenu(&trayMenu_);
-    connect(&trayIcon_, &QSystemTrayIcon::activated, this, &CMainFrame::OnTrayNotify);
-    trayIcon_.show();
+    trayIcon_.emplace(LoadOfflineIcon(windowIcon()));
+    trayIcon_->setToolTip(AppSettings::Get().GetDisplayName());
+    trayIcon_->setContextMenu(&trayMenu_);
+    connect(&*trayIcon_, &QSystemTrayIcon::activated, this, &CMainFrame::OnTrayNotify);
+    trayIcon_->show();
+}
+
+void CMainFrame::RemoveTrayIcon() {
+    if (trayIcon_) trayIcon_->hide();
 }
 
 void CMainFrame::OnTrayNotify(QSystemTrayIcon::ActivationReason reason) {

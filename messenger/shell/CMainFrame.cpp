@@ -3,6 +3,7 @@
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QScreen>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include "messenger/common/AppSettings.h"
@@ -11,21 +12,23 @@
 #include "platform/Foreground.h"
 
 CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> beforeExit)
-    : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowFirstTime(); }) {
+    : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowAndActivateWindow(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     setWindowIcon(QIcon(":/shell/icon.png"));
+    PlaceInTheMiddle();
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(view_.GetWidget());
-    AddTrayIcon();
+
+    // The desktop may take its time over the tray, and the page has better use for it now.
+    QTimer::singleShot(std::chrono::seconds(1), this, &CMainFrame::AddTrayIcon);
 }
 
-void CMainFrame::ShowFirstTime() {
+void CMainFrame::PlaceInTheMiddle() {
     const QRect workArea = screen()->availableGeometry();
     const QSize size = QSize(430, 760).boundedTo(workArea.size());
     resize(size);
     move(workArea.center() - QRect({}, size).center());
-    ShowAndActivateWindow();
 }
 
 void CMainFrame::OnCopyData(const QString& url) {

@@ -7,6 +7,7 @@
 #include <QWidget>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "messenger/page/IMainWindow.h"
 #include "messenger/shell/CMorvaneTalkView.h"
@@ -35,15 +36,15 @@ protected:
 
 private:
     void OnClose(QCloseEvent* event);
-    void ShowFirstTime();
+    void PlaceInTheMiddle();
 
     void AddTrayIcon();
-    void RemoveTrayIcon() { trayIcon_.hide(); }
+    void RemoveTrayIcon();
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
 
     std::function<void()> beforeExit_;
     QMenu trayMenu_;
-    QSystemTrayIcon trayIcon_;
+    std::optional<QSystemTrayIcon> trayIcon_;
     bool exitRequested_ = false;
     CMorvaneTalkView view_;
 };

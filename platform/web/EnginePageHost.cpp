@@ -11,6 +11,7 @@
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
+#include <QWheelEvent>
 #include <algorithm>
 
 #include "platform/web/LaunchScheme.h"
@@ -92,6 +93,17 @@ void Call(Handler handler, const Arguments&... arguments) {
 void PageView::hideEvent(QHideEvent* event) {
     QWebEngineView::hideEvent(event);
     if (!isSuspended) page()->setVisible(true);
+}
+
+void PageView::childEvent(QChildEvent* event) {
+    QWebEngineView::childEvent(event);
+    if (event->added()) event->child()->installEventFilter(this);
+}
+
+bool PageView::eventFilter(QObject* child, QEvent* event) {
+    const bool isZoom =
+        event->type() == QEvent::Wheel && static_cast<QWheelEvent*>(event)->modifiers() & Qt::ControlModifier;
+    return isZoom || QWebEngineView::eventFilter(child, event);
 }
 
 EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,

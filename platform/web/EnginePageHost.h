@@ -31,13 +31,16 @@ private:
     const std::function<void(const QString& text)> onText_;
 };
 
-// Keeps its page awake while it is hidden: the engine would grant it one timer a second.
+// Keeps its page awake while it is hidden: the engine would grant it one timer a second. And keeps the wheel
+// from zooming it: the program alone does that.
 class PageView : public QWebEngineView {
 public:
     bool isSuspended = false;
 
 protected:
     void hideEvent(QHideEvent* event) override;
+    void childEvent(QChildEvent* event) override;
+    bool eventFilter(QObject* child, QEvent* event) override;
 };
 
 class EnginePageHost : public PageHost {

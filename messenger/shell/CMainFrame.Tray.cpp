@@ -14,6 +14,8 @@ QIcon LoadOfflineIcon(const QIcon& programIcon) {
 }  // namespace
 
 void CMainFrame::AddTrayIcon() {
+    if (trayIcon_) return;
+
     trayMenu_.addAction("열기", [this] { ShowAndActivateWindow(); });
     trayMenu_.addSeparator();
     trayMenu_.addAction("로그아웃")->setEnabled(false);  // nobody is signed in

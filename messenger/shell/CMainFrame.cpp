@@ -12,7 +12,7 @@
 #include "platform/Foreground.h"
 
 CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> beforeExit)
-    : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowAndActivateWindow(); }) {
+    : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     setWindowIcon(QIcon(":/shell/icon.png"));
     PlaceInTheMiddle();
@@ -20,8 +20,14 @@ CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> bef
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(view_.GetWidget());
 
-    // The desktop may take its time over the tray, and the page has better use for it now.
-    QTimer::singleShot(std::chrono::seconds(1), this, &CMainFrame::AddTrayIcon);
+    // The tray comes with the window, so that the desktop's answer doesn't hold up the page. It comes before
+    // when the server lets the page wait.
+    QTimer::singleShot(std::chrono::seconds(2), this, &CMainFrame::AddTrayIcon);
+}
+
+void CMainFrame::ShowFirstTime() {
+    ShowAndActivateWindow();
+    AddTrayIcon();
 }
 
 void CMainFrame::PlaceInTheMiddle() {

@@ -37,6 +37,7 @@ protected:
 private:
     void OnClose(QCloseEvent* event);
     void PlaceInTheMiddle();
+    void ShowFirstTime();
 
     void AddTrayIcon();
     void RemoveTrayIcon();

@@ -1,14 +1,28 @@
 #include "messenger/bridge/CWebView2Bridge.h"
 
 #include "messenger/common/ProcessState.h"
+#include "messenger/net/SubscribeMgr.h"
 
-CWebView2Bridge::CWebView2Bridge(const CExtensionRegistry& extensions) : handlers_(extensions.GetHandlers()) {
-    for (ICommandHandler* handler : handlers_) handler->SetBridge(this);
+CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRegistry& extensions)
+    : session_(session),
+      login_(session.kelClient, session.httpClient, session.userDirectory, session.credentials),
+      orgSync_(session.userDirectory),
+      handlers_{&login_, &orgSync_} {
+    handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
+    for (ICommandHandler* handler : handlers_) {
+        handler->SetBridge(this);
+        handler->SetRouter(&session.router);
+    }
+    orgSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    CSubscribeMgr::GetInstance().SetSubscriber(&orgSync_);
+    session.kelClient.SetListener(this);
     BuildCommandTable(extensions);
 }
 
 CWebView2Bridge::~CWebView2Bridge() {
     Shutdown();
+    session_.kelClient.SetListener(nullptr);
+    CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
 }
 
 void CWebView2Bridge::Attach(PageHost& mainPage, IMainWindow& mainWindow) {
@@ -24,6 +38,9 @@ void CWebView2Bridge::OnAppExit() {
 void CWebView2Bridge::Shutdown() {
     if (isShutDown_) return;
     isShutDown_ = true;
+    readyEvents_.clear();
+    reconnect_.Disable();
+    if (session_.kelClient.IsConnected()) session_.kelClient.Disconnect("BRIDGE_SHUTDOWN");
     if (mainPage_) mainPage_->SetMessageHandler({});
     mainPage_ = nullptr;
     mainWindow_ = nullptr;

@@ -1,16 +1,29 @@
 // The pages' way into the program, and the program's way to the pages. It finds the command that a page asks
-// for, carries the answers back, and owns the handlers of the commands.
+// for, carries the answers back, and owns the handlers of the commands. It also hears what happens to the Kel
+// session, tells the pages and has lost sessions brought back.
 //
 // The main view owns the bridge, attaches it to the main page and shuts it down before that page goes. UI
 // thread.
 //
 // A topic a file: requests in CWebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
-// all commands in .Commands.cpp, the window's own commands in .MainWindow.cpp.
+// all commands in .Commands.cpp, the window's own commands in .MainWindow.cpp, the session in .Session.cpp,
+// the server's pushes in .Pushes.cpp.
 #pragma once
 
 #include <map>
+#include <set>
 #include <vector>
 
+#include "messenger/channels/ChannelCache.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/login/CredentialStore.h"
+#include "messenger/login/LoginHandler.h"
+#include "messenger/net/HttpClient.h"
+#include "messenger/net/IKelSessionListener.h"
+#include "messenger/net/KelClient.h"
+#include "messenger/net/ReconnectScheduler.h"
+#include "messenger/net/RequestRouter.h"
 #include "messenger/page/Command.h"
 #include "messenger/page/ExtensionRegistry.h"
 #include "messenger/page/ICommandHandler.h"
@@ -19,9 +32,20 @@
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
-class CWebView2Bridge final : public IJsBridge {
+// What the bridge and its handlers work with. All of it outlives the bridge.
+struct SessionParts {
+    KelClient& kelClient;
+    CHttpClient& httpClient;
+    CRequestRouter& router;
+    CUserDirectory& userDirectory;
+    CChannelCache& channelCache;
+    CredentialStore& credentials;
+};
+
+class CWebView2Bridge final : public IJsBridge, public IKelSessionListener {
 public:
-    explicit CWebView2Bridge(const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
+    explicit CWebView2Bridge(const SessionParts& session,
+                             const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
     ~CWebView2Bridge() override;
 
     // From here on the main page's requests are served. Page and window must stay until Shutdown().
@@ -57,7 +81,24 @@ public:
     bool RejectToSource(const JsRequestContext& context, const QString& defaultName,
                         const Json::Value& value) override;
     void BroadcastEvent(const QString& json) override;
+    void EmitPresenceUpdate(const Json::Value& users) override;
+    void SignalReadyOnce(const QString& eventName) override;
     void DispatchMessage(const QString& request) override;
+    IMainWindow* GetMainWindow() override { return mainWindow_; }
+    void OnSessionStarted() override;
+    void OnReconnectAttemptFailed() override { reconnect_.OnFailure(); }
+    void DisableReconnect() override { reconnect_.Disable(); }
+    void EnableReconnect() override { reconnect_.Enable(); }
+    void ForceLogout(const QString& reason) override;
+    void ResetSessionState() override;
+    void CompleteLogout() override;
+    bool IsFeatureDisabled(const QString& feature) override { return login_.IsFeatureDisabled(feature); }
+
+    // IKelSessionListener
+    void OnPush(int commandCode, const Json::Value& body) override;
+    void OnConnectionState(KelConnection connection) override;
+    void OnTransportStatus(KelTransportState state) override;
+    void OnTransportError(int code) override;
 
 private:
     void BuildCommandTable(const CExtensionRegistry& extensions);
@@ -68,6 +109,8 @@ private:
     void DeliverLoginCallback(const QString& name, const QString& script);
     PageHost* FindSourcePage(const JsRequestContext& context) const;
     bool CallInSource(const JsRequestContext& context, const QString& name, const Json::Value& value);
+    void BroadcastEventName(const char* name);
+    void EmitReadyEvent(const QString& eventName);
 
     // The commands, named like their actions.
     void focusMainWindow(const Json::Value& request);
@@ -80,7 +123,13 @@ private:
     void jsLog(const JsRequestContext& context, const Json::Value& request);
 
     std::map<QString, Command> commandTable_;
-    std::vector<ICommandHandler*> handlers_;
+
+    SessionParts session_;
+    CLoginHandler login_;
+    COrgSyncHandler orgSync_;
+    std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
+    CReconnectScheduler reconnect_{[this] { login_.AutoLogin(Json::objectValue); }};
+    std::set<QString> readyEvents_;  // that the main page has had in this session
 
     PageHost* mainPage_ = nullptr;
     IMainWindow* mainWindow_ = nullptr;
@@ -88,6 +137,8 @@ private:
 
     // Whose command runs now; outside a command that of no request.
     JsRequestContext currentRequest_;
+    // That of "logout" while it runs; it ends in CompleteLogout().
+    JsRequestContext logoutRequest_;
 
     UiAnchor anchor_;
 };

@@ -2,10 +2,8 @@
 
 #include <QFile>
 #include <QTextStream>
-#include <algorithm>
-#include <cstdlib>
-#include <limits>
 
+#include "messenger/common/Text.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -51,10 +49,7 @@ QString IniFile::GetText(const QString& section, const QString& key, const QStri
 
 int IniFile::GetInt(const QString& section, const QString& key, int fallback) const {
     const QString text = GetText(section, key);
-    if (text.isEmpty()) return fallback;
-    const long number = std::strtol(text.toLatin1().constData(), nullptr, 10);
-    return static_cast<int>(
-        std::clamp<long>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+    return text.isEmpty() ? fallback : ParseIntOrZero(text);
 }
 
 AppSettings& AppSettings::Get() {

@@ -1,6 +1,9 @@
 #include "messenger/common/Text.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <limits>
 
 namespace {
 
@@ -67,4 +70,10 @@ QStringList SplitByString(const QString& text, const QString& separator, int max
 QString FirstCommaItem(const QString& text) {
     const qsizetype comma = text.indexOf(',');
     return (comma > 0 ? text.left(comma) : text).trimmed();
+}
+
+int ParseIntOrZero(const QString& text) {
+    const long number = std::strtol(text.toLatin1().constData(), nullptr, 10);
+    return static_cast<int>(
+        std::clamp<long>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }

@@ -28,3 +28,7 @@ QStringList SplitByString(const QString& text, const QString& separator, int max
 // The first entry of a setting that may list several: the text before the first comma (unless the text begins
 // with it), trimmed.
 QString FirstCommaItem(const QString& text);
+
+// The whole number that the text begins with, 0 when there is none; one that an int can't hold becomes the
+// nearest one.
+int ParseIntOrZero(const QString& text);

@@ -11,6 +11,7 @@
 #include <QString>
 #include <string>
 
+#include "messenger/page/IMainWindow.h"
 #include "messenger/page/JsRequestContext.h"
 
 class IJsBridge {
@@ -43,6 +44,42 @@ public:
     // Posts an event to the main window and to every popup that isn't suspended.
     virtual void BroadcastEvent(const QString& json) = 0;
 
+    // Tells the windows how these users are now: an array of objects as the server sends them.
+    virtual void EmitPresenceUpdate(const Json::Value& users) = 0;
+
+    // Tells the main page that a part of the session is ready ("orgReady", say), unless it has heard so.
+    virtual void SignalReadyOnce(const QString& eventName) = 0;
+
     // Runs a request as if the main page had posted it.
     virtual void DispatchMessage(const QString& request) = 0;
+
+    // Null before the window stands and when the program ends.
+    virtual IMainWindow* GetMainWindow() = 0;
+
+    // ---- The session
+
+    // HI was accepted: reconnecting has succeeded, and what runs as long as somebody is signed in begins.
+    virtual void OnSessionStarted() = 0;
+
+    // An automatic login has failed in a way that may pass. Schedules the next one if the program itself had
+    // begun it; a page asks again by itself.
+    virtual void OnReconnectAttemptFailed() = 0;
+
+    // Disable also takes back an attempt that is scheduled. Every wanted sign-in enables reconnecting.
+    virtual void DisableReconnect() = 0;
+    virtual void EnableReconnect() = 0;
+
+    // The server doesn't accept the login any more: signs the user out and tells the pages why.
+    virtual void ForceLogout(const QString& reason) = 0;
+
+    // Every handler drops what belongs to the session.
+    virtual void ResetSessionState() = 0;
+
+    // The last step of signing out, when the line is down: resets once more and tells the page
+    // ("_logoutResolve"). The bridge takes it by itself when the line goes down while reconnecting is
+    // disabled.
+    virtual void CompleteLogout() = 0;
+
+    // Whether the server has switched this feature off for the user who is signed in.
+    virtual bool IsFeatureDisabled(const QString& feature) = 0;
 };

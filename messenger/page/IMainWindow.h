@@ -17,6 +17,17 @@ public:
     // One step back: from minimised to what it was before, maximised say; from maximised to its own size.
     virtual void Restore() = 0;
 
+    // The window of a signed-in user, which can be sized and appears where it was last. Nothing happens when
+    // it is that already.
+    virtual void EnterMainLayout() = 0;
+    // The small window for signing in. Remembers where the other one was.
+    virtual void EnterLoginLayout() = 0;
+
+    // Whether the configuration now names another address for the main page than the one that was loaded.
+    virtual bool IsIndexUrlChanged() const = 0;
+    // Loads it if so. True when a new document is on its way.
+    virtual bool NavigateToIndexIfChanged() = 0;
+
     // Ends the program in order. It destroys the pages and the bridge, so nothing of theirs may be running.
     virtual void RequestExit() = 0;
 };

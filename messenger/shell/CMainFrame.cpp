@@ -5,17 +5,27 @@
 #include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <utility>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
 #include "messenger/login/PortalLaunch.h"
 #include "platform/Foreground.h"
 
-CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> beforeExit)
-    : beforeExit_(std::move(beforeExit)), view_(std::move(page), *this, [this] { ShowFirstTime(); }) {
+namespace {
+
+constexpr QSize kLoginSize(430, 760);
+constexpr QSize kMainSize(1043, 760);
+
+}  // namespace
+
+CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credentials,
+                       std::function<void()> beforeExit)
+    : beforeExit_(std::move(beforeExit)),
+      view_(std::move(page), *this, credentials, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     setWindowIcon(QIcon(":/shell/icon.png"));
-    PlaceInTheMiddle();
+    PlaceInTheMiddle(kLoginSize);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(view_.GetWidget());
@@ -30,11 +40,20 @@ void CMainFrame::ShowFirstTime() {
     AddTrayIcon();
 }
 
-void CMainFrame::PlaceInTheMiddle() {
+void CMainFrame::PlaceInTheMiddle(QSize size) {
     const QRect workArea = screen()->availableGeometry();
-    const QSize size = QSize(430, 760).boundedTo(workArea.size());
+    size = size.boundedTo(workArea.size());
     resize(size);
     move(workArea.center() - QRect({}, size).center());
+}
+
+void CMainFrame::EnterMainLayout() {
+    if (!std::exchange(isMainLayout_, true)) PlaceInTheMiddle(kMainSize);
+}
+
+void CMainFrame::EnterLoginLayout() {
+    isMainLayout_ = false;
+    PlaceInTheMiddle(kLoginSize);
 }
 
 void CMainFrame::OnCopyData(const QString& url) {

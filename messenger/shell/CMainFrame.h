@@ -15,7 +15,8 @@
 class CMainFrame : public QWidget, public IMainWindow {
 public:
     // `beforeExit` runs first of all when the program begins to end.
-    CMainFrame(std::unique_ptr<PageHost> page, std::function<void()> beforeExit);
+    CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credentials,
+               std::function<void()> beforeExit);
 
     // A later start of the program handed over the URL that it was started with.
     void OnCopyData(const QString& url);
@@ -29,6 +30,10 @@ public:
     void Minimize() override { showMinimized(); }
     void Maximize() override { showMaximized(); }
     void Restore() override;
+    void EnterMainLayout() override;
+    void EnterLoginLayout() override;
+    bool IsIndexUrlChanged() const override { return view_.IsIndexUrlChanged(); }
+    bool NavigateToIndexIfChanged() override { return view_.NavigateToIndexIfChanged(); }
     void RequestExit() override;
 
 protected:
@@ -36,7 +41,7 @@ protected:
 
 private:
     void OnClose(QCloseEvent* event);
-    void PlaceInTheMiddle();
+    void PlaceInTheMiddle(QSize size);
     void ShowFirstTime();
 
     void AddTrayIcon();
@@ -47,5 +52,6 @@ private:
     QMenu trayMenu_;
     std::optional<QSystemTrayIcon> trayIcon_;
     bool exitRequested_ = false;
+    bool isMainLayout_ = false;
     CMorvaneTalkView view_;
 };

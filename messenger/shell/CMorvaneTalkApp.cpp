@@ -44,6 +44,7 @@ bool CMorvaneTalkApp::InitInstance() {
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InitSessionLog();
+    credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     StartWebEngine();
     OpenStores();
     if (!launchUrl.isEmpty()) {
@@ -97,8 +98,8 @@ void CMorvaneTalkApp::OpenStores() {
 }
 
 void CMorvaneTalkApp::CreateMainFrame() {
-    mainFrame_ =
-        std::make_unique<CMainFrame>(webEngine_->CreatePage(), [this] { instance_->StopListening(); });
+    mainFrame_ = std::make_unique<CMainFrame>(webEngine_->CreatePage(), *credentials_,
+                                              [this] { instance_->StopListening(); });
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
@@ -114,6 +115,7 @@ bool CMorvaneTalkApp::event(QEvent* event) {
 
 int CMorvaneTalkApp::ExitInstance() {
     mainFrame_.reset();
+    credentials_.reset();
     webEngine_.reset();
     DBQueue::GetInstance().Shutdown();
     DBMgr::GetInstance().Shutdown();

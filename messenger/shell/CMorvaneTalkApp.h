@@ -8,6 +8,7 @@
 #include "platform/SingleInstance.h"
 
 class CMainFrame;
+class CredentialStore;
 class WebEngine;
 
 class CMorvaneTalkApp : public QApplication {
@@ -32,6 +33,7 @@ private:
     void CreateMainFrame();
 
     std::unique_ptr<SingleInstance> instance_;
+    std::unique_ptr<CredentialStore> credentials_;
     std::unique_ptr<WebEngine> webEngine_;
     std::unique_ptr<CMainFrame> mainFrame_;
 };

@@ -3,7 +3,10 @@
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
+#include "messenger/common/Config.h"
+#include "messenger/net/KelCommands.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/store/DBMgr.h"
 
 namespace {
 
@@ -32,8 +35,11 @@ constexpr char kVariantReset[] =
 }  // namespace
 
 CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, IMainWindow& frame,
-                                   std::function<void()> onFirstLoad)
-    : page_(std::move(page)), onFirstLoad_(std::move(onFirstLoad)) {
+                                   CredentialStore& credentials, std::function<void()> onFirstLoad)
+    : page_(std::move(page)),
+      bridge_({kelClient_, httpClient_, router_, userDirectory_, channelCache_, credentials}),
+      onFirstLoad_(std::move(onFirstLoad)) {
+    WireSession();
     page_->SetBackgroundColor(kBackground);
     page_->SetBrowserTools(AppSettings::Get().IsBrowserKeysEnabled() ? BrowserTools::On : BrowserTools::Off);
     AddDocumentScripts();
@@ -42,17 +48,39 @@ CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, IMainWindow& 
     InstallExternalSchemePolicy(*page_, "main");
     InstallProcessFailedPolicy(*page_, processFailure_, "main", [this] { page_->Reload(); }, {});
     page_->SetNavigationCompletedHandler([this](const NavigationResult&) { OnNavigationCompleted(); });
-    page_->Load(GetDefaultFrontendPageUrl("index.html"));
+    appPageUrl_ = GetDefaultFrontendPageUrl("index.html");
+    page_->Load(appPageUrl_);
 }
 
 CMorvaneTalkView::~CMorvaneTalkView() {
     bridge_.Shutdown();
 }
 
+void CMorvaneTalkView::WireSession() {
+    kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
+    kelClient_.SetHandshakeSetting([] { return GetConfig("HANDSHAKE"); });
+    httpClient_.Open(GetRestBaseUrl());
+    httpClient_.SetOnRefreshRefused([this] { bridge_.ForceLogout("REST refresh 거부"); });
+    router_.SetDefaultMode(RequestRoad::Rest);
+    router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);
+    router_.ApplyServerConfig(DBMgr::GetInstance().GetConfigJson("quorvel."));
+}
+
 void CMorvaneTalkView::AddDocumentScripts() {
     page_->SetDocumentScript("message relay", kMessageRelay);
     page_->SetDocumentScript("bridge shim", kBridgeShim);
     page_->SetDocumentScript("variant reset", kVariantReset);
+}
+
+bool CMorvaneTalkView::IsIndexUrlChanged() const {
+    return GetFrontendPageUrl("index.html") != appPageUrl_;
+}
+
+bool CMorvaneTalkView::NavigateToIndexIfChanged() {
+    if (!IsIndexUrlChanged()) return false;
+    appPageUrl_ = GetFrontendPageUrl("index.html");
+    page_->Load(appPageUrl_);
+    return true;
 }
 
 void CMorvaneTalkView::OnNavigationCompleted() {

@@ -1,5 +1,5 @@
-// A bridge with a page and a window to talk to. A test adds its own commands and handlers as extensions,
-// before the first request makes the bridge.
+// A bridge with a page and a window to talk to, and a session whose servers the test plays. A test adds its
+// own commands and handlers as extensions, before the first request makes the bridge.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,19 +9,10 @@
 #include <memory>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "platform/FakeKeyring.h"
+#include "tests/messenger/net/FakeServers.h"
+#include "tests/messenger/page/FakeMainWindow.h"
 #include "tests/platform/web/FakePageHost.h"
-
-class FakeMainWindow : public IMainWindow {
-public:
-    QStringList asked;
-
-    void ShowAndActivateWindow() override { asked += "show"; }
-    void HideWindow() override { asked += "hide"; }
-    void Minimize() override { asked += "minimize"; }
-    void Maximize() override { asked += "maximize"; }
-    void Restore() override { asked += "restore"; }
-    void RequestExit() override { asked += "exit"; }
-};
 
 class BridgeTest : public ::testing::Test {
 protected:
@@ -29,7 +20,9 @@ protected:
 
     CWebView2Bridge& Bridge() {
         if (!bridge) {
-            bridge = std::make_unique<CWebView2Bridge>(extensions);
+            const SessionParts session{servers.kelClient, servers.httpClient, servers.router,
+                                       userDirectory,     channelCache,       credentials};
+            bridge = std::make_unique<CWebView2Bridge>(session, extensions);
             bridge->Attach(page, window);
         }
         return *bridge;
@@ -55,6 +48,12 @@ protected:
         page.SendMessage(request);
         return TakeCalls();
     }
+
+    FakeServers servers;
+    CUserDirectory userDirectory;
+    CChannelCache channelCache;
+    FakeKeyring keyring;
+    CredentialStore credentials{keyring};
 
     FakePageHost page;
     FakeMainWindow window;

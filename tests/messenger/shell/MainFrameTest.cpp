@@ -4,6 +4,7 @@
 
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/shell/CMainFrame.h"
+#include "platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 
 namespace {
@@ -13,7 +14,9 @@ class MainFrame : public ::testing::Test {
 protected:
     FakePageHost* page_ = new FakePageHost;
     int exits_ = 0;
-    CMainFrame frame_{std::unique_ptr<PageHost>(page_), [this] { ++exits_; }};
+    FakeKeyring keyring_;
+    CredentialStore credentials_{keyring_};
+    CMainFrame frame_{std::unique_ptr<PageHost>(page_), credentials_, [this] { ++exits_; }};
 };
 
 }  // namespace

@@ -1,0 +1,64 @@
+// What the organisation sync asks the server, and what it gets. A member of the answer that is missing or of
+// another kind leaves its field as it was. Any thread.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <cstdint>
+
+#include "messenger/net/KelResponses.h"
+
+struct CSyncOrgRequest {
+    QString userId;
+    int64_t lastSyncTime = 0;
+    int64_t orgEventOffset = 0;
+    QString userCursor;
+    QString deptCursor;
+    int batchSize = 1000;
+
+    Json::Value ToJson() const;
+};
+
+struct CSyncOrgResponse : CRestJsonResponse {
+    int64_t orgEventOffset = 0;
+    Json::Value depts;
+    Json::Value users;
+    Json::Value removedUserIds;
+    Json::Value removedDeptIds;
+    QString nextUserCursor;
+    QString nextDeptCursor;
+    bool hasMoreUsers = false;
+    bool hasMoreDepts = false;
+    bool fullResyncRequired = false;
+
+    void Parse(const Json::Value& body) override;
+};
+
+struct CSyncBuddyRequest {
+    QString userId;
+    int64_t lastSyncTime = 0;
+    int64_t buddyEventOffset = 0;
+
+    Json::Value ToJson() const;
+};
+
+struct CSyncBuddyResponse : CRestJsonResponse {
+    Json::Value buddies;
+    Json::Value removedBuddies;
+    int64_t buddyEventOffset = 0;
+
+    void Parse(const Json::Value& body) override;
+};
+
+Json::Value BuildGetUserInfoRequest(const QString& userId);
+using CGetUserInfoResponse = CRestJsonResponse;
+
+// Both lists are arrays of texts.
+Json::Value BuildSubscribeRequest(const Json::Value& topics, const Json::Value& userIds);
+
+struct CSubscribeResponse : CRestJsonResponse {
+    Json::Value users;
+
+    void Parse(const Json::Value& body) override;
+};

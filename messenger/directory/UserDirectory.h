@@ -1,0 +1,125 @@
+// Everybody in the organisation whom the signed-in user can see, in memory: names and display lines for all
+// who need them, and the two searches. The organisation sync fills it and keeps it up to date, signing out
+// clears it.
+//
+// The main view owns it. UI thread. Ids and texts are UTF-8. No reading operation makes an entry, and none
+// fails: what isn't known is empty.
+//
+// A topic a file: UserDirectory.cpp, .SearchKeys.cpp (search fields and each user's search data), .People.cpp
+// (SearchPeople), and UserSortKey.cpp.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "messenger/directory/UserSortKey.h"
+
+// Which of the search fields a search is limited to, a flag for each field.
+struct SearchFieldMasks {
+    std::vector<bool> fieldMask;
+    std::vector<bool> phoneMask;
+};
+
+class UserEntry {
+public:
+    // As the server described the user: top-level members, and more in an object "userInfo". Null for
+    // somebody of whom only a nick or a missing photo is known.
+    const Json::Value& GetJson() const { return userJson_; }
+    const std::string& GetNick() const { return nick_; }
+
+    // Whether one of the search fields contains the keyword, or one of the phone numbers the phone keyword.
+    // Both come in lower case, the latter without "-". Without masks, all fields count.
+    bool Matches(std::string_view keyword, std::string_view phoneKeyword,
+                 const SearchFieldMasks* masks = nullptr) const;
+
+    // Both are made when they are first asked for after a change. The text has the members of "userInfo" at
+    // the top, and the nick.
+    const UserSortKey& GetSortKey() const;
+    const std::string& GetJsonText() const;
+
+private:
+    friend class CUserDirectory;
+
+    Json::Value userJson_;
+    std::string nick_;
+    bool photoNotFound_ = false;
+
+    // The values of the search fields in lower case, each followed by the byte 1, and where each ends.
+    std::string searchText_;
+    std::string phoneText_;
+    std::vector<uint32_t> searchEnds_;
+    std::vector<uint32_t> phoneEnds_;
+
+    mutable std::string jsonText_;
+    mutable bool jsonTextValid_ = false;
+    mutable UserSortKey sortKey_;
+    mutable bool sortKeyValid_ = false;
+};
+
+class CUserDirectory {
+public:
+    using Entries = std::map<std::string, UserEntry, std::less<>>;  // by user id
+
+    // ---- Who is there
+
+    // Stores the user in place of what was known. The nick stays unless the new object has one.
+    void UpsertUser(const std::string& userId, const Json::Value& user);
+    // Replaces the members that the update has, "userInfo" as a whole. Returns the user as it is now.
+    const Json::Value& MergeUser(const std::string& userId, const Json::Value& update);
+    void SetNick(const std::string& userId, const std::string& nick);
+    void RemoveUser(std::string_view userId);
+    void Clear();
+
+    bool IsEmpty() const { return entries_.empty(); }
+    // One more with every change that a search could notice.
+    int GetRevision() const { return revision_; }
+    const Entries& GetEntries() const { return entries_; }
+    // Null without an entry. Good until the next change.
+    const UserEntry* FindUser(std::string_view userId) const;
+
+    // ---- Names
+
+    std::string GetUserName(std::string_view userId) const;
+    // "name company position(department)", as far as they are known.
+    std::string GetDisplayName(std::string_view userId) const;
+    // Gives the people in a buddy list the names that they have here.
+    void FillBuddyNames(Json::Value& buddies) const;
+
+    // ---- Photos that a page didn't find, so that none asks for them again
+
+    void SetPhotoNotFound(const std::string& userId, bool notFound);
+    bool IsPhotoNotFound(std::string_view userId) const;
+    void ClearPhotoNotFound(std::string_view userId);
+
+    // ---- Search
+
+    // Which fields a user search looks at: a list with commas, as the server sets it. A list that names no
+    // usable field stands for the default one.
+    struct AppliedSearchKeys {
+        std::string list;
+        bool isDefault = false;
+    };
+    AppliedSearchKeys SetSearchKeys(std::string_view list);
+
+    // Limits a search to the fields in an array of names. False when that names none: then all count.
+    bool SelectSearchFields(const Json::Value& types, SearchFieldMasks& masks) const;
+
+    // Everybody whose name, login id or department fits what was typed, initial consonants included; the best
+    // first.
+    std::vector<std::string> SearchPeople(const QString& query) const;
+
+private:
+    void RebuildSearchIndex(UserEntry& entry) const;
+
+    Entries entries_;
+    int revision_ = 0;
+    std::vector<std::string> searchFields_;
+    std::vector<std::string> phoneFields_;
+    std::string searchKeyList_;  // both, joined
+};

@@ -1,0 +1,164 @@
+// Signs the user in and out, and keeps the session's tokens fresh.
+//
+// A password, or a refresh token from an earlier sign-in, gives an access token over REST. From there all
+// roads are one: RunSyncConfig() fetches the server's settings, ConnectKel() starts the Kel session with HI,
+// and the page gets its answer. Every attempt has a number, and the replies of an older one change nothing.
+//
+// A refresh token lies in up to two places: in memory for as long as the session, and in the keyring when the
+// user wants to stay signed in.
+//
+// The bridge owns it. UI thread.
+//
+// A topic a file: LoginHandler.cpp (password, end of a session), .SessionStart.cpp (settings, HI, the
+// answer), .Settings.cpp (applying them; disabled features), .Logout.cpp (sign-out, expiry, kick),
+// .Refresh.cpp (access tokens), .AutoLogin.cpp and .Credentials.cpp (the page's credential commands).
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/login/CredentialStore.h"
+#include "messenger/net/HttpClient.h"
+#include "messenger/net/KelClient.h"
+#include "messenger/net/KelResponses.h"
+#include "messenger/page/ICommandHandler.h"
+
+class CLoginHandler final : public ICommandHandler {
+public:
+    // All of them must outlive it.
+    CLoginHandler(KelClient& kelClient, CHttpClient& httpClient, CUserDirectory& userDirectory,
+                  CredentialStore& credentials)
+        : kelClient_(kelClient),
+          httpClient_(httpClient),
+          userDirectory_(userDirectory),
+          credentials_(credentials) {}
+
+    // Starts the synchronisation that follows a sign-in, when the page has had its answer.
+    void SetAutoSyncStarter(std::function<void()> startAutoSync) {
+        autoSyncStarter_ = std::move(startAutoSync);
+    }
+
+    // ---- The pages' commands. The bridge enables or disables reconnecting before it calls them.
+
+    void Login(const Json::Value& request);
+    // Also what the reconnect scheduler calls, with an empty object.
+    void AutoLogin(const Json::Value& request);
+    void Logout(const Json::Value& request);
+
+    // Whether the user wants to stay signed in. The page says so after the sign-in.
+    void SetCredential(const Json::Value& request);
+    // Whom the sign-in page offers, and whether it may sign in by itself. Answers when the keyring has.
+    void GetCredential(const JsRequestContext& context, const Json::Value& request);
+
+    // ---- While signed in
+
+    // Gets a new access token; who asks while one is on its way shares the outcome. The REST client's refresh
+    // runner.
+    void RefreshAccessToken(CHttpClient::RefreshCallback onDone);
+
+    // The server has refused the session's refresh token: signs out and tells the pages.
+    void OnTokenExpired(const QString& reason);
+
+    bool IsFeatureDisabled(const QString& feature) const;
+
+    // How the current session was made, for the log, and when its sign-in began, by TickMs().
+    const QString& GetLoginMethodText() const { return loginMethodLabel_; }
+    int64_t GetLoginStartTick() const { return loginStartTick_; }
+
+    // ICommandHandler
+    void Reset() override { ResetSession(); }
+    bool OnPush(int commandCode, const Json::Value& body) override;
+
+private:
+    // One sign-in on its way from the access token to the page's answer.
+    struct LoginAttempt {
+        uint64_t number = 0;
+        QString loginId;  // as the user typed it, or as the keyring has it
+        QString userId;
+        QString accessToken;
+        QString bridgeHost;  // of the Kel server
+        int bridgePort = 0;
+        QString resolveName;
+        QString rejectName;
+        bool isAutoLogin = false;  // a failure counts for the reconnect scheduler
+    };
+
+    // A refresh token with which the program can sign in by itself.
+    struct ReconnectCredential {
+        QString userId;
+        QString refreshToken;
+        bool IsComplete() const { return !userId.isEmpty() && !refreshToken.isEmpty(); }
+    };
+
+    // LoginHandler.cpp
+    void OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response);
+    void ResetSession();
+    LoginAttempt StartAttempt(const QString& methodLabel);
+    bool IsCurrent(const LoginAttempt& attempt) const { return attempt.number == lastAttempt_; }
+    // The access token is there: from here on this is the user, and the stores are the account's.
+    void EnterAccount(const LoginAttempt& attempt);
+    void LogFlow(const QString& text) const;  // with the time since the sign-in began
+
+    // LoginHandler.SessionStart.cpp
+    void RunSyncConfig(const LoginAttempt& attempt);
+    void OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfigResponse& reply);
+    void OnSyncConfigHttpError(const LoginAttempt& attempt, int code, const QString& text);
+    void ConnectKel(const LoginAttempt& attempt);
+    void OnHiResult(const LoginAttempt& attempt, bool ok, const CHiResponse& reply);
+    void RejectLogin(const LoginAttempt& attempt, const Json::Value& error);
+    void StartDeferredAutoSync();
+
+    // LoginHandler.Settings.cpp
+    void ApplyServerSettings(const CSyncConfigResponse& reply);
+    // What a login or token reply says of disabled features: kept until HI, or applied to the session at
+    // once.
+    void StashDisabledFeatures(const Json::Value& reply, const QString& userId, const QString& label);
+    void UpdateDisabledFeatures(const Json::Value& reply, const QString& label);
+
+    // LoginHandler.Logout.cpp
+    void OnDualConnectionKick(const Json::Value& body);
+    void ClearSessionCredential();
+
+    // LoginHandler.Refresh.cpp
+    void OnRefreshResponse(const CHttpResponse& response);
+    void SettleRefresh(TokenRefresh outcome);
+    ReconnectCredential GetReconnectCredential() const;
+    void StoreTokens(const QString& accessToken, const QString& refreshToken);
+
+    // LoginHandler.AutoLogin.cpp
+    void OnAutoLoginRefreshResponse(LoginAttempt attempt, const CRefreshTokenResponse& reply);
+    void OnAutoLoginRefreshHttpError(const LoginAttempt& attempt, int code, const QString& text);
+
+    KelClient& kelClient_;
+    CHttpClient& httpClient_;
+    CUserDirectory& userDirectory_;
+    CredentialStore& credentials_;
+    std::function<void()> autoSyncStarter_;
+
+    uint64_t lastAttempt_ = 0;
+    int64_t loginStartTick_ = 0;
+    QString loginMethodLabel_;  // "수동", "자동(저장 토큰)", ...
+    QString sessionEndCause_;   // empty: the user signs out
+
+    // The refresh token in memory, and whose it is.
+    QString sessionRefreshToken_;
+    QString sessionUserId_;
+    bool keepLogin_ = false;  // new tokens of this session go to the keyring too
+
+    bool refreshInProgress_ = false;
+    std::vector<CHttpClient::RefreshCallback> refreshWaiters_;
+
+    // The answer that the page got last, for one that was loaded anew: HI's reply with "userId" and
+    // "disabledFeatures".
+    Json::Value lastLoginResult_;
+    Json::Value pendingDisabledFeatures_;  // an array, or null
+    QString pendingDisabledFeaturesUserId_;
+
+    bool navigatePending_ = false;   // the new settings have moved the main page
+    bool autoSyncDeferred_ = false;  // ... which will ask for the synchronisation when it is there
+};

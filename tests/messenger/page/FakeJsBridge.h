@@ -1,0 +1,100 @@
+// A bridge without pages: it writes down in one row what the pages would hear and what the session's
+// machinery is asked for, so that the order shows.
+//
+//     _c9Resolve({"errorCode":0})          an answer, with the page function that it calls
+//     event {"event":"kelConnected"}       to all windows; "main ..." to the main window alone
+//     force logout: reason                 and the like for what concerns the session
+#pragma once
+
+#include <QStringList>
+#include <set>
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/page/IJsBridge.h"
+#include "tests/messenger/page/FakeMainWindow.h"
+
+class FakeJsBridge : public IJsBridge {
+public:
+    QStringList heard;
+    QStringList TakeHeard() { return std::exchange(heard, {}); }
+
+    FakeMainWindow window;
+    JsRequestContext currentRequest;  // while a command runs, as far as the test says so
+    std::set<QString> disabledFeatures;
+    std::function<void()> onResetSession;  // the real one resets every handler
+
+    void ResolveCtx(const JsRequestContext& context, const QString& defaultName,
+                    const Json::Value& value) override {
+        Call(context, defaultName, Outcome::Resolve, JsonToCString(value));
+    }
+    void Resolve(const QString& defaultName, const Json::Value& value) override {
+        ResolveCtx(currentRequest, defaultName, value);
+    }
+    void ResolveRaw(const QString& defaultName, const std::string& json) override {
+        Call(currentRequest, defaultName, Outcome::Resolve, QString::fromStdString(json));
+    }
+    void RejectCtx(const JsRequestContext& context, const QString& defaultName,
+                   const Json::Value& value) override {
+        Call(context, defaultName, Outcome::Reject, JsonToCString(value));
+    }
+    void Reject(const QString& defaultName, const Json::Value& value) override {
+        RejectCtx(currentRequest, defaultName, value);
+    }
+    void RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
+                        const QString& message) override {
+        Json::Value error;
+        error["errorCode"] = code;
+        if (!message.isEmpty()) error["errorMessage"] = message.toStdString();
+        RejectCtx(context, defaultName, error);
+    }
+    void RejectError(const QString& defaultName, int code, const QString& message) override {
+        RejectCtxError(currentRequest, defaultName, code, message);
+    }
+    void ResolveInMain(const QString& defaultName, const Json::Value& value) override {
+        Resolve(defaultName, value);
+    }
+    bool ResolveToSource(const JsRequestContext& context, const QString& defaultName,
+                         const Json::Value& value) override {
+        ResolveCtx(context, defaultName, value);
+        return true;
+    }
+    bool RejectToSource(const JsRequestContext& context, const QString& defaultName,
+                        const Json::Value& value) override {
+        RejectCtx(context, defaultName, value);
+        return true;
+    }
+
+    void ExecuteScriptEverywhere(const QString& script) override { heard += "script " + script; }
+    void ExecuteScriptInMain(const QString& script) override { heard += "main script " + script; }
+    void PostToMain(const QString& json) override { heard += "main " + json; }
+    bool PostToSource(const JsRequestContext&, const QString& json) override {
+        heard += "source " + json;
+        return true;
+    }
+    void BroadcastEvent(const QString& json) override { heard += "event " + json; }
+    void EmitPresenceUpdate(const Json::Value& users) override {
+        heard += "presence " + JsonToCString(users);
+    }
+    void SignalReadyOnce(const QString& eventName) override { heard += "ready once " + eventName; }
+    void DispatchMessage(const QString& request) override { heard += "request " + request; }
+    IMainWindow* GetMainWindow() override { return &window; }
+
+    void OnSessionStarted() override { heard += "session started"; }
+    void OnReconnectAttemptFailed() override { heard += "reconnect attempt failed"; }
+    void DisableReconnect() override { heard += "disable reconnect"; }
+    void EnableReconnect() override { heard += "enable reconnect"; }
+    void ForceLogout(const QString& reason) override { heard += "force logout: " + reason; }
+    void ResetSessionState() override {
+        heard += "reset session";
+        if (onResetSession) onResetSession();
+    }
+    void CompleteLogout() override { heard += "logout complete"; }
+    bool IsFeatureDisabled(const QString& feature) override { return disabledFeatures.contains(feature); }
+
+private:
+    void Call(const JsRequestContext& context, const QString& defaultName, Outcome outcome,
+              const QString& json) {
+        heard += context.CallbackName(defaultName, outcome) + "(" + json + ")";
+    }
+};

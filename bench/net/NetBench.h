@@ -2,4 +2,6 @@
 // figure.
 #pragma once
 
+void MeasureFrames();
+void MeasureWaitingFrames();
 void MeasureRestCall();

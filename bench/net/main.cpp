@@ -6,5 +6,7 @@
 int main(int argc, char** argv) {
     const QCoreApplication application(argc, argv);
     Authority::GetTrusted();
+    MeasureFrames();
+    MeasureWaitingFrames();
     MeasureRestCall();
 }

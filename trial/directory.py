@@ -1,4 +1,4 @@
-"""Who works where: the departments and their people, a page at a time."""
+"""Who works where, a page at a time, and who is there now."""
 
 from trial.people import now_ms
 
@@ -25,7 +25,13 @@ def join(organisation):
         return {"userId": person.user_id, "loginId": person.login_id, "deptId": person.dept_id, "userOrder": 0,
                 "userInfo": {"userName": person.name, "deptName": department.name}}
 
+    def set_presence(person, body):
+        if "presence" in body:
+            organisation.kel.set_presence(person.user_id, body["presence"])
+        return {}
+
     organisation.rest.serve("/api/org/syncorg", synchronise)
+    organisation.rest.serve("/api/status/setpresence", set_presence)
 
 
 def describe_department(department):

@@ -6,6 +6,7 @@
 #include <functional>
 #include <future>
 #include <optional>
+#include <random>
 #include <string>
 #include <thread>
 #include <utility>
@@ -156,6 +157,28 @@ TEST_F(NetworkManagerTest, GreetsFirstWhereTheServerWantsIt) {
     EXPECT_TRUE(manager->SendFrame(0x0A09, 0x000102, "{}"));
 
     EXPECT_EQ(sent.get_future().get(), std::string("Hello?\n\x0A\x09\0\0\x02\0\x01\x02{}", 17));
+}
+
+TEST_F(NetworkManagerTest, FindsTheFramesWhereverTheRecordsEnd) {
+    std::mt19937 random(20260301);
+    std::string stream = "WhoAU?\n", expected = "1 2 ";
+    for (int number = 0; number < 2000; ++number) {
+        std::string body = std::to_string(number);
+        if (number % 100 == 0) body.resize(random() % 50'000 + 100, 'x');
+        stream += Frame(body);
+        expected += (body.size() < 100 ? body : std::to_string(body.size()) + " bytes") + " ";
+    }
+    Connect([stream, random](Peer& peer) mutable {
+        for (size_t sent = 0; sent < stream.size();) {
+            const std::string record = stream.substr(sent, random() % 1000 + 1);
+            peer.Write(record);
+            sent += record.size();
+        }
+        peer.Read(1);
+    });
+
+    EXPECT_TRUE(WaitUntil([&] { return heard.size() >= expected.size(); }));
+    EXPECT_EQ(heard, expected);
 }
 
 TEST_F(NetworkManagerTest, TakesTheLongestFrameThereIs) {

@@ -23,9 +23,10 @@ void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
         if (userId.empty()) continue;
         Json::Value shown;
         shown["userId"] = userId;
-        for (const char* member : {"icon", "mobileIcon", "nick", "photoVersion", "photoRev"}) {
+        for (const char* member : {"icon", "mobileIcon", "photoVersion", "photoRev"}) {
             if (user.isMember(member)) shown[member] = user[member];
         }
+        if (JsonGetMember(user, "nick").isString()) shown["nick"] = user["nick"];
         // Whoever reads this is online.
         if (userId == own && JsonGetInt(user, "icon", -1) == 0) shown["icon"] = 1;
         list.append(shown);

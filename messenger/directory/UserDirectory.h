@@ -18,6 +18,7 @@
 #include <string_view>
 #include <vector>
 
+#include "messenger/common/SearchText.h"
 #include "messenger/directory/UserSortKey.h"
 
 // Which of the search fields a search is limited to, a flag for each field.
@@ -55,6 +56,9 @@ private:
     std::string phoneText_;
     std::vector<uint32_t> searchEnds_;
     std::vector<uint32_t> phoneEnds_;
+    SearchText nameKey_;
+    SearchText loginIdKey_;
+    SearchText deptKey_;
 
     mutable std::string jsonText_;
     mutable bool jsonTextValid_ = false;

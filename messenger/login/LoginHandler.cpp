@@ -2,6 +2,7 @@
 
 #include "messenger/common/ProcessState.h"
 #include "messenger/common/ServerClock.h"
+#include "messenger/common/SystemFacts.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/RepairSyncRegistry.h"
 
@@ -16,4 +17,9 @@ void CLoginHandler::ResetSession() {
     httpClient_.Reset();
     SettleRefresh(TokenRefresh::Failed);  // its request was cancelled with the others and calls nobody
     ResetServerClock();
+}
+
+void CLoginHandler::AddClientIp(Json::Value& body) {
+    const QString address = GetLocalIPv4Address();
+    if (!address.isEmpty()) body["clientIp"] = address.toStdString();
 }

@@ -103,6 +103,8 @@ private:
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
     void LogFlow(const QString& text) const;  // with the time since the sign-in began
+    // Tells the server the machine's address, where it has one. Every REST request for a token does.
+    static void AddClientIp(Json::Value& body);
 
     // LoginHandler.SessionStart.cpp
     void RunSyncConfig(const LoginAttempt& attempt);

@@ -29,6 +29,7 @@ class Installation:
         for private in (self.home, self._runtime):
             private.mkdir(mode=0o700, exist_ok=True)
         _link_or_copy(Path(build) / "bin" / PROGRAM, self.program)
+        shutil.copytree(Path(build) / "bin/Skins", self.program.parent / "Skins")
         if (SOURCE / "messenger/html").exists():
             shutil.copytree(SOURCE / "messenger/html", self.program.parent / "html")
         self.program.with_name("app.ini").write_text(

@@ -160,25 +160,47 @@ private:
     sqlite3_stmt* newest_ = nullptr;
 };
 
-void BenchUpsert(CChatDB& store, BareStore& bare, Report& report) {
+Json::Value MakeEvent(int number) {
+    Json::Value event;
+    event["eventType"] = "ADD";
+    event["eventId"] = number + 1;
+    event["chat"] = MakeChat(number);
+    event["eventDate"] = event["chat"]["sendDate"];
+    return event;
+}
+
+int StoreChats(CChatDB& store, const Json::Value& chats) {
+    return store.UpsertChatsJson(chats, kUser);
+}
+
+int StoreEvents(CChatDB& store, const Json::Value& events) {
+    return static_cast<int>(store.ApplyChatEvents(events, kUser).chatsWritten);
+}
+
+// Chats a second, page by page, into two new stores. `storePage` gives the number of chats it has written.
+struct Rates {
+    double ours, bare;
+};
+Rates FillStores(CChatDB& store, BareStore& bare, Json::Value (*makeItem)(int),
+                 int (*storePage)(CChatDB&, const Json::Value&)) {
     double ours = 0, theirs = 0;
     for (int first = 0; first < kChats; first += kPage) {
         Json::Value page;
         std::vector<BareChat> barePage;
         for (int number = first; number < first + kPage; ++number) {
-            barePage.emplace_back(page.append(MakeChat(number)));
+            page.append(makeItem(number));
+            barePage.emplace_back(MakeChat(number));
         }
         const auto storeOurs = [&] {
             ours += MillisecondsOf(
-                [&] { store.RunInTransaction([&] { return store.UpsertChatsJson(page, kUser) == kPage; }); });
+                [&] { store.RunInTransaction([&] { return storePage(store, page) == kPage; }); });
         };
         // The second finds a warm processor.
         if (first / kPage % 2 == 0) storeOurs();
         theirs += MillisecondsOf([&] { bare.Insert(barePage); });
         if (first / kPage % 2 == 1) storeOurs();
     }
-    report.Add("upsert-chats", "store chats in pages of 200, chats/s", kChats / ours * 1000,
-               kChats / theirs * 1000);
+    return {kChats / ours * 1000, kChats / theirs * 1000};
 }
 
 void BenchNewest(CChatDB& store, BareStore& bare, Report& report) {
@@ -196,11 +218,20 @@ int main() {
     const QTemporaryDir folder;
     FakeKeyring keyring;
     DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
-    const StoreLocation location{folder.filePath("ours/chats.db"), folder.filePath("chats.db"), kUser};
-    CChatDB store(location);
-    BareStore bare({folder.filePath("bare/chats.db"), location.templateFile, kUser});
-
+    const auto locate = [&](const char* name) {
+        return StoreLocation{folder.filePath(QString(name) + "/chats.db"), folder.filePath("chats.db"),
+                             kUser};
+    };
     Report report;
-    BenchUpsert(store, bare, report);
+    {
+        CChatDB store(locate("ours-events"));
+        BareStore bare(locate("bare-events"));
+        const Rates rates = FillStores(store, bare, MakeEvent, StoreEvents);
+        report.Add("apply-events", "store chats from events, chats/s", rates.ours, rates.bare);
+    }
+    CChatDB store(locate("ours"));
+    BareStore bare(locate("bare"));
+    const Rates rates = FillStores(store, bare, MakeChat, StoreChats);
+    report.Add("upsert-chats", "store chats in pages of 200, chats/s", rates.ours, rates.bare);
     BenchNewest(store, bare, report);
 }

@@ -5,9 +5,35 @@
 
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatUpsert.h"
 #include "messenger/store/StoreJson.h"
+
+namespace {
+
+// An event of a chat, with what every event is asked for.
+struct ChatEvent {
+    explicit ChatEvent(const Json::Value* value)
+        : event(*value),
+          chat(JsonGetMember(event, "chat")),
+          type(JsonTextMember(event, "eventType")),
+          channelCode(JsonTextMember(chat, "channelCode")),
+          sendUserId(JsonTextMember(chat, "sendUserId")),
+          sendDate(JsonNumberMember(chat, "sendDate")) {}
+
+    const Json::Value& event;
+    const Json::Value& chat;
+    const std::string type, channelCode, sendUserId;
+    const int64_t sendDate;
+};
+
+void LogPassedOver(const Json::Value& event) {
+    DebugLog("[SyncEvent] 대상을 알 수 없는 이벤트 건너뜀 type=" + JsonGetCString(event, "eventType") +
+             " eventId=" + QString::number(JsonNumberMember(event, "eventId")));
+}
+
+}  // namespace
 
 // ---------------------------------------------------------------------- chats
 
@@ -19,72 +45,58 @@ ChatEventApply CChatDB::ApplyChatEvents(const Json::Value& events, std::string_v
     return ApplyChatEvents(list, userId);
 }
 
-ChatEventApply CChatDB::ApplyChatEvents(const EventList& events, std::string_view userId) {
+ChatEventApply CChatDB::ApplyChatEvents(const EventList& list, std::string_view userId) {
     ChatEventApply summary;
-    if (events.empty()) return summary;
+    if (list.empty()) return summary;
     const int token = GetBatchToken();
-    // First of all: the membership decides which chats are kept.
-    CheckRoomsOfNewChats(events, userId, summary);
+    const std::vector<ChatEvent> events(list.begin(), list.end());
+
+    std::map<std::string_view, int64_t> newestChats;                               // by room
+    std::map<std::pair<std::string_view, std::string_view>, int64_t> readOffsets;  // by room and user
+    for (const ChatEvent& event : events) {
+        if (event.channelCode.empty() || event.sendDate <= 0) continue;
+        const auto raise = [&](int64_t& date) { date = std::max(date, event.sendDate); };
+        if (event.type == "ADD") raise(newestChats[event.channelCode]);
+        // Whoever writes has read the room up to there, whether or not the chat itself is kept.
+        if (!event.sendUserId.empty()) raise(readOffsets[{event.channelCode, event.sendUserId}]);
+    }
+    // Before any chat is written: the membership decides which are kept.
+    for (const auto& [channelCode, date] : newestChats)
+        CheckRoomOfNewChat(channelCode, date, userId, summary);
+    for (const auto& [reader, date] : readOffsets) UpsertChannelOffset(reader.first, reader.second, date);
 
     ChatUpsert newChats(*this, userId);
     SqlStatement logEvent = Prepare(
-        "INSERT INTO chatEvents (eventId, command, channelCode, chatCode, sendUserId, sendDate) "
-        "VALUES (?,?,?,?,?,?) ON CONFLICT (eventId) DO UPDATE SET command=excluded.command, "
-        "channelCode=excluded.channelCode, chatCode=excluded.chatCode, sendUserId=excluded.sendUserId, "
-        "sendDate=excluded.sendDate");
-    std::map<std::pair<std::string, std::string>, int64_t> readOffsets;  // by room and user
-    for (const Json::Value* event : events) {
-        const Json::Value& chat = JsonGetMember(*event, "chat");
-        const std::string type = JsonTextMember(*event, "eventType");
-        const int64_t sendDate = JsonNumberMember(chat, "sendDate");
-
-        // Whoever writes has read the room up to there, whether or not the chat itself is kept.
-        int64_t& readOffset =
-            readOffsets[{JsonGetString(chat, "channelCode"), JsonGetString(chat, "sendUserId")}];
-        readOffset = std::max(readOffset, sendDate);
-
-        if (const int64_t eventId = JsonNumberMember(*event, "eventId"); eventId > 0) {
+        "INSERT OR REPLACE INTO chatEvents (eventId, command, channelCode, chatCode, sendUserId, sendDate) "
+        "VALUES (?,?,?,?,?,?)");
+    for (const ChatEvent& event : events) {
+        if (const int64_t eventId = JsonNumberMember(event.event, "eventId"); eventId > 0) {
             logEvent.Bind(1, eventId);
-            logEvent.BindInPlace(2, type);
-            BindTextMember(logEvent, 3, chat, "channelCode");
-            BindTextMember(logEvent, 4, chat, "chatCode");
-            BindTextMember(logEvent, 5, chat, "sendUserId");
-            logEvent.Bind(6, sendDate ? sendDate : JsonNumberMember(*event, "eventDate"));
+            logEvent.BindInPlace(2, event.type);
+            logEvent.BindInPlace(3, event.channelCode);
+            BindTextMember(logEvent, 4, event.chat, "chatCode");
+            logEvent.BindInPlace(5, event.sendUserId);
+            logEvent.Bind(6, event.sendDate ? event.sendDate : JsonNumberMember(event.event, "eventDate"));
             logEvent.Execute() ? void(++summary.eventsWritten) : NoteWriteFailure();
         }
-
-        if (type == "ADD") {
-            summary.chatsWritten += newChats.Write(chat);
-        } else {
-            ApplyChatChange(type, *event, summary);
-        }
-    }
-    for (const auto& [reader, date] : readOffsets) {
-        const auto& [channelCode, readerId] = reader;
-        if (!channelCode.empty() && !readerId.empty() && date > 0) {
-            UpsertChannelOffset(channelCode, readerId, date);
+        if (event.type != "ADD") {
+            ApplyChatChange(event.type, event.event, summary);
+        } else if (newChats.Write(event.chat)) {
+            ++summary.chatsWritten;
+        } else if (JsonTextMember(event.chat, "chatCode").empty()) {
+            LogPassedOver(event.event);
         }
     }
     summary.failed = GetBatchToken() != token;
     return summary;
 }
 
-void CChatDB::CheckRoomsOfNewChats(const EventList& events, std::string_view userId,
-                                   ChatEventApply& summary) {
-    std::map<std::string, int64_t> newestChats;
-    for (const Json::Value* event : events) {
-        if (JsonTextMember(*event, "eventType") != "ADD") continue;
-        const Json::Value& chat = JsonGetMember(*event, "chat");
-        int64_t& newest = newestChats[JsonGetString(chat, "channelCode")];
-        newest = std::max(newest, JsonNumberMember(chat, "sendDate"));
+void CChatDB::CheckRoomOfNewChat(std::string_view channelCode, int64_t sendDate, std::string_view userId,
+                                 ChatEventApply& summary) {
+    if (!ChannelExists(channelCode) || (!userId.empty() && !HasMemberRow(channelCode, userId))) {
+        summary.missingRooms.emplace_back(channelCode);
     }
-    for (const auto& [channelCode, sendDate] : newestChats) {
-        if (channelCode.empty() || sendDate <= 0) continue;
-        if (!ChannelExists(channelCode) || (!userId.empty() && !HasMemberRow(channelCode, userId))) {
-            summary.missingRooms.push_back(channelCode);
-        }
-        if (ReviveDirectRoom(channelCode, userId, sendDate)) summary.rejoinedDmRooms.push_back(channelCode);
-    }
+    if (ReviveDirectRoom(channelCode, userId, sendDate)) summary.rejoinedDmRooms.emplace_back(channelCode);
 }
 
 // What happened to a chat after it was sent. Other types tell only how far somebody has read.
@@ -106,7 +118,7 @@ void CChatDB::ApplyChatChange(const std::string& type, const Json::Value& event,
     const Json::Value& changed = channelCode.empty() ? event : chat;
     if (channelCode.empty()) channelCode = JsonTextMember(event, "channelCode");
     if (chatCode.empty()) chatCode = JsonTextMember(event, "chatCode");
-    if (channelCode.empty() || chatCode.empty()) return;
+    if (channelCode.empty() || chatCode.empty()) return LogPassedOver(event);
     if (type == "DEL") {
         MarkChatDeleted(channelCode, chatCode);
         summary.deletedChatCodes.push_back(chatCode);
@@ -139,20 +151,23 @@ ChannelEventApply CChatDB::ApplyChannelEvents(const Json::Value& events, std::st
 void CChatDB::ApplyChannelEvent(const Json::Value& event, std::string_view userId,
                                 ChannelEventApply& summary) {
     const std::string type = JsonTextMember(event, "eventType");
+    const std::string channelCode = ChannelCodeOfEvent(event);
     if (type == "MAKE_CHANNEL" || type == "ADD_MEMBER") {
         ApplyMakeChannelRow(event, summary);
         ApplyMemberEvent(event, userId, summary);
         ApplyOwnMuteFlag(event, userId);
     } else if (type == "REMOVE_MEMBER") {
         ApplyMemberEvent(event, userId, summary);
+    } else if (channelCode.empty()) {
+        LogPassedOver(event);
     } else if (type == "MOD_CHANNEL" || type == "SET_CHANNEL") {
         ApplyModChannelRow(event, summary);
     } else if (type == "REMOVE_CHANNEL") {
-        UpsertMember(ChannelCodeOfEvent(event), userId, JsonNumberMember(event, "eventDate"));
+        UpsertMember(channelCode, userId, JsonNumberMember(event, "eventDate"));
     } else if (type == "DESTROY_CHANNEL") {
-        if (const std::string code = ChannelCodeOfEvent(event); !code.empty()) DeleteChannelCascade(code);
+        DeleteChannelCascade(channelCode);
     } else {
-        ApplyChannelFlagEvent(type, ChannelCodeOfEvent(event));
+        ApplyChannelFlagEvent(type, channelCode);
     }
 }
 

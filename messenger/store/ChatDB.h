@@ -409,8 +409,9 @@ private:
     // Events. Those of a list, in its order.
     using EventList = std::vector<const Json::Value*>;
     ChatEventApply ApplyChatEvents(const EventList& events, std::string_view userId);
-    // Brings direct rooms back, and names the rooms that are missing.
-    void CheckRoomsOfNewChats(const EventList& events, std::string_view userId, ChatEventApply& summary);
+    // Brings a direct room back, or says that the room is missing.
+    void CheckRoomOfNewChat(std::string_view channelCode, int64_t sendDate, std::string_view userId,
+                            ChatEventApply& summary);
     void ApplyChatChange(const std::string& type, const Json::Value& event, ChatEventApply& summary);
 
     void ApplyChannelEvent(const Json::Value& event, std::string_view userId, ChannelEventApply& summary);

@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "messenger/common/Json.h"
-#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatSql.h"

@@ -64,7 +64,7 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
         case SingleInstance::Start::Only:
             return true;
         case SingleInstance::Start::HandedOver:
-            DebugLog("[PortalLaunch] 두번째 인스턴스 → 실행 중인 창에 전달");
+            if (!launchUrl.isEmpty()) DebugLog("[PortalLaunch] 두번째 인스턴스 → warm WM_COPYDATA 포워딩");
             return false;
         case SingleInstance::Start::Failed:
             DebugLog("[PortalLaunch] 두번째 인스턴스 → 실행 중인 프로그램이 응답하지 않음");

@@ -1,25 +1,8 @@
 // Rows of a previous program's data files.
 
-#include <array>
-
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/PreviousData.h"
 #include "messenger/store/StoreJson.h"
-
-namespace {
-
-// Its files have one record a line and write the line breaks and tabs of a text as "{\n}", "{\t}" and "{\r}".
-std::string RestoreBreaks(std::string text) {
-    constexpr std::array<std::pair<std::string_view, char>, 3> kBreaks = {
-        {{"{\\n}", '\n'}, {"{\\t}", '\t'}, {"{\\r}", '\r'}}};
-    for (const auto& [written, meant] : kBreaks) {
-        for (size_t at = text.find(written); at != std::string::npos; at = text.find(written, at + 1)) {
-            text.replace(at, written.size(), 1, meant);
-        }
-    }
-    return text;
-}
-
-}  // namespace
 
 bool CChatDB::ImportChatRow(const ImportedChat& chat) {
     return ExecBound(

@@ -382,14 +382,6 @@ public:
 private:
     void FillSchema(SchemaStatements& schema) const override;
 
-    // One write of a batch. Counts its failure; the number of rows changed, or -1.
-    template <typename... Values>
-    int Write(std::string_view sql, const Values&... values) {
-        const int changed = ExecBound(sql, values...);
-        if (changed < 0) NoteWriteFailure();
-        return changed;
-    }
-
     // New values for the row with this key. False on a failure and for an empty map.
     bool UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key);
 

@@ -90,13 +90,13 @@ public:
     template <typename... Values>
     std::optional<Json::Value> TryQueryJson(std::string_view sql, const Values&... values) {
         Json::Value rows;
-        SqlStatement statement = Prepare(sql);
+        SqlStatement statement = PrepareQuery(sql);
         return ReadJson(statement.BindAll(values...), rows) ? std::optional(std::move(rows)) : std::nullopt;
     }
     template <typename... Values>
     Json::Value QueryJson(std::string_view sql, const Values&... values) {
         Json::Value rows;
-        SqlStatement statement = Prepare(sql);
+        SqlStatement statement = PrepareQuery(sql);
         ReadJson(statement.BindAll(values...), rows);
         return rows;
     }
@@ -202,6 +202,14 @@ protected:
 
     // Appends the store's schema.
     virtual void FillSchema(SchemaStatements& schema) const = 0;
+
+    // One write of a batch. Counts its failure; the number of rows changed, or -1.
+    template <typename... Values>
+    int Write(std::string_view sql, const Values&... values) {
+        const int changed = ExecBound(sql, values...);
+        if (changed < 0) NoteWriteFailure();
+        return changed;
+    }
 
 private:
     friend class SqlStatement;

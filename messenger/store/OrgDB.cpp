@@ -1,6 +1,5 @@
 #include "messenger/store/OrgDB.h"
 
-#include <functional>
 #include <map>
 
 #include "messenger/common/Json.h"
@@ -18,25 +17,6 @@ constexpr char kBaselineDepts[] = "orgFullResyncBaselineDepts";
 
 bool HasElements(const Json::Value& array) {
     return array.isArray() && !array.empty();
-}
-
-// Binds an element of an array; false passes it over. What it binds must stay until the next call.
-using BindElement = std::function<bool(SqlStatement& statement, const Json::Value& element)>;
-
-// The number of rows written, -1 when any of them failed. The others are written all the same.
-int WriteRows(SqlStatement& statement, const Json::Value& array, const BindElement& bind) {
-    if (!statement) return -1;
-    int written = 0;
-    bool failed = false;
-    for (const Json::Value& element : array) {
-        if (!bind(statement, element)) continue;
-        if (statement.Execute()) {
-            ++written;
-        } else {
-            failed = true;
-        }
-    }
-    return failed ? -1 : written;
 }
 
 // A text is bound without a copy, a whole number as its digits. False when that is empty.

@@ -43,6 +43,21 @@ void BindTextMember(SqlStatement& statement, int index, const Json::Value& objec
     }
 }
 
+int WriteRows(SqlStatement& statement, const Json::Value& array, const BindElement& bind) {
+    if (!statement) return -1;
+    int written = 0;
+    bool failed = false;
+    for (const Json::Value& element : array) {
+        if (!bind(statement, element)) continue;
+        if (statement.Execute()) {
+            ++written;
+        } else {
+            failed = true;
+        }
+    }
+    return failed ? -1 : written;
+}
+
 bool JsonHasNonNull(const Json::Value& object, const char* member) {
     return !JsonGetMember(object, member).isNull();
 }

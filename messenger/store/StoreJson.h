@@ -4,6 +4,7 @@
 
 #include <json/value.h>
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,13 @@ int64_t JsonNumberMember(const Json::Value& object, const char* member);
 
 // A member as text for a placeholder, without copying it: the object must stay until the statement has run.
 void BindTextMember(SqlStatement& statement, int index, const Json::Value& object, const char* member);
+
+// Binds an element of an array; false passes it over. What it binds must stay until the next call.
+using BindElement = std::function<bool(SqlStatement& statement, const Json::Value& element)>;
+
+// Runs the statement for each element of an array. The number of rows written, -1 when any of them failed.
+// The others are written all the same.
+int WriteRows(SqlStatement& statement, const Json::Value& array, const BindElement& bind);
 
 bool JsonHasNonNull(const Json::Value& object, const char* member);
 

@@ -8,6 +8,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/store/ChatDB.h"
 #include "platform/ManualClock.h"
+#include "tests/messenger/store/StoreTools.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
 constexpr int64_t kNow = 1'800'000'000'000;
@@ -37,19 +38,12 @@ protected:
     std::optional<MemberRow> Member(const char* room, const char* user) {
         return store->GetMemberWindow(room, user).value().member;
     }
-    // As on a full disk: every such change of the table fails ("INSERT", "UPDATE", "DELETE").
     void BreakWrites(const std::string& table, const std::string& change) {
-        ASSERT_TRUE(store->Exec("CREATE TRIGGER broken BEFORE " + change + " ON " + table +
-                                " BEGIN SELECT RAISE(ABORT, 'disk full'); END;"));
+        ::BreakWrites(*store, table, change);
     }
-    void MendWrites() { store->Exec("DROP TRIGGER broken"); }
-
-    // The values of one column, in order.
+    void MendWrites() { ::MendWrites(*store); }
     std::string Select(const std::string& column, const std::string& from) {
-        std::string values;
-        const QueryRows rows = store->Query("SELECT " + column + " FROM " + from + " ORDER BY 1").value();
-        for (const auto& row : rows) values += row[0] + " ";
-        return values;
+        return SelectValues(*store, column, from);
     }
 
     ManualClock clock{kNow};

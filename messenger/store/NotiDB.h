@@ -10,6 +10,7 @@
 
 #include <json/value.h>
 
+#include <string>
 #include <string_view>
 
 #include "messenger/store/Database.h"
@@ -47,7 +48,7 @@ public:
     // Only in the caller's transaction.
     bool ApplyNotiSnapshot(int64_t authoritativeFrom, const Json::Value& items, const Json::Value& reads);
 
-    // ---- Retention
+    // ---- Retention (NotiDB.Retention.cpp)
 
     // Deletes at most `limit` old notifications and adds to the record. Fewer than `limit` = there are no
     // more. -1 on a failure, and inside a transaction.
@@ -55,4 +56,9 @@ public:
 
 private:
     void FillSchema(SchemaStatements& schema) const override;
+
+    void ApplyNotiEvent(const Json::Value& event);
+    // `push` as in ApplyNotiPush.
+    bool ApplyChange(std::string_view push, const std::string& notiCode, const Json::Value& noti);
+    bool LogNotiEvent(int64_t eventId, std::string_view push, std::string_view notiCode, int64_t date);
 };

@@ -5,6 +5,13 @@ CMessageDB::CMessageDB(const StoreLocation& location) : Database(location, "mess
     if (!IsOpen()) return;
     InstallIndexDirty("qzIndexDirty", "messages", {"messageCode"},
                       {"title", "contents", "rtfContents", "state", "messageType", "sendUserId", "sendDate"});
+
+    // Pages ask for the mailbox's figures all the time, and every sync for the notes without contents:
+    // without these indexes both would read each note with its text.
+    Exec("CREATE INDEX IF NOT EXISTS idx_messages_box ON messages(messageType, state)");
+    Exec(
+        "CREATE INDEX IF NOT EXISTS idx_messages_empty ON messages(messageCode) WHERE contents='' OR "
+        "contents IS NULL");
 }
 
 // The tables were built anew several times: rows pass from one form to the next.

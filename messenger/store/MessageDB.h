@@ -56,7 +56,7 @@ public:
     // Of the notes that have any.
     std::vector<std::string> GetMessageContents(const std::vector<std::string>& messageCodes);
 
-    void MarkMessageRead(std::string_view messageCode);
+    bool MarkMessageRead(std::string_view messageCode);
     void MarkMessagesRead(const Json::Value& notes);  // [{"messageCode"}]
     bool MarkMessageRetrieved(std::string_view messageCode);
     bool DeleteMessage(std::string_view messageCode);
@@ -124,4 +124,15 @@ public:
 
 private:
     void FillSchema(SchemaStatements& schema) const override;
+
+    void AddAttachInfo(Json::Value& note);
+
+    enum class ReadDates { Replace, Raise };
+    bool PutReadDate(std::string_view messageCode, std::string_view readerId, int64_t readDate,
+                     ReadDates dates);
+    void ApplySentRead(const Json::Value& read);
+
+    void ApplyMessageEvent(const Json::Value& event, std::vector<std::string>& removedContents);
+    void LogMessageEvent(const Json::Value& event, const std::string& type, const std::string& messageCode);
+    void AppendContents(const std::string& messageCode, std::vector<std::string>& contents);
 };

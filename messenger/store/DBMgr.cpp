@@ -156,41 +156,23 @@ Database* DBMgr::GetCommonStore() {
 
 void DBMgr::CloseAccountStores() {
     WaitForPendingDbJobs(kWaitForJobsMs);
-    {
-        const std::lock_guard lock(lock_);
-        if (!account_) return;
-        DBQueue::GetInstance().AdvanceGeneration();
-        retired_.push_back(std::move(account_));
-    }
-    if (!CloseRetired()) CloseRetiredLater();
-}
-
-// False while any job is pending: it may use a retired store.
-bool DBMgr::CloseRetired() {
-    std::vector<std::unique_ptr<Account>> idle;
-    {
-        const std::lock_guard lock(lock_);
-        if (GetPendingDbJobCounter() > 0) return false;
-        idle.swap(retired_);
-        isClosing_ = false;
-    }
-    for (const std::unique_ptr<Account>& account : idle) {
-        const int count = CountOpen(account->stores);
-        for (std::unique_ptr<Database>& store : account->stores) store.reset();
-        if (account->heldSinceMs == 0) continue;
-        DebugLog(QString("[DBMgr] 이전 유저 DB %1개 닫음 (보류 %2ms)")
-                     .arg(count)
-                     .arg(TickMs() - account->heldSinceMs));
-    }
-    return true;
-}
-
-void DBMgr::CloseRetiredLater() {
+    std::unique_ptr<Account> idle;  // closed when the lock is free again
     const std::lock_guard lock(lock_);
-    Account& account = *retired_.back();
-    account.heldSinceMs = TickMs();
-    const int stores = CountOpen(account.stores);
-    const int jobs = GetPendingDbJobCounter();
+    if (!account_) return;
+    DBQueue::GetInstance().AdvanceGeneration();
+    // Jobs that start from now on belong to the next generation, and this counts all others.
+    if (const int jobs = GetPendingDbJobCounter(); jobs > 0) {
+        RetireAccount(jobs);
+    } else {
+        idle = std::move(account_);
+    }
+}
+
+void DBMgr::RetireAccount(int jobs) {
+    const int stores = CountOpen(account_->stores);
+    const int generation = account_->generation;
+    account_->retiredAtMs = TickMs();
+    retired_.push_back(std::move(account_));
     if (GetAppExitingFlag()) {
         DebugLog(QString("[DBMgr] 종료 중 — 비동기 DB 작업 %1건이 아직 돌아 유저 DB %2개를 닫지 않고 끝낸다")
                      .arg(jobs)
@@ -202,22 +184,40 @@ void DBMgr::CloseRetiredLater() {
                 "(세대 %3)")
             .arg(stores)
             .arg(jobs)
-            .arg(account.generation));
+            .arg(generation));
     if (std::exchange(isClosing_, true)) return;
-    if (closer_.joinable()) closer_.join();
+    if (closer_.joinable()) closer_.join();  // it needs the lock no more
     closer_ = std::thread(&DBMgr::RetiredCloseThreadProc, this);
 }
 
 void DBMgr::RetiredCloseThreadProc() {
     const int64_t startedMs = TickMs();
     bool hasTold = false;
-    while (!GetAppExitingFlag() && !CloseRetired()) {
+    while (!GetAppExitingFlag()) {
+        const std::vector<std::unique_ptr<Account>> idle = TakeIdleAccounts();
+        for (const std::unique_ptr<Account>& account : idle) {
+            const int stores = CountOpen(account->stores);
+            account->stores = {};
+            DebugLog(QString("[DBMgr] 이전 유저 DB %1개 닫음 (보류 %2ms)")
+                         .arg(stores)
+                         .arg(TickMs() - account->retiredAtMs));
+        }
+        if (!idle.empty()) return;
+        if (!hasTold && TickMs() - startedMs > kWaitForJobsMs) {
+            hasTold = true;
+            DebugLog(QString("[DBMgr] 이전 유저 DB 닫기 3초 넘게 대기 중 (남은 작업 %1건)")
+                         .arg(GetPendingDbJobCounter()));
+        }
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        if (hasTold || TickMs() - startedMs <= kWaitForJobsMs) continue;
-        hasTold = true;
-        DebugLog(QString("[DBMgr] 이전 유저 DB 닫기 3초 넘게 대기 중 (남은 작업 %1건)")
-                     .arg(GetPendingDbJobCounter()));
     }
+}
+
+// All retired ones, but none as long as any job is pending: it may work for one of them.
+std::vector<std::unique_ptr<DBMgr::Account>> DBMgr::TakeIdleAccounts() {
+    const std::lock_guard lock(lock_);
+    if (GetPendingDbJobCounter() > 0) return {};
+    isClosing_ = false;
+    return std::exchange(retired_, {});
 }
 
 void DBMgr::Shutdown() {
@@ -226,7 +226,8 @@ void DBMgr::Shutdown() {
     if (closer_.joinable()) closer_.join();
     ProvideConfig({});
     config_.clear();
-    if (!CloseRetired()) return;  // a job still runs: the process ends with the stores open
+    if (GetPendingDbJobCounter() > 0) return;  // the process ends with the stores open
+    TakeIdleAccounts();
     const std::lock_guard lock(commonLock_);
     common_.reset();
     hasCommonStore_ = false;

@@ -149,7 +149,7 @@ private:
         int generation;
         QString folder;
         QString ownerUserId;
-        int64_t heldSinceMs = 0;  // when it was retired with jobs still running
+        int64_t retiredAtMs = 0;
         std::array<std::unique_ptr<Database>, kStoreKinds> stores = {};
     };
 
@@ -160,9 +160,9 @@ private:
 
     Account* FindAccount() const;
     Database* InstallStore(StoreKind kind, std::unique_ptr<Database> opened, int generation);
-    bool CloseRetired();
-    void CloseRetiredLater();
+    void RetireAccount(int jobs);
     void RetiredCloseThreadProc();
+    std::vector<std::unique_ptr<Account>> TakeIdleAccounts();
 
     std::pair<Database*, const char*> FindSyncVersion(SyncVersionKind kind);
 
@@ -174,7 +174,7 @@ private:
     mutable std::mutex lock_;
     std::unique_ptr<Account> account_;
     std::vector<std::unique_ptr<Account>> retired_;
-    bool isClosing_ = false;  // `closer_` will still see to all of `retired_`
+    bool isClosing_ = false;  // `closer_` will still take all of `retired_`
     std::thread closer_;
 
     std::mutex commonLock_;  // also while common.db is opened: it is opened once

@@ -99,8 +99,8 @@ void PostDbJob(DBQueue::Lane lane, DBQueue::Job job) {
 }
 
 void WaitForPendingDbJobs(int64_t timeoutMs) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
-    while (GetPendingDbJobCounter() > 0 && std::chrono::steady_clock::now() < end) {
+    const int64_t endMs = TickMs() + timeoutMs;
+    while (GetPendingDbJobCounter() > 0 && TickMs() <= endMs) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }

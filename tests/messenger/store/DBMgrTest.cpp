@@ -1,0 +1,241 @@
+#include "messenger/store/DBMgr.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFileInfo>
+#include <future>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBQueue.h"
+#include "messenger/store/OrgDB.h"
+#include "messenger/store/UserSettingDB.h"
+#include "platform/ManualClock.h"
+#include "tests/WaitUntil.h"
+#include "tests/messenger/store/TemporaryStore.h"
+
+using Lane = DBQueue::Lane;
+using ::testing::ElementsAre;
+
+namespace {
+
+// The manager as after the program's start, in an empty folder. Time flies, so that whoever waits for a job
+// with a limit gives up at once.
+class DBMgrTest : public testing::Test {
+protected:
+    DBMgrTest() {
+        UseTestKey();
+        QDir(DBMgr::GetCommonFolder()).removeRecursively();
+        stores_.OpenCommonStore();
+    }
+    ~DBMgrTest() override {
+        WaitForPendingDbJobs(3'600'000);
+        stores_.Shutdown();
+        GetAppExitingFlag() = false;
+    }
+
+    void SignIn(const QString& user) {
+        SetAccountUserId(user);
+        stores_.InitPath(user);
+    }
+
+    std::vector<Database*> GetStores() {
+        return {stores_.GetChatDB(), stores_.GetOrgDB(), stores_.GetSettingDB()};
+    }
+
+    ManualClock clock_;
+    std::jthread time_{[this](std::stop_token end) {
+        while (!end.stop_requested()) {
+            clock_.Advance(std::chrono::seconds(1));
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }};
+    DBMgr& stores_ = DBMgr::GetInstance();
+};
+
+// Each user leaves a counter with their name in every store they get.
+void LeaveMark(Database& store, const std::string& user) {
+    store.SetSyncVersion(1, "of " + user);
+}
+
+std::string ReadMarks(Database& store) {
+    return store.Query("SELECT group_concat(substr(key, 4)) FROM sync_version WHERE key LIKE 'of %'")
+        ->at(0)
+        .at(0);
+}
+
+}  // namespace
+
+TEST_F(DBMgrTest, AJobKeepsItsOwnAccountsStoresAfterAnotherHasSignedIn) {
+    SignIn("kim");
+    CChatDB* kims = stores_.GetChatDB();
+    LeaveMark(*kims, "kim");
+    const QString kimsFolder = stores_.GetAccountFolder();
+
+    std::promise<void> running, lee;
+    PostDbJob(Lane::Chat, [&] {
+        running.set_value();
+        lee.get_future().wait();
+        EXPECT_EQ(stores_.GetChatDB(), kims);
+        EXPECT_EQ(stores_.GetAccountFolder(), kimsFolder);
+        LeaveMark(*stores_.GetOrgDB(), "kim");  // opened only now
+    });
+    running.get_future().wait();
+    SignIn("lee");
+    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "");
+    LeaveMark(*stores_.GetOrgDB(), "lee");
+    lee.set_value();
+
+    // SQLite removes the log with the last connection.
+    EXPECT_TRUE(WaitUntil([&] { return !QFileInfo::exists(kimsFolder + "/chats.db-wal"); }));
+    EXPECT_EQ(ReadMarks(*stores_.GetOrgDB()), "lee");
+    SignIn("kim");
+    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "kim");
+    EXPECT_EQ(ReadMarks(*stores_.GetOrgDB()), "kim");
+}
+
+TEST_F(DBMgrTest, NobodySeesAnothersRowsHoweverQuicklyAccountsChange) {
+    const std::vector<std::string> users = {"kim", "lee", "park"};
+    std::atomic<int> worked = 0;
+    const auto work = [&](const std::string& user) {
+        for (int i = 0; i < 20; ++i) {
+            for (Database* store : GetStores()) {
+                ASSERT_TRUE(store);  // jobs always have their stores
+                LeaveMark(*store, user);
+                ASSERT_EQ(ReadMarks(*store), user);
+                ++worked;
+            }
+        }
+    };
+    for (int round = 0; round < 60; ++round) {
+        const std::string& user = users[round % users.size()];
+        SignIn(QString::fromStdString(user));
+        for (const Lane lane : {Lane::Chat, Lane::Org, Lane::General}) {
+            PostDbJob(lane, [&work, user, lane] {
+                work(user);
+                PostDbJob(lane, [&work, user] { work(user); });
+            });
+        }
+        for (Database* store : GetStores()) LeaveMark(*store, user);
+        std::this_thread::sleep_for(std::chrono::milliseconds(round % 7));
+    }
+    WaitForPendingDbJobs(3'600'000);
+    EXPECT_GT(worked, 1000);
+    for (const std::string& user : users) {
+        SignIn(QString::fromStdString(user));
+        for (Database* store : GetStores()) EXPECT_EQ(ReadMarks(*store), user);
+    }
+}
+
+TEST_F(DBMgrTest, TheSameAccountKeepsItsStores) {
+    EXPECT_EQ(stores_.GetChatDB(), nullptr);
+    SignIn("kim");
+    const CChatDB* open = stores_.GetChatDB();
+    EXPECT_TRUE(open);
+    SignIn("kim");
+    EXPECT_EQ(stores_.GetChatDB(), open);
+}
+
+TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
+    FakeKeyring keyring;
+    keyring.answers = false;
+    stores_.Shutdown();
+    DbKeyProvider::GetInstance().SetSources("", keyring);
+    stores_.OpenCommonStore();
+    SignIn("kim");
+    EXPECT_EQ(stores_.GetChatDB(), nullptr);
+    EXPECT_FALSE(stores_.GetStoreTrouble().isEmpty());
+
+    keyring.answers = true;
+    EXPECT_TRUE(WaitUntil([&] { return stores_.GetChatDB() != nullptr; }));
+    EXPECT_EQ(stores_.GetStoreTrouble(), "");
+}
+
+TEST_F(DBMgrTest, SyncVersionsLieInTheStoreOfTheirKind) {
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::Chat), 0);
+    SignIn("kim");
+    stores_.SetSyncVersion(SyncVersionKind::Channel, 5);
+    stores_.SetSyncVersion(SyncVersionKind::Chat, 7);
+    stores_.SetSyncVersion(SyncVersionKind::Chat, 6);
+    stores_.SetSyncVersion(SyncVersionKind::ServerConfig, 8);
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::Chat), 7);
+    EXPECT_EQ(stores_.GetChatDB()->GetSyncVersion("channel"), 5);
+    EXPECT_EQ(stores_.GetCommonDB()->GetSyncVersion(), 8);
+    EXPECT_EQ(stores_.GetSyncVersion(static_cast<SyncVersionKind>(5)), -1);
+
+    EXPECT_TRUE(stores_.ResetSyncVersion(SyncVersionKind::Chat));
+    EXPECT_FALSE(stores_.ResetSyncVersion(SyncVersionKind::Channel));
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::Chat), 0);
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::Channel), 5);
+}
+
+// ---- Configuration
+
+TEST_F(DBMgrTest, ConfigurationOfTheInstallationGoesBeforeTheAccounts) {
+    SignIn("kim");
+    EXPECT_EQ(stores_.GetConfig("theme", "[NULL]"), "[NULL]");
+    EXPECT_TRUE(stores_.SetConfig("theme", "all"));
+    EXPECT_TRUE(stores_.SetUserConfig("theme", "kim's"));
+    EXPECT_TRUE(stores_.SetUserConfig("localprefs/b", "1"));
+    EXPECT_TRUE(stores_.SetUserConfig("localprefs/a", "2"));
+    EXPECT_EQ(stores_.GetConfig("theme"), "kim's");
+    EXPECT_THAT(stores_.GetConfigKeysWithPrefix("localprefs/"), ElementsAre("localprefs/a", "localprefs/b"));
+    EXPECT_TRUE(stores_.DeleteUserConfig("localprefs/a"));
+
+    SignIn("lee");
+    EXPECT_EQ(stores_.GetConfig("theme"), "all");
+    EXPECT_THAT(stores_.GetConfigKeysWithPrefix("localprefs/"), ElementsAre());
+    SignIn("kim");
+    EXPECT_EQ(stores_.GetConfig("theme"), "all");
+    EXPECT_EQ(JsonToUtf8(stores_.GetConfigJson("localprefs/")), R"({"localprefs/b":"1"})");
+}
+
+TEST_F(DBMgrTest, AValueThatCouldNotBeStoredIsWrittenAgain) {
+    SignIn("kim");
+    for (Database* store : {stores_.GetCommonDB(), stores_.GetSettingDB()})
+        store->Exec("PRAGMA query_only=1");
+    EXPECT_FALSE(stores_.SetConfig("common", "x"));
+    EXPECT_FALSE(stores_.SetUserConfig("own", "x"));
+    EXPECT_EQ(stores_.GetConfig("own"), "x");
+    for (Database* store : {stores_.GetCommonDB(), stores_.GetSettingDB()})
+        store->Exec("PRAGMA query_only=0");
+    EXPECT_TRUE(stores_.SetConfig("common", "x"));
+    EXPECT_TRUE(stores_.SetUserConfig("own", "x"));
+
+    SignIn("kim");
+    EXPECT_EQ(stores_.GetConfig("common"), "x");
+    EXPECT_EQ(stores_.GetConfig("own"), "x");
+}
+
+TEST_F(DBMgrTest, TheServersConfigurationIsStoredWholeOrNotAtAll) {
+    const auto readRows = [&]() -> std::string {
+        const char* sql =
+            "SELECT group_concat(key || '=' || value || '(' || category || ')', ' ') "
+            "FROM (SELECT * FROM config ORDER BY key)";
+        return stores_.GetCommonDB()->Query(sql)->at(0).at(0);
+    };
+    Json::Value categories;
+    categories["a"] = "first";
+    EXPECT_TRUE(
+        stores_.StoreServerConfig(ParseJsonUtf8(R"({"a":"1","b":"2","n":3,"o":{"a":"4"}})"), categories, 9));
+    EXPECT_TRUE(stores_.SetConfig("a", "5"));
+    EXPECT_EQ(readRows(), "a=5(first) b=2()");
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::ServerConfig), 9);
+
+    stores_.GetCommonDB()->Exec(
+        "CREATE TRIGGER full BEFORE INSERT ON config WHEN NEW.key='c' BEGIN SELECT RAISE(FAIL,'full'); END");
+    EXPECT_FALSE(stores_.StoreServerConfig(ParseJsonUtf8(R"({"a":"6","c":"7"})"), {}, 10));
+    EXPECT_FALSE(stores_.StoreServerConfig(ParseJsonUtf8("[]"), {}, 10));
+    EXPECT_EQ(readRows(), "a=5(first) b=2()");
+    EXPECT_EQ(stores_.GetConfig("a"), "5");
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::ServerConfig), 9);
+
+    stores_.SetConfig("morvanetalk.deviceid", "id");
+    stores_.ResetServerConfig();
+    EXPECT_EQ(readRows(), "morvanetalk.deviceid=id()");
+    EXPECT_EQ(stores_.GetConfig("a"), "");
+    EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::ServerConfig), 0);
+}

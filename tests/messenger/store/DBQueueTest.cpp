@@ -1,0 +1,105 @@
+#include "messenger/store/DBQueue.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <stdexcept>
+
+#include "messenger/store/DbReply.h"
+#include "tests/WaitUntil.h"
+
+using Lane = DBQueue::Lane;
+
+namespace {
+
+class DBQueueTest : public testing::Test {
+protected:
+    // What the lane has done when everything posted so far has run or been dropped.
+    std::string Finish() {
+        WaitForPendingDbJobs(20'000);
+        return done_;
+    }
+
+    DBQueue::Job Note(char name) {
+        return [this, name] { done_ += name; };
+    }
+
+    std::string done_;
+    DBQueue queue_;
+};
+
+}  // namespace
+
+TEST_F(DBQueueTest, RunsALanesJobsInOrderAndAnotherLaneBesideIt) {
+    std::promise<void> otherLaneRan;
+    queue_.Post(Lane::Chat, [&] { otherLaneRan.get_future().wait(); });
+    queue_.Post(Lane::Chat, Note('a'));
+    queue_.Post(Lane::Chat, [] { throw std::runtime_error("expected by this test"); });
+    queue_.Post(Lane::Chat, [] { throw 1; });
+    queue_.Post(Lane::Chat, Note('b'));
+    queue_.Post(Lane::Org, [&] { otherLaneRan.set_value(); });
+    EXPECT_EQ(Finish(), "ab");
+}
+
+TEST_F(DBQueueTest, DropsWhatAnEndedGenerationHasLeft) {
+    std::promise<void> running, hasEnded;
+    queue_.Post(Lane::Chat, [&] {
+        running.set_value();
+        hasEnded.get_future().wait();
+        EXPECT_EQ(queue_.GetCurrentJobGeneration(), 0);
+        queue_.Post(Lane::Org, Note('x'));
+    });
+    const auto owned = std::make_shared<int>();
+    queue_.Post(Lane::Chat, [this, owned] { done_ += 'x'; });
+    running.get_future().wait();
+
+    EXPECT_EQ(queue_.AdvanceGeneration(), 0);
+    queue_.Post(Lane::Chat, Note('a'));
+    hasEnded.set_value();
+    EXPECT_EQ(Finish(), "a");
+    EXPECT_EQ(owned.use_count(), 1);
+}
+
+TEST_F(DBQueueTest, ShutdownWaitsForTheRunningJobAlone) {
+    std::promise<void> running, mayEnd;
+    queue_.Post(Lane::Chat, [&] {
+        running.set_value();
+        mayEnd.get_future().wait();
+        done_ += 'a';
+    });
+    queue_.Post(Lane::Chat, Note('x'));
+    running.get_future().wait();
+    const auto shutdown = std::async(std::launch::async, [&] { queue_.Shutdown(); });
+    while (GetPendingDbJobCounter() > 1) std::this_thread::yield();
+    mayEnd.set_value();
+    shutdown.wait();
+
+    queue_.Post(Lane::Chat, Note('x'));
+    EXPECT_EQ(done_, "a");
+    EXPECT_EQ(GetPendingDbJobCounter(), 0);
+}
+
+TEST(PostDbJobWithReply, BringsTheResultUnlessReceiverOrAccountHaveGone) {
+    const UiAnchor living;
+    auto dying = std::make_unique<UiAnchor>();
+    std::string heard;
+
+    PostDbJobWithReply(
+        living.GetTarget(), Lane::Chat, [] { return std::string("result"); },
+        [&](const std::string& result) { heard += result; });
+    PostDbJobWithReply(
+        living.GetTarget(), Lane::Chat, []() -> int { throw std::runtime_error("expected by this test"); },
+        [&](int result) { heard += std::to_string(result); });
+    PostDbJobWithReply(
+        dying->GetTarget(), Lane::Chat, [] {}, [&] { heard += "never"; });
+    dying.reset();
+    EXPECT_TRUE(WaitUntil([&] { return heard == "result0"; })) << heard;
+
+    PostDbJobWithReply(
+        living.GetTarget(), Lane::Chat, [] {}, [&] { heard += "never"; });
+    WaitForPendingDbJobs(20'000);
+    DBQueue::GetInstance().AdvanceGeneration();
+    PostDbJobWithReply(
+        living.GetTarget(), Lane::Chat, [] {}, [&] { heard += "!"; });
+    EXPECT_TRUE(WaitUntil([&] { return heard == "result0!"; })) << heard;
+}

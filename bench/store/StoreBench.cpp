@@ -107,10 +107,15 @@ public:
             "systemCommand, chatFont, state, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted FROM "
             "chats "
             "WHERE channelCode=? ORDER BY chatCode DESC LIMIT 50");
+        scan_ = Prepare(
+            "SELECT chatCode, contents, sendUserId, sendDate FROM chats WHERE channelCode=? ORDER BY "
+            "chatCode "
+            "DESC");
     }
     ~BareStore() {
         sqlite3_finalize(insert_);
         sqlite3_finalize(newest_);
+        sqlite3_finalize(scan_);
     }
 
     void Insert(const std::vector<BareChat>& page) {
@@ -132,20 +137,22 @@ public:
         sqlite3_exec(connection_.GetHandle(), "COMMIT", nullptr, nullptr, nullptr);
     }
 
-    int ReadNewest() {
-        int bytes = 0;
-        BindText(newest_, 1, kRoom);
-        while (sqlite3_step(newest_) == SQLITE_ROW) {
-            for (int column = 0; column < 15; ++column) {
-                sqlite3_column_text(newest_, column);
-                bytes += sqlite3_column_bytes(newest_, column);
-            }
-        }
-        sqlite3_reset(newest_);
-        return bytes;
-    }
+    int ReadNewest() { return ReadRoom(newest_); }
+    int ScanRoom() { return ReadRoom(scan_); }
 
 private:
+    static int ReadRoom(sqlite3_stmt* query) {
+        int bytes = 0;
+        BindText(query, 1, kRoom);
+        while (sqlite3_step(query) == SQLITE_ROW) {
+            for (int column = 0; column < sqlite3_column_count(query); ++column) {
+                sqlite3_column_text(query, column);
+                bytes += sqlite3_column_bytes(query, column);
+            }
+        }
+        sqlite3_reset(query);
+        return bytes;
+    }
     sqlite3_stmt* Prepare(const char* sql) {
         sqlite3_stmt* statement = nullptr;
         sqlite3_prepare_v2(connection_.GetHandle(), sql, -1, &statement, nullptr);
@@ -158,6 +165,7 @@ private:
     SqliteConnection connection_;
     sqlite3_stmt* insert_ = nullptr;
     sqlite3_stmt* newest_ = nullptr;
+    sqlite3_stmt* scan_ = nullptr;
 };
 
 Json::Value MakeEvent(int number) {
@@ -212,6 +220,18 @@ void BenchNewest(CChatDB& store, BareStore& bare, Report& report) {
     report.Add("newest-50", "newest 50 chats of 100,000, ms", Median(ours), Median(theirs));
 }
 
+// The bare side reads every row and compares nothing.
+void BenchSearch(CChatDB& store, BareStore& bare, Report& report) {
+    ChatSearchFilter missing;
+    missing.keyword = "회의록";
+    std::vector<double> ours, theirs;
+    for (int run = 0; run < 20; ++run) {
+        ours.push_back(MillisecondsOf([&] { store.SearchChatsInRoom(kRoom, missing, kUser, 500); }));
+        theirs.push_back(MillisecondsOf([&] { bare.ScanRoom(); }));
+    }
+    report.Add("search", "search 100,000 chats without a hit, ms", Median(ours), Median(theirs));
+}
+
 }  // namespace
 
 int main() {
@@ -234,4 +254,5 @@ int main() {
     const Rates rates = FillStores(store, bare, MakeChat, StoreChats);
     report.Add("upsert-chats", "store chats in pages of 200, chats/s", rates.ours, rates.bare);
     BenchNewest(store, bare, report);
+    BenchSearch(store, bare, report);
 }

@@ -1,0 +1,84 @@
+// What the search index reads: chats by their key or in the order of their rows, and what it needs to judge
+// and label them.
+
+#include <algorithm>
+
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/StoreJson.h"
+
+namespace {
+
+const std::string kColumns =
+    "channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, state FROM chats WHERE ";
+
+// The index relies on the kinds of these members, whatever the row holds.
+void NormalizeChat(Json::Value& chat) {
+    Json::Value& additional = chat["additional"];
+    additional = additional.isString() ? ParseJsonObjectText(additional.asString()) : Json::objectValue;
+    for (const char* text : {"sendUserId", "contents"}) {
+        if (!chat[text].isString()) chat[text] = "";
+    }
+    for (const char* number : {"sendDate", "chatType", "state"}) {
+        if (!chat[number].isIntegral()) chat[number] = 0;
+    }
+}
+
+Json::Value NormalizeChats(Json::Value chats) {
+    for (Json::Value& chat : chats) NormalizeChat(chat);
+    return chats;
+}
+
+// The rows that `read` gives for each entry. The lock is held for many of them, or each could have to wait
+// for a writer's transaction, but not for a whole long list, which would hold up the writers.
+template <typename Entry, typename Read>
+Json::Value ReadEach(Database& store, const std::vector<Entry>& entries, Read read) {
+    constexpr size_t kEntriesPerLock = 400;
+    Json::Value rows = Json::arrayValue;
+    for (size_t first = 0; first < entries.size(); first += kEntriesPerLock) {
+        const auto lock = store.LockStore();
+        for (size_t index = first; index < std::min(first + kEntriesPerLock, entries.size()); ++index) {
+            for (Json::Value& row : read(entries[index])) rows.append(std::move(row));
+        }
+    }
+    return rows;
+}
+
+}  // namespace
+
+Json::Value CChatDB::GetChatsByKeys(const std::vector<ChatKey>& keys) {
+    static const std::string kSelect = "SELECT " + kColumns + "channelCode=? AND chatCode=?";
+    return NormalizeChats(
+        ReadEach(*this, keys, [&](const ChatKey& key) { return QueryJson(kSelect, key.first, key.second); }));
+}
+
+Json::Value CChatDB::GetMembershipWindows(std::string_view userId,
+                                          const std::vector<std::string>& channelCodes) {
+    return ReadEach(*this, channelCodes, [&](const std::string& channelCode) {
+        return QueryJson(
+            "SELECT channelCode, COALESCE(registDate, 0) AS registDate, COALESCE(unregistDate, 0) "
+            "AS unregistDate FROM channelMembers WHERE channelCode=? AND userId=?",
+            channelCode, userId);
+    });
+}
+
+Json::Value CChatDB::GetChannelNames(const std::vector<std::string>& channelCodes) {
+    return ReadEach(*this, channelCodes, [&](const std::string& channelCode) {
+        return QueryJson(
+            "SELECT channelCode, COALESCE(channelName, '') AS channelName FROM channels WHERE "
+            "channelCode=?",
+            channelCode);
+    });
+}
+
+Json::Value CChatDB::GetChatsAfterRowid(int64_t rowid, int limit) {
+    static const std::string kSelect =
+        "SELECT rowid AS rid, " + kColumns + "rowid > ? ORDER BY rowid LIMIT ?";
+    return NormalizeChats(QueryJson(kSelect, rowid, limit));
+}
+
+Json::Value CChatDB::GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid, int limit) {
+    static const std::string kSelect = "SELECT rowid AS rid, " + kColumns +
+                                       "channelCode=? AND rowid > ? AND instr(COALESCE(additional, ''), "
+                                       "'\"mention\"') > 0 ORDER BY rowid LIMIT ?";
+    return NormalizeChats(QueryJson(kSelect, channelCode, rowid, limit));
+}

@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <QEventLoop>
+#include <algorithm>
 #include <asio/io_context.hpp>
 #include <asio/ip/tcp.hpp>
 #include <asio/ssl/context.hpp>
@@ -22,8 +23,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr int kFrames = 300'000;
-constexpr int kRounds = 7;
+constexpr int kFrames = 100'000;
+constexpr int kRounds = 20;
 constexpr int kWaitingFrames = 10'000;
 
 double FramesPerSecond(Clock::time_point start) {
@@ -101,17 +102,18 @@ size_t GetUsedMemory() {
 
 }  // namespace
 
+// The best of many short rounds: whatever else the machine does can only slow one down.
 void MeasureFrames() {
-    std::vector<double> ours, bare;
+    double ours = 0, bare = 0;
     for (int round = 0; round < kRounds; ++round) {
-        ours.push_back(MeasureOurs());
-        bare.push_back(MeasureBare());
+        ours = std::max(ours, MeasureOurs());
+        bare = std::max(bare, MeasureBare());
     }
     std::printf(
-        "Frames of %zu bytes a second, median of %d rounds: %.0f parsed and delivered on the UI thread, %.0f "
-        "cut by a bare ssl::stream\n",
-        FrameSender::kFrameSize, kRounds, Median(ours), Median(bare));
-    PrintFigure("frames", Median(ours), Median(bare));
+        "Frames of %zu bytes a second, best of %d rounds: %.0f parsed and delivered on the UI thread, "
+        "%.0f cut by a bare ssl::stream\n",
+        FrameSender::kFrameSize, kRounds, ours, bare);
+    PrintFigure("frames", ours, bare);
 }
 
 void MeasureWaitingFrames() {

@@ -1,6 +1,12 @@
 #include "messenger/common/Json.h"
 
 #include <gtest/gtest.h>
+#include <json/reader.h>
+
+#include <memory>
+#include <string>
+
+using namespace std::string_literals;
 
 TEST(Json, IsWrittenOnOneLineInItsOwnCharacters) {
     EXPECT_EQ(JsonToUtf8(ParseJsonUtf8(R"({ "b": [1, true, null], "a": "\uac00" })")),
@@ -12,6 +18,22 @@ TEST(Json, IsNullWhenItIsBroken) {
         EXPECT_TRUE(ParseJsonUtf8(text).isNull()) << text.substr(0, 10);
     }
     EXPECT_EQ(ParseJsonText("5"), 5);
+}
+
+TEST(Json, IsWhatJsonCppWouldRead) {
+    const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
+    for (const std::string& text : {
+             R"({"a": 1, "b": [], "a": {"c": "\u0000\n\"\ud83d\ude00"}, "": {}})"s,
+             R"([-0, -0.0, 1.5e3, 9223372036854775807, 9223372036854775808, -9223372036854775809, 1e400])"s,
+             "/* comment */ [1, // another\n 2]"s,
+             "{\"a\": 1} and more"s,
+             "\xEF\xBB\xBF{\"a\": \"\xFF\"}"s,
+             R"(["\ud800"])"s,
+         }) {
+        Json::Value expected;
+        if (!reader->parse(text.data(), text.data() + text.size(), &expected, nullptr)) expected = {};
+        EXPECT_EQ(ParseJsonUtf8(text), expected) << text;
+    }
 }
 
 TEST(Json, GettersTakeOnlyTheirOwnKind) {

@@ -2,6 +2,7 @@
 
 #include "messenger/store/ChatDB.h"
 #include "platform/ManualClock.h"
+#include "tests/messenger/store/StoreTools.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
 namespace {
@@ -38,20 +39,6 @@ private:
         };
     }
 };
-
-// What the schema consists of, whatever the order in which it came. Without SQLite's own statistics.
-std::set<std::string> DescribeSchema(Database& store) {
-    std::set<std::string> schema;
-    const QueryRows objects =
-        *store.Query("SELECT type, name, tbl_name FROM sqlite_master WHERE name NOT LIKE 'sqlite_stat%'");
-    const QueryRows columns = *store.Query(
-        "SELECT t.name, c.name, c.type, c.dflt_value, c.pk FROM sqlite_master t, pragma_table_info(t.name) c "
-        "WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_stat%'");
-    for (const auto& row : objects) schema.insert(row[0] + " " + row[1] + " on " + row[2]);
-    for (const auto& row : columns)
-        schema.insert(row[0] + "." + row[1] + " " + row[2] + " " + row[3] + " " + row[4]);
-    return schema;
-}
 
 }  // namespace
 

@@ -50,8 +50,7 @@ TEST(MessageDBSchema, KeepsNotesAndAttachmentsOfOldFiles) {
         QueryRows({{"n1", "legacy_1", "/files/a", "a.pdf", "10"},
                    {"n1", "legacy_2", "/files/b", "b.pdf", "20"},
                    {"n2", "legacy_3", "", "a.pdf", "30"}}));
-    EXPECT_EQ(SelectValues(*store, "name", "pragma_table_info('attachs') WHERE pk > 0"),
-              "fileId messageCode ");
+    EXPECT_EQ(DescribeSchema(*store), DescribeSchema(*TemporaryStore<CMessageDB>()));
 }
 
 TEST(MessageDBSchema, GetsPastAttachmentsThatWereStoredTwice) {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 
 #include "messenger/store/Database.h"
@@ -13,6 +14,20 @@ inline std::string SelectValues(Database& store, const std::string& column, cons
     const QueryRows rows = store.Query("SELECT " + column + " FROM " + from + " ORDER BY 1").value();
     for (const auto& row : rows) values += row[0] + " ";
     return values;
+}
+
+// What the schema consists of, whatever the order in which it came. Without SQLite's own statistics.
+inline std::set<std::string> DescribeSchema(Database& store) {
+    std::set<std::string> schema;
+    const QueryRows objects =
+        *store.Query("SELECT type, name, tbl_name FROM sqlite_master WHERE name NOT LIKE 'sqlite_stat%'");
+    const QueryRows columns = *store.Query(
+        "SELECT t.name, c.name, c.type, c.dflt_value, c.pk FROM sqlite_master t, pragma_table_info(t.name) c "
+        "WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_stat%'");
+    for (const auto& row : objects) schema.insert(row[0] + " " + row[1] + " on " + row[2]);
+    for (const auto& row : columns)
+        schema.insert(row[0] + "." + row[1] + " " + row[2] + " " + row[3] + " " + row[4]);
+    return schema;
 }
 
 // As on a full disk: every such change of the table fails ("INSERT", "UPDATE", "DELETE").

@@ -21,11 +21,12 @@ def main():
     options = argparse.ArgumentParser(prog="python3 -m trial")
     options.add_argument("--folder", type=Path, required=True, help="where certificates and other state are kept")
     options.add_argument("--port", type=int, default=0, help="for HTTPS; when not given, that of the last time or a free one")
+    options.add_argument("--people", type=int, default=3000, help="how many work there")
     chosen = options.parse_args()
 
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(0))
     try:
-        with Organisation(chosen.folder, chosen.port) as organisation:
+        with Organisation(chosen.folder, chosen.port, chosen.people) as organisation:
             print(json.dumps(organisation.addresses), flush=True)
             wait_for_the_end()
     except KeyboardInterrupt:

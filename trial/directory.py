@@ -1,19 +1,24 @@
-"""Who works where, a page at a time, and who is there now."""
+"""Who works where, a page at a time, whom one keeps in one's own list, and who is there now."""
 
-from trial.people import now_ms
+from trial.people import FOUNDED
+from trial.rest import RestError
+from trial.staff import POSITIONS
+
+BUDDIES = 5
 
 
 def join(organisation):
     people = organisation.people
-    last_change = now_ms()
+    department_names = {department.dept_id: department.name for department in people.departments}
 
     def synchronise(_, body):
-        state = {"lastSyncTime": last_change, "orgEventOffset": 1}
-        if body.get("lastSyncTime", 0) >= last_change:
+        state = {"lastSyncTime": FOUNDED, "orgEventOffset": 1}
+        if body.get("lastSyncTime", 0) >= FOUNDED:
             return state | {"users": [], "depts": [], "hasMoreUsers": False, "hasMoreDepts": False}
         size = body.get("batchSize", 1000)
         users, next_user, more_users = cut_page(list(people.by_id.values()), body.get("userCursor"), size)
-        depts, next_dept, more_depts = cut_page(people.departments, body.get("deptCursor"), size)
+        # Fewer departments than people on a page: both lists have several pages, and don't end together.
+        depts, next_dept, more_depts = cut_page(people.departments, body.get("deptCursor"), size // 10)
         return state | {
             "users": [describe_person(person) for person in users],
             "nextUserCursor": next_user, "hasMoreUsers": more_users,
@@ -21,9 +26,26 @@ def join(organisation):
             "nextDeptCursor": next_dept, "hasMoreDepts": more_depts}
 
     def describe_person(person):
-        department = next(each for each in people.departments if each.dept_id == person.dept_id)
-        return {"userId": person.user_id, "loginId": person.login_id, "deptId": person.dept_id, "userOrder": 0,
-                "userInfo": {"userName": person.name, "deptName": department.name}}
+        return {"userId": person.user_id, "deptId": person.dept_id, "userOrder": POSITIONS.index(person.position),
+                "infoVer": 1,
+                "userInfo": {"loginId": person.login_id, "userName": person.name, "posName": person.position,
+                             "deptName": department_names[person.dept_id], "companyName": people.departments[0].name,
+                             "mobile": person.mobile, "email": f"{person.login_id}@trial.example"}}
+
+    def tell_about(_, body):
+        person = people.by_id.get(body.get("userId"))
+        if not person:
+            raise RestError(200, 404, "There is no such person")
+        return {"user": describe_person(person)}
+
+    def list_buddies(person, body):
+        if body.get("buddyEventOffset"):
+            return {"buddies": [], "removedBuddies": [], "buddyEventOffset": 1}
+        colleagues = [other for other in people.by_id.values() if other is not person][:BUDDIES]
+        return {"buddyEventOffset": 1, "removedBuddies": [], "buddies": [
+            {"buddyId": "g1", "buddyParent": "0", "buddyName": "자주 찾는 동료", "buddyType": "G", "buddyOrder": "0"},
+            *({"buddyId": other.user_id, "buddyParent": "g1", "buddyName": other.name, "buddyType": "U",
+               "buddyOrder": str(order)} for order, other in enumerate(colleagues))]}
 
     def set_presence(person, body):
         if "presence" in body:
@@ -31,6 +53,8 @@ def join(organisation):
         return {}
 
     organisation.rest.serve("/api/org/syncorg", synchronise)
+    organisation.rest.serve("/api/org/getuserinfo", tell_about)
+    organisation.rest.serve("/api/buddy/syncbuddy", list_buddies)
     organisation.rest.serve("/api/status/setpresence", set_presence)
 
 

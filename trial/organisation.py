@@ -13,9 +13,9 @@ MODULES = [controls, kel, rest, accounts, directory, rooms, pages]
 class Organisation:
     """Listens from construction to `close()`, on 127.0.0.1 only."""
 
-    def __init__(self, folder, port=0):
+    def __init__(self, folder, port=0, people=3000):
         self.authority = Authority(folder)
-        self.people = People(Path(folder) / "tokens.json")
+        self.people = People(Path(folder) / "tokens.json", people)
         self.web = self._open_web(Path(folder) / "port", port)
         # What a client needs to know, by name. Printed as JSON by `python3 -m trial`.
         self.addresses = {"rest": self.web.address, "authority": str(self.authority.certificate)}

@@ -6,27 +6,14 @@ import threading
 import time
 from dataclasses import dataclass
 
+from trial.staff import make_staff
+
+FOUNDED = 1_577_836_800_000  # 2020-01-01: the date of whatever has been there from the beginning
+
 
 def now_ms():
     """The one clock for every date that a server hands out."""
     return time.time_ns() // 1_000_000
-
-
-@dataclass
-class Department:
-    dept_id: str
-    parent_id: str  # empty for the organisation itself
-    name: str
-
-
-@dataclass
-class Person:
-    user_id: str
-    login_id: str
-    name: str
-    password: str
-    dept_id: str
-    presence: int = 0  # 0 offline, 1 online, 2 away
 
 
 @dataclass(frozen=True)
@@ -38,15 +25,9 @@ class Tokens:
 class People:
     """Any thread. The file keeps the tokens, so that clients stay signed in when the organisation starts anew."""
 
-    def __init__(self, file):
-        self.departments = [
-            Department("d1", "", "시험회사"),
-            Department("d2", "d1", "기획팀"),
-            Department("d3", "d1", "개발팀")]
-        self.by_id = {person.user_id: person for person in (
-            Person("u1", "u1", "김하나", "trial", "d2"),
-            Person("u2", "u2", "이두리", "trial", "d2", presence=1),
-            Person("u3", "u3", "박세나", "trial", "d3", presence=2))}
+    def __init__(self, file, count):
+        self.departments, people = make_staff(count)
+        self.by_id = {person.user_id: person for person in people}
         self._file = file
         self._lock = threading.Lock()
         self._owners = json.loads(file.read_text()) if file.exists() else {"access": {}, "refresh": {}}

@@ -3,11 +3,10 @@
 import itertools
 from dataclasses import dataclass
 
-from trial.people import now_ms
+from trial.people import FOUNDED, now_ms
 from trial.rest import RestError
 
 CHAT_SENT = 0x0280
-FOUNDED = 1_577_836_800_000  # 2020-01-01, before every message
 
 
 @dataclass
@@ -19,7 +18,7 @@ class Room:
 
 
 def join(organisation):
-    kel, user_ids = organisation.kel, list(organisation.people.by_id)
+    kel, user_ids = organisation.kel, list(organisation.people.by_id)[:3]
     rooms = {room.code: room for room in (
         Room("r1", "GROUP", "모두", user_ids),
         Room("r2", "DM", "", user_ids[:2]))}

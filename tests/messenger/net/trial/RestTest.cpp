@@ -32,7 +32,7 @@ protected:
 
     void SignIn() {
         Json::Value login;
-        login["loginId"] = "u1";
+        login["loginId"] = "hana";
         login["password"] = "trial";
         client.Send<CLoginResponse>(
             CHttpRequest::MakePost("/api/auth/login", login),

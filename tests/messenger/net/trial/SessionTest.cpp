@@ -114,14 +114,14 @@ protected:
         EXPECT_LT(longestGap.GetMs(), 50);
     }
 
-    void SignIn(const char* loginId = "u1") {
+    void SignIn(const char* loginId = "hana") {
         messenger->SignIn(loginId);
         ASSERT_TRUE(WaitUntil([&] { return messenger->IsSignedIn(); }));
         TakeSignIns();
     }
     void BeginSignInAtSilentServer() {
         SetFault("silent");
-        messenger->SignIn("u1");
+        messenger->SignIn("hana");
         ASSERT_TRUE(WaitUntil([&] { return organisation.TakeHeard().contains("Kel connection"); }));
         SetFault("");
     }
@@ -194,7 +194,7 @@ TEST_F(Session, HearsWhatTheServerSaysRightBeforeItCloses) {
 
 TEST_F(Session, BelongsToTheNewerOfTwoSignIns) {
     BeginSignInAtSilentServer();
-    messenger->SignIn("u2");
+    messenger->SignIn("duri");
 
     EXPECT_TRUE(WaitUntil([&] { return messenger->IsSignedIn(); }));
     Wait(10);
@@ -230,7 +230,7 @@ TEST_F(Session, SendsNoTokenToAServerThatIsNotTheOneItClaimsToBe) {
     for (const auto& [fault, reason] :
          {std::pair("other host", "hostname mismatch"), std::pair("expired", "certificate has expired")}) {
         SetFault(fault);
-        messenger->SignIn("u1");
+        messenger->SignIn("hana");
         WaitForFailure();
         EXPECT_TRUE(ReadSessionLog().contains(QString("[Net] TLS 핸드셰이크 실패 (0) — ") + reason))
             << ReadSessionLog().toStdString();
@@ -241,7 +241,7 @@ TEST_F(Session, SendsNoTokenToAServerThatIsNotTheOneItClaimsToBe) {
 TEST_F(Session, CanBeEndedWhileTheServerIsSilent) {
     for (const char* fault : {"silent", "HI unanswered"}) {
         SetFault(fault);
-        messenger->SignIn("u1");
+        messenger->SignIn("hana");
         ASSERT_TRUE(WaitUntil([&] { return messenger->IsLoggingIn(); }));
         messenger = std::make_unique<Messenger>(organisation);
     }

@@ -3,16 +3,24 @@
 //
 // Each piece of work runs in turn on our store and on the bare one, so that both meet the same disk and
 // processor.
+#include <QDir>
 #include <QTemporaryDir>
 #include <algorithm>
 #include <array>
 #include <chrono>
 #include <cstdio>
 #include <functional>
+#include <list>
 
 #include "messenger/common/Json.h"
+#include "messenger/store/AttachmentDB.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
 #include "messenger/store/DbKeyProvider.h"
+#include "messenger/store/MessageDB.h"
+#include "messenger/store/NotiDB.h"
+#include "messenger/store/OrgDB.h"
+#include "messenger/store/UserSettingDB.h"
 #include "platform/FakeKeyring.h"
 
 namespace {
@@ -232,10 +240,37 @@ void BenchSearch(CChatDB& store, BareStore& bare, Report& report) {
     report.Add("search", "search 100,000 chats without a hit, ms", Median(ours), Median(theirs));
 }
 
+// All stores of an account, from the sign-in to the last one open.
+void BenchOpen(Report& report) {
+    DBMgr& stores = DBMgr::GetInstance();
+    const auto openOurs = [&] {
+        stores.InitPath(kUser);
+        return stores.GetChatDB() && stores.GetMessageDB() && stores.GetNotiDB() &&
+               stores.GetAttachmentDB() && stores.GetSettingDB() && stores.GetOrgDB();
+    };
+    if (!openOurs()) return;  // made now
+    const QDir folder(stores.GetAccountFolder());
+    const QStringList files = folder.entryList({"*.db"});
+    std::vector<double> ours, theirs;
+    for (int run = 0; run < 200; ++run) {
+        stores.CloseAccountStores();
+        ours.push_back(MillisecondsOf(openOurs));
+        stores.CloseAccountStores();
+        std::list<SqliteConnection> connections;
+        theirs.push_back(MillisecondsOf([&] {
+            for (const QString& file : files) {
+                DbKeyProvider::GetInstance().OpenExisting(connections.emplace_back(), folder.filePath(file));
+            }
+        }));
+    }
+    report.Add("open", "open the 6 stores of an account, ms", Median(ours), Median(theirs));
+}
+
 }  // namespace
 
 int main() {
     const QTemporaryDir folder;
+    qputenv("XDG_CONFIG_HOME", folder.path().toUtf8());
     FakeKeyring keyring;
     DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
     const auto locate = [&](const char* name) {
@@ -243,6 +278,7 @@ int main() {
                              kUser};
     };
     Report report;
+    BenchOpen(report);
     {
         CChatDB store(locate("ours-events"));
         BareStore bare(locate("bare-events"));

@@ -15,6 +15,8 @@ and by the fault "kel":
     HI refused
     other host        its certificate is for another host
     expired           its certificate has run out
+
+What it heard reads "Kel connection" and "HI u1".
 """
 
 import asyncio

@@ -6,7 +6,6 @@
 
 #include <QDir>
 #include <QFile>
-#include <future>
 #include <memory>
 
 #include "messenger/common/Instance.h"

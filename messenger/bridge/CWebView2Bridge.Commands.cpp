@@ -10,6 +10,10 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"windowRestore", CommandOf(this, &Bridge::windowRestore)},
         {"finishApp", CommandOf(this, &Bridge::finishApp)},
 
+        {"login", CommandOf(this, &Bridge::login)},
+        {"autoLogin", CommandOf(this, &Bridge::autoLogin)},
+        {"logout", CommandOf(this, &Bridge::logout)},
+
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
         {"jsLog", CommandOf(this, &Bridge::jsLog)},
     };

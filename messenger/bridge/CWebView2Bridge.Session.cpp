@@ -1,7 +1,27 @@
+#include <QScopeGuard>
+
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/net/SubscribeMgr.h"
+
+void CWebView2Bridge::login(const Json::Value& request) {
+    reconnect_.Enable();
+    login_.Login(request);
+}
+
+void CWebView2Bridge::autoLogin(const Json::Value& request) {
+    reconnect_.Enable();
+    login_.AutoLogin(request);
+}
+
+void CWebView2Bridge::logout(const JsRequestContext& context, const Json::Value& request) {
+    const auto forget = qScopeGuard([this] { logoutRequest_ = {}; });
+    logoutRequest_ = context;
+    reconnect_.Disable();
+    login_.Logout(request);
+}
 
 void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     if (connection == KelConnection::Up) {
@@ -19,6 +39,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
 }
 
 void CWebView2Bridge::OnSessionStarted() {
+    SessionLog("[Session] 온라인 (로그인=" + login_.GetLoginMethodText() + ")");
     reconnect_.OnSuccess();
 }
 

@@ -119,6 +119,9 @@ private:
     void windowMaximize(const Json::Value& request);
     void windowRestore(const Json::Value& request);
     void finishApp(const Json::Value& request);
+    void login(const Json::Value& request);
+    void autoLogin(const Json::Value& request);
+    void logout(const JsRequestContext& context, const Json::Value& request);
     void getAppInfo(const Json::Value& request);
     void jsLog(const JsRequestContext& context, const Json::Value& request);
 

@@ -1,29 +1,48 @@
+// Every way in which a session ends for good.
+
 #include "messenger/login/LoginHandler.h"
+#include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/net/KelCommands.h"
 
 void CLoginHandler::Logout(const Json::Value&) {
+    EndSession("USER_LOGOUT");
+}
+
+void CLoginHandler::OnTokenExpired(const QString& reason) {
+    const QString shownReason = reason.isEmpty() ? "?" : reason;
+    SessionLog("[Session] 자격 만료/거부 — " + shownReason + " → 강제 로그아웃");
+    bridge_->BroadcastEvent(R"({"event":"forceLogout","message":"Token expired","reason":"TOKEN_EXPIRED"})");
+    EndSession("TOKEN_EXPIRED(" + shownReason + ")");
+}
+
+bool CLoginHandler::OnPush(int commandCode, const Json::Value& body) {
+    if (commandCode != KelPush::DualConnectionKickEvent) return false;
+    OnDualConnectionKick(body);
+    return true;
+}
+
+// The account has signed in elsewhere. The page tells the user where, from the push itself.
+void CLoginHandler::OnDualConnectionKick(const Json::Value& body) {
+    const QString newDevice = JsonGetCString(body, "newDeviceType");
+    DebugLog(QString("[Flow] ← Push    DualConnectionKickEvent (newDevice=%1, ip=%2, kickedAt=%3)")
+                 .arg(newDevice, JsonGetCString(body, "newDeviceIp"))
+                 .arg(JsonGetInt64(body, "kickedAt")));
+    SessionLog("[Session] 중복 로그인 kick 수신 (newDevice=" + newDevice + ")");
+    bridge_->DisableReconnect();
+    EndSession("DUAL_KICK");
+}
+
+void CLoginHandler::EndSession(const QString& cause) {
     if (IMainWindow* window = bridge_->GetMainWindow()) window->EnterLoginLayout();
     credentials_.DeleteRefreshToken();
     ClearSessionCredential();
     bridge_->ResetSessionState();
 
-    const QString cause = sessionEndCause_.isEmpty() ? "USER_LOGOUT" : sessionEndCause_;
-    // The bridge completes the sign-out when it hears of the end.
+    // The bridge completes the sign-out when it hears of the end, as reconnecting is disabled.
     if (kelClient_.IsConnected() || kelClient_.IsLoggingIn()) return kelClient_.Disconnect(cause);
     SessionLog("[Logout] 로그아웃 처리 — 세션 이미 끊김 (cause=" + cause + ")");
     bridge_->CompleteLogout();
-}
-
-void CLoginHandler::OnTokenExpired(const QString& reason) {
-    const QString shownReason = reason.isEmpty() ? "?" : reason;
-    sessionEndCause_ = "TOKEN_EXPIRED(" + shownReason + ")";
-    SessionLog("[Session] 자격 만료/거부 — " + shownReason + " → 강제 로그아웃");
-    bridge_->BroadcastEvent(R"({"event":"forceLogout","message":"Token expired","reason":"TOKEN_EXPIRED"})");
-    Logout({});
-}
-
-bool CLoginHandler::OnPush(int, const Json::Value&) {
-    return false;
 }
 
 void CLoginHandler::ClearSessionCredential() {

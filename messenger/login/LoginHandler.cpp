@@ -1,15 +1,150 @@
 #include "messenger/login/LoginHandler.h"
 
+#include <utility>
+
+#include "messenger/common/Config.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/common/SystemFacts.h"
+#include "messenger/common/Text.h"
+#include "messenger/login/PortalLaunch.h"
+#include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/page/ClientSecurityPolicy.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/page/Preferences.h"
+#include "messenger/store/DBMgr.h"
 #include "messenger/sync/RepairSyncRegistry.h"
+#include "platform/Clock.h"
+
+void CLoginHandler::Login(const Json::Value& request) {
+    const QString trouble = DBMgr::GetInstance().GetStoreTrouble();
+    if (!trouble.isEmpty()) return bridge_->RejectCtxError({}, "_loginReject", -1, trouble);
+
+    ClearSessionCredential();
+    PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
+    LoginAttempt attempt = StartAttempt("수동", "_loginResolve", "_loginReject");
+    attempt.loginId = JsonGetCString(request, "userId");
+    const QString host = JsonGetCString(request, "host");
+    const int port = JsonGetInt(request, "port");
+    if (!host.isEmpty()) attempt.bridgeHost = host;
+    if (port != 0) attempt.bridgePort = port;
+
+    if (kelClient_.IsConnected() || kelClient_.IsLoggingIn()) {
+        LogFlow("기존 세션 해제 후 로그인");
+        kelClient_.Disconnect("RELOGIN");
+    }
+    // The reconnect that this has armed would sign the old user in, or cut this sign-in off.
+    bridge_->DisableReconnect();
+    bridge_->EnableReconnect();
+
+    Json::Value body;
+    body["loginId"] = attempt.loginId.toStdString();
+    body["password"] = JsonGetString(request, "password");
+    body["deviceId"] = GetDeviceId().toStdString();
+    body["deviceType"] = "pc";
+    const std::string selectedUserId = JsonGetString(request, "selectedUserId");
+    if (!selectedUserId.empty()) body["selectedUserId"] = selectedUserId;
+    AddClientIp(body);
+    LogFlow("→ Server  REST login (userId=" + attempt.loginId + ", " + GetRestBaseUrl() + ")");
+    httpClient_.Open(GetRestBaseUrl());
+    httpClient_.Send(
+        CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::Login), body),
+        [this, attempt](const CHttpResponse& response) { OnRestLoginResponse(attempt, response); });
+}
+
+void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpResponse& response) {
+    if (!IsCurrent(attempt)) return;
+    CLoginResponse reply;
+    reply.Parse(response.body);
+    LogFlow(QString("← Server  REST login (HTTP %1, errorCode=%2)").arg(response.status).arg(reply.code));
+
+    // The name fits several accounts; whatever else the reply says, the user chooses one and asks again.
+    if (reply.loginStatus == "SELECT_REQUIRED") {
+        SessionLog("[Login] 후보 선택 필요 (SELECT_REQUIRED) — FE 가 선택 후 재시도");
+        return ResolveLogin(attempt, response.body);
+    }
+    if (!response.IsOk()) {
+        SessionLog(QString("[Login] 실패 — REST login HTTP %1 errorCode=%2")
+                       .arg(response.status)
+                       .arg(response.GetErrorCode()));
+        Json::Value error = response.body.isObject() ? response.body : Json::objectValue;
+        if (!error.isMember("errorCode")) error["errorCode"] = response.status;
+        return RejectLogin(attempt, error);
+    }
+
+    attempt.userId = reply.userId.isEmpty() ? attempt.loginId : reply.userId;
+    attempt.accessToken = reply.accessToken;
+    SignOutOtherUser(attempt);
+    if (!reply.accessToken.isEmpty()) httpClient_.SetTokens(reply.accessToken, reply.refreshToken);
+    if (!reply.refreshToken.isEmpty()) {
+        sessionRefreshToken_ = reply.refreshToken;
+        sessionUserId_ = attempt.userId;
+    }
+    StashDisabledFeatures(response.body, attempt.userId, "/auth/login");
+    EnterAccount(attempt);
+    RunSyncConfig(attempt);
+}
+
+CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& methodLabel,
+                                                        const QString& resolveName,
+                                                        const QString& rejectName) {
+    // Where both have the same page function, it belongs to the newer one by now.
+    if (unansweredReject_ == rejectName) unansweredReject_.clear();
+    AbandonAttempt();
+
+    unansweredReject_ = rejectName;
+    loginStartTick_ = TickMs();
+    loginMethodLabel_ = methodLabel;
+    SessionLog("[Login] 시도 (" + methodLabel + ")");
+
+    LoginAttempt attempt;
+    attempt.number = lastAttempt_;
+    attempt.bridgeHost = GetConfig("quorvel.server.bridge.host");
+    attempt.bridgePort = ParseIntOrZero(GetConfig("quorvel.server.bridge.port"));
+    attempt.resolveName = resolveName;
+    attempt.rejectName = rejectName;
+    return attempt;
+}
+
+// Neither the REST client nor the Kel session tells whoever started what they forget, and the page waits.
+void CLoginHandler::AbandonAttempt() {
+    ++lastAttempt_;
+    const QString rejectName = std::exchange(unansweredReject_, {});
+    if (!rejectName.isEmpty()) bridge_->RejectCtxError({}, rejectName, -1, "로그인이 취소되었습니다.");
+}
+
+// The people, rooms and tokens of whoever was here before are not this user's, whether the line still stood
+// or not.
+void CLoginHandler::SignOutOtherUser(LoginAttempt& attempt) {
+    const QString otherUser = GetCurrentUserId();
+    if (otherUser.isEmpty() || otherUser == attempt.userId) return;
+    const QString rejectName = std::exchange(unansweredReject_, {});  // this sign-in goes on
+    bridge_->DisableReconnect();
+    Logout({});
+    bridge_->EnableReconnect();
+    unansweredReject_ = rejectName;
+    attempt.number = lastAttempt_;
+}
+
+void CLoginHandler::EnterAccount(const LoginAttempt& attempt) {
+    router_->SetLoginId(attempt.loginId);
+    router_->SetUserId(attempt.userId);
+    router_->SetDefaultMode(RequestRoad::Rest);
+    SetCurrentUserId(attempt.userId);
+    SetAccountUserId(attempt.loginId);
+    const int64_t begin = TickMs();
+    DBMgr::GetInstance().InitPath(attempt.userId);
+    LogFlow(QString("  DBMGR->InitPath: %1ms").arg(TickMs() - begin));
+}
 
 void CLoginHandler::ResetSession() {
-    ++lastAttempt_;
+    AbandonAttempt();
     SetCurrentUserId({});
     SetAccountUserId({});
+    ResetClientSecurityPolicy();
     userDirectory_.Clear();
     CSubscribeMgr::GetInstance().Clear();
     GetRepairSyncRegistry().Clear();
@@ -22,4 +157,8 @@ void CLoginHandler::ResetSession() {
 void CLoginHandler::AddClientIp(Json::Value& body) {
     const QString address = GetLocalIPv4Address();
     if (!address.isEmpty()) body["clientIp"] = address.toStdString();
+}
+
+void CLoginHandler::LogFlow(const QString& text) const {
+    DebugLog(QString("[Flow] ") + text + QString(" (T+%1ms)").arg(TickMs() - loginStartTick_));
 }

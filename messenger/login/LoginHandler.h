@@ -96,12 +96,17 @@ private:
     };
 
     // LoginHandler.cpp
-    void OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response);
+    void OnRestLoginResponse(LoginAttempt attempt, const CHttpResponse& response);
     void ResetSession();
-    LoginAttempt StartAttempt(const QString& methodLabel);
+
+    // Begins a sign-in that answers by these page functions. One that is still under way is abandoned.
+    LoginAttempt StartAttempt(const QString& methodLabel, const QString& resolveName,
+                              const QString& rejectName);
     bool IsCurrent(const LoginAttempt& attempt) const { return attempt.number == lastAttempt_; }
+    void AbandonAttempt();
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
+    void SignOutOtherUser(LoginAttempt& attempt);
     void LogFlow(const QString& text) const;  // with the time since the sign-in began
     // Tells the server the machine's address, where it has one. Every REST request for a token does.
     static void AddClientIp(Json::Value& body);
@@ -112,8 +117,11 @@ private:
     void OnSyncConfigHttpError(const LoginAttempt& attempt, int code, const QString& text);
     void ConnectKel(const LoginAttempt& attempt);
     void OnHiResult(const LoginAttempt& attempt, bool ok, const CHiResponse& reply);
-    void RejectLogin(const LoginAttempt& attempt, const Json::Value& error);
+    Json::Value MakeLoginResult(const LoginAttempt& attempt, const CHiResponse& reply);
+    void StartAutoSyncOnPage();
     void StartDeferredAutoSync();
+    void ResolveLogin(const LoginAttempt& attempt, const Json::Value& answer);
+    void RejectLogin(const LoginAttempt& attempt, const Json::Value& error);
 
     // LoginHandler.Settings.cpp
     void ApplyServerSettings(const CSyncConfigResponse& reply);
@@ -121,8 +129,11 @@ private:
     // once.
     void StashDisabledFeatures(const Json::Value& reply, const QString& userId, const QString& label);
     void UpdateDisabledFeatures(const Json::Value& reply, const QString& label);
+    // The list for the sign-in's result, null when none is known.
+    Json::Value TakeDisabledFeatures(const QString& userId);
 
     // LoginHandler.Logout.cpp
+    void EndSession(const QString& cause);
     void OnDualConnectionKick(const Json::Value& body);
     void ClearSessionCredential();
 
@@ -143,9 +154,9 @@ private:
     std::function<void()> autoSyncStarter_;
 
     uint64_t lastAttempt_ = 0;
+    QString unansweredReject_;  // the page function that waits for the sign-in under way, or empty
     int64_t loginStartTick_ = 0;
     QString loginMethodLabel_;  // "수동", "자동(저장 토큰)", ...
-    QString sessionEndCause_;   // empty: the user signs out
 
     // The refresh token in memory, and whose it is.
     QString sessionRefreshToken_;
@@ -161,6 +172,5 @@ private:
     Json::Value pendingDisabledFeatures_;  // an array, or null
     QString pendingDisabledFeaturesUserId_;
 
-    bool navigatePending_ = false;   // the new settings have moved the main page
-    bool autoSyncDeferred_ = false;  // ... which will ask for the synchronisation when it is there
+    bool autoSyncDeferred_ = false;  // the main page is being loaded anew, and will ask for it
 };

@@ -67,8 +67,10 @@ void DBMgr::InitPath(const QString& userId) {
     LoadConfigCache();
 }
 
-QString DBMgr::GetStoreTrouble() const {
-    switch (DbKeyProvider::GetInstance().GetTrouble()) {
+QString DBMgr::GetStoreTrouble() {
+    const DbKeyProvider& keys = DbKeyProvider::GetInstance();
+    if (keys.GetTrouble() != DbKeyProvider::Trouble::None && GetCommonStore()) LoadConfigCache();
+    switch (keys.GetTrouble()) {
         case DbKeyProvider::Trouble::None:
             return {};
         case DbKeyProvider::Trouble::NoKey:

@@ -65,8 +65,9 @@ public:
     // The last call, after the job queue has ended. Sets the application-exiting flag.
     void Shutdown();
 
-    // Why no store can be opened, for the sign-in page to say; empty when they open.
-    QString GetStoreTrouble() const;
+    // Why no store can be opened, for the sign-in page to say; empty when they open. Tries anew: the user may
+    // have unlocked the keyring since.
+    QString GetStoreTrouble();
 
     // ---- The stores, as the calling thread should see them. Any thread. Null when nobody has signed in,
     // when the store can't be opened now, and when the account has just changed: skip the work then. Ask anew

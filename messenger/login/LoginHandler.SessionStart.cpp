@@ -1,0 +1,127 @@
+// The road that all sign-ins share, from the access token to the page's answer.
+
+#include "messenger/login/LoginHandler.h"
+#include "messenger/common/Config.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/login/ServerConfig.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/page/ClientSecurityPolicy.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/page/TrustedServers.h"
+#include "messenger/store/DBMgr.h"
+
+namespace {
+
+Json::Value MakeError(int code, const QString& message) {
+    Json::Value error;
+    error["errorCode"] = code;
+    error["errorMessage"] = message.toStdString();
+    return error;
+}
+
+// Since when the server's settings are known; 0 asks for all of them.
+int64_t GetLastConfigTime() {
+    for (const char* key :
+         {"quorvel.server.bridge.host", "quorvel.server.bridge.port", "quorvel.rest.base-url"}) {
+        if (!GetConfig(key).isEmpty()) continue;
+        DebugLog(QString("[Flow]   필수 서버 설정 누락 (%1) → SyncConfig lastSyncTime=0 강제").arg(key));
+        return 0;
+    }
+    return DBMgr::GetInstance().GetSyncVersion(SyncVersionKind::ServerConfig);
+}
+
+}  // namespace
+
+void CLoginHandler::RunSyncConfig(const LoginAttempt& attempt) {
+    httpClient_.Open(GetRestBaseUrl());
+    FetchClientSecurityPolicy(httpClient_, attempt.userId);
+    CSyncConfigRequest request;
+    request.lastSyncTime = GetLastConfigTime();
+    httpClient_.Send<CSyncConfigResponse>(
+        CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::SyncConfig), request.ToJson()),
+        [this, attempt](const CSyncConfigResponse& reply) { OnSyncConfigResponse(attempt, reply); },
+        [this, attempt](int code, const QString& text) { OnSyncConfigHttpError(attempt, code, text); });
+}
+
+void CLoginHandler::OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfigResponse& reply) {
+    if (!IsCurrent(attempt)) return;
+    LogFlow(QString("← Server  SyncConfig (errorCode=%1, %2 keys, resp lastSyncTime=%3)")
+                .arg(reply.code)
+                .arg(reply.configs.size())
+                .arg(reply.lastSyncTime));
+    DebugLog("[Flow]   " + JsonToCString(reply.raw));
+    if (!reply.IsOk()) return RejectLogin(attempt, MakeError(reply.code, "SyncConfig failed"));
+
+    ApplyServerSettings(reply);
+    attempt.bridgeHost = GetBridgeHostFromConfigs(reply.configs, attempt.bridgeHost);
+    attempt.bridgePort = GetBridgePortFromConfigs(reply.configs, attempt.bridgePort);
+    ConnectKel(attempt);
+}
+
+void CLoginHandler::OnSyncConfigHttpError(const LoginAttempt& attempt, int code, const QString& text) {
+    if (!IsCurrent(attempt)) return;
+    RejectLogin(attempt, MakeError(code, text.isEmpty() ? "SyncConfig request failed" : text));
+}
+
+void CLoginHandler::ConnectKel(const LoginAttempt& attempt) {
+    LogFlow(QString("→ Server  Binary Connect + HI (%1:%2)").arg(attempt.bridgeHost).arg(attempt.bridgePort));
+    kelClient_.HiAsync(
+        attempt.bridgeHost, attempt.bridgePort, attempt.userId, attempt.accessToken,
+        [this, attempt](bool ok, const CHiResponse& reply) { OnHiResult(attempt, ok, reply); });
+}
+
+void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiResponse& reply) {
+    if (!IsCurrent(attempt)) {
+        if (ok) kelClient_.Disconnect("STALE_LOGIN");  // nobody wants this session any more
+        return;
+    }
+    LogFlow(QString("← Server  HI ") + (ok ? "OK" : "실패"));
+    if (!ok) return RejectLogin(attempt, MakeError(-1, "HI failed"));
+
+    RecordTrustedServer(GetRestOrigin());
+    bridge_->OnSessionStarted();
+    lastLoginResult_ = MakeLoginResult(attempt, reply);
+    if (IMainWindow* window = bridge_->GetMainWindow()) window->EnterMainLayout();
+    ResolveLogin(attempt, lastLoginResult_);
+    StartAutoSyncOnPage();
+}
+
+Json::Value CLoginHandler::MakeLoginResult(const LoginAttempt& attempt, const CHiResponse& reply) {
+    Json::Value result = reply.raw.isObject() ? reply.raw : Json::objectValue;
+    if (!result.isMember("userId")) result["userId"] = attempt.userId.toStdString();
+    const Json::Value disabledFeatures = TakeDisabledFeatures(attempt.userId);
+    if (disabledFeatures.isArray()) result["disabledFeatures"] = disabledFeatures;
+    return result;
+}
+
+// The new settings may have moved the front end. The page has its answer by now, so it can go.
+void CLoginHandler::StartAutoSyncOnPage() {
+    IMainWindow* window = bridge_->GetMainWindow();
+    autoSyncDeferred_ = window && window->NavigateToIndexIfChanged();
+    if (autoSyncDeferred_) {
+        LogFlow("  SPA URL 변경 → Navigate 실행 (AutoSync 는 새 문서가 물어 올 때)");
+    } else if (autoSyncStarter_) {
+        autoSyncStarter_();
+    }
+}
+
+void CLoginHandler::StartDeferredAutoSync() {
+    if (!autoSyncDeferred_) return;
+    autoSyncDeferred_ = false;
+    LogFlow("  새 문서 준비 → AutoSync 시작");
+    if (autoSyncStarter_) autoSyncStarter_();
+}
+
+void CLoginHandler::ResolveLogin(const LoginAttempt& attempt, const Json::Value& answer) {
+    unansweredReject_.clear();
+    LogFlow("→ JS      " + attempt.resolveName + " 발사");
+    bridge_->ResolveCtx({}, attempt.resolveName, answer);
+}
+
+void CLoginHandler::RejectLogin(const LoginAttempt& attempt, const Json::Value& error) {
+    unansweredReject_.clear();
+    LogFlow("→ JS      " + attempt.rejectName + " 발사");
+    bridge_->RejectCtx({}, attempt.rejectName, error);
+    if (attempt.isAutoLogin) bridge_->OnReconnectAttemptFailed();
+}

@@ -21,14 +21,14 @@ class SignIn(EndToEndTest):
 
     def test_signs_in_by_name_and_password_and_out_again(self):
         page = self.open_page()
-        outcome, answer = ask(page, "login", userId="u1", password="trial")
+        outcome, answer = ask(page, "login", userId="hana", password="trial")
         self.assertEqual((outcome, answer["userId"]), ("Resolve", "u1"))
         self.assertIn("HI u1", self.organisation.heard)
 
         self.assertEqual(ask(page, "logout"), ["Resolve", {}])
-        self.assertEqual(ask(page, "login", userId="u2", password="trial")[1]["userId"], "u2")
+        self.assertEqual(ask(page, "login", userId="duri", password="trial")[1]["userId"], "u2")
 
     def test_says_that_the_password_is_wrong(self):
-        outcome, answer = ask(self.open_page(), "login", userId="u1", password="guess")
+        outcome, answer = ask(self.open_page(), "login", userId="hana", password="guess")
         self.assertEqual((outcome, answer["errorCode"]), ("Reject", 1001))
         self.assertNotIn("HI u1", self.organisation.heard)

@@ -6,6 +6,7 @@ from pathlib import Path
 
 from desktop import Desktop
 from installation import Installation
+from page import ScriptError
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
@@ -21,23 +22,20 @@ def this_desktop():
     return kept | {"XAUTHORITY": os.environ.get("XAUTHORITY", str(Path.home() / ".Xauthority"))}
 
 
-def open_window(installation):
-    with installation.start(desktop=this_desktop()) as messenger:
+def open_window(installation, log):
+    with installation.start(desktop=this_desktop(), stderr=log) as messenger:
         print("The messenger is open. Quit it from its tray icon, or press Ctrl+C here.")
         return messenger.process.wait()
 
 
-def play_scene(installation):
-    with Desktop() as desktop, LOG.open("w") as log:
-        print("No display here: the messenger opens in a virtual one.")
-        with installation.start(desktop=desktop.environment, stderr=log) as messenger:
-            with messenger.page() as page:
-                greet(page)
-                desktop.take_picture(PICTURE, window=desktop.wait_for_window("MorvaneTalk"))
-                print(f"Picture of the window: {PICTURE}")
-            exit_code = messenger.stop()
-            print(f"The messenger has ended with exit code {exit_code}.")
-            return exit_code
+def play_scene(installation, log):
+    print("No display here: the messenger opens in a virtual one.")
+    with Desktop() as desktop, installation.start(desktop=desktop.environment, stderr=log) as messenger:
+        with messenger.page() as page:
+            greet(page)
+            desktop.take_picture(PICTURE, window=desktop.wait_for_window("MorvaneTalk"))
+            print(f"Picture of the window: {PICTURE}")
+        return messenger.stop()
 
 
 def greet(page):
@@ -50,15 +48,18 @@ def greet(page):
 
 def main():
     has_display = "DISPLAY" in os.environ or "WAYLAND_DISPLAY" in os.environ
-    with Organisation(FOLDER / "organisation") as organisation:
+    show = open_window if has_display else play_scene
+    with Organisation(FOLDER / "organisation") as organisation, LOG.open("w") as log:
         print(f"The stand-in organisation is at {organisation.addresses['rest']}")
-        installation = Installation(FOLDER, "build/release", organisation)
-        return open_window(installation) if has_display else play_scene(installation)
+        exit_code = show(Installation(FOLDER, "build/release", organisation), log)
+        if exit_code != 0:
+            raise RuntimeError(f"the messenger ended with exit code {exit_code}")
+        print("The messenger has ended in order.")
 
 
 try:
-    sys.exit(main())
+    main()
 except KeyboardInterrupt:
-    sys.exit(0)
-except (OSError, RuntimeError, TimeoutError) as error:
+    pass
+except (OSError, RuntimeError, ScriptError) as error:  # a time-out is an OSError
     sys.exit(f"script/run: {error}\nWhat the messenger said stands in {LOG}.")

@@ -133,8 +133,8 @@ void KelClient::FailLogin(const QString& reason) {
 }
 
 void KelClient::OnNetworkLost(const QString& detail) {
-    SessionLog(IsLoggingIn() ? QString("[Login] 실패 — 연결 끊김 (%1)").arg(detail)
-                             : "[SessionEnd] cause=NETWORK_LOST detail=" + detail);
+    if (IsLoggingIn()) return FailLogin("연결 끊김 (" + detail + ")");
+    SessionLog("[SessionEnd] cause=NETWORK_LOST detail=" + detail);
     CloseLine();
     FailAllPending("서버 연결 끊김");
     TellListener(KelConnection::Down);

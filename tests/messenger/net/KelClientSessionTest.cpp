@@ -49,7 +49,7 @@ TEST_F(KelSession, LeavesNoLineBehindWhenTheSignInFails) {
              {"HI isn't answered", [&] { clock.Advance(30s); }, "no login, a failed 1460, "},
              {"the machine goes to sleep", [&] { session->OnSuspend(); }, "no login, a failed 1223, "},
              {"the line is lost", [&] { transport.Say(KelTransportState::Disconnected); },
-              "a failed 1223, down, "}}) {
+              "a failed 1223, no login, "}}) {
         session->HiAsync("kel.example", 7443, "a", "T1", [&](bool ok, const CHiResponse& reply) {
             EXPECT_FALSE(session->IsConnected() || session->IsLoggingIn() || session->IsSignedIn())
                 << way.name;

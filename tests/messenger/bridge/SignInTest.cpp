@@ -1,0 +1,308 @@
+// Signing in and out, from the page's request to its answer. The test plays page and servers.
+
+#include <gmock/gmock.h>
+
+#include <QDir>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/login/PortalLaunch.h"
+#include "messenger/store/DBMgr.h"
+#include "platform/ManualClock.h"
+#include "tests/messenger/bridge/BridgeFixture.h"
+#include "tests/messenger/store/TemporaryStore.h"
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+const QString kCancelled = R"(_loginReject({"errorCode":-1,"errorMessage":"로그인이 취소되었습니다."}))";
+
+class SignIn : public BridgeTest {
+protected:
+    SignIn() {
+        UseTestKey();
+        DBMgr::GetInstance().OpenCommonStore();
+        DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://rest.example");
+        Bridge();
+    }
+    ~SignIn() override {
+        bridge.reset();
+        const QString folder = DBMgr::GetInstance().GetAccountFolder();
+        DBMgr::GetInstance().CloseAccountStores();
+        DBMgr::GetInstance().ResetServerConfig();
+        if (!folder.isEmpty()) QDir(folder).removeRecursively();
+    }
+
+    void Ask(const char* request) { page.SendMessage(request); }
+
+    // The steps of a sign-in, each up to what waits for an answer next.
+    void BeginLogin() { Ask(R"({"action":"login","userId":"hana","password":"secret"})"); }
+    void AcceptPassword(const std::string& userId = "u1") {
+        servers.Answer("Login", R"({"userId":")" + userId + R"(","accessToken":"A-)" + userId +
+                                    R"(","refreshToken":"R-)" + userId + "\"}");
+    }
+    void TellSettings() {
+        servers.Answer(
+            "SyncConfig",
+            R"({"lastSyncTime":7,"configs":{"quorvel.server.bridge.host":"kel.example",)"
+            R"("quorvel.server.bridge.port":"7443","quorvel.rest.base-url":"https://rest.example"}})");
+    }
+    void GreetServer() { servers.Connect(); }
+    void AcceptHi() { servers.Answer("HI", R"({"errorCode":0,"nick":"하나"})"); }
+
+    void CompleteLogin(const std::string& userId = "u1") {
+        BeginLogin();
+        AcceptPassword(userId);
+        TellSettings();
+        GreetServer();
+        AcceptHi();
+        ASSERT_TRUE(servers.kelClient.IsSignedIn());
+        TakeCalls();
+        page.posts.clear();
+        window.asked.clear();
+        servers.TakeAsked();
+    }
+
+    // Whoever would sign in by himself would have begun by then.
+    void ExpectNobodySignsInLater() {
+        clock.Advance(10min);
+        EXPECT_FALSE(servers.kelClient.IsConnected() || servers.kelClient.IsLoggingIn());
+        EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+        EXPECT_EQ(TakeCalls(), QStringList());
+    }
+
+    ManualClock clock;
+};
+
+}  // namespace
+
+TEST_F(SignIn, GoesOverRestAndKelAndAnswersThePage) {
+    PendingPortalTicket() = "ticket";
+    Ask(R"({"action":"login","_callbackId":"7","userId":"hana","password":"secret","port":0})");
+    EXPECT_THAT(servers.TakeAsked(),
+                ElementsAre(AllOf(StartsWith("Login "), HasSubstr(R"("deviceType":"pc")"),
+                                  HasSubstr(R"("loginId":"hana","password":"secret"})"))));
+    EXPECT_EQ(PendingPortalTicket(), "");
+
+    AcceptPassword();
+    EXPECT_EQ(GetCurrentUserId(), "u1");
+    EXPECT_EQ(GetAccountUserId(), "hana");
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre("GetClientConfig null", R"(SyncConfig {"lastSyncTime":0})"));
+
+    TellSettings();
+    EXPECT_EQ(servers.transport.params.host, "kel.example");
+    EXPECT_EQ(servers.transport.params.port, 7443);
+    GreetServer();
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(HasSubstr(R"("accessToken":"A-u1")")));
+    EXPECT_EQ(TakeCalls(), QStringList());
+
+    AcceptHi();
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_loginResolve({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    EXPECT_EQ(window.asked, QStringList("main layout"));
+
+    // From now on only what changes is asked for, and the known address serves.
+    CompleteLogin();
+    BeginLogin();
+    AcceptPassword();
+    EXPECT_EQ(servers.GetWaiting("SyncConfig")["lastSyncTime"], 7);
+    servers.Answer("SyncConfig", R"({"configs":[]})");
+    EXPECT_EQ(servers.transport.params.port, 7443);
+}
+
+TEST_F(SignIn, TellsThePageHowItFailed) {
+    const auto toConfig = [&] { AcceptPassword(); };
+    const auto toHi = [&] {
+        AcceptPassword();
+        TellSettings();
+        GreetServer();
+    };
+    struct Case {
+        const char* step;
+        std::function<void()> reach;
+        const char* answer;
+        int httpStatus;
+        QString call;
+    };
+    for (const auto& [step, reach, answer, httpStatus, call] : std::vector<Case>{
+             {"Login", [] {}, R"({"errorCode":1001,"errorMessage":"틀림"})", 401,
+              R"(_loginReject({"errorCode":1001,"errorMessage":"틀림"}))"},
+             {"Login", [] {}, "[]", 502, R"(_loginReject({"errorCode":502}))"},
+             {"Login", [] {}, "", 0, R"(_loginReject({"errorCode":0}))"},
+             {"Login", [] {}, R"({"candidates":[1],"errorCode":100020,"loginStatus":"SELECT_REQUIRED"})", 409,
+              R"(_loginResolve({"candidates":[1],"errorCode":100020,"loginStatus":"SELECT_REQUIRED"}))"},
+             {"SyncConfig", toConfig, R"({"resultCode":-5})", 200,
+              R"(_loginReject({"errorCode":-5,"errorMessage":"SyncConfig failed"}))"},
+             {"SyncConfig", toConfig, "", 200,
+              R"(_loginReject({"errorCode":-999,"errorMessage":"서버 응답 본문이 비어 있음"}))"},
+             {"HI", toHi, R"({"errorCode":401})", 200,
+              R"(_loginReject({"errorCode":-1,"errorMessage":"HI failed"}))"}}) {
+        BeginLogin();
+        reach();
+        servers.Answer(step, answer, httpStatus);
+        EXPECT_EQ(TakeCalls(), QStringList(call));
+        servers.TakeAsked();
+        ExpectNobodySignsInLater();
+    }
+}
+
+TEST_F(SignIn, HasFailedWhenTheLineIsLostBeforeHiIsAnswered) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    servers.TakeAsked();
+    servers.LoseConnection();
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_loginReject({"errorCode":-1,"errorMessage":"HI failed"}))"));
+    EXPECT_EQ(page.posts.filter("kel"),
+              QStringList({R"({"event":"kelConnected"})", R"({"event":"kelDisconnected"})"}));
+    ExpectNobodySignsInLater();
+}
+
+TEST_F(SignIn, IsRefusedBeforeAnythingIsSentWhileTheStoresHaveNoKey) {
+    FakeKeyring locked;
+    locked.answers = false;
+    DbKeyProvider::GetInstance().SetSources("", locked);
+    DBMgr::GetInstance().InitPath("somebody");
+    BeginLogin();
+    EXPECT_THAT(TakeCalls().value(0).toStdString(),
+                AllOf(StartsWith(R"(_loginReject({"errorCode":-1,)"), HasSubstr("키링")));
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+
+    locked.answers = true;
+    clock.Advance(10s);
+    BeginLogin();
+    EXPECT_TRUE(servers.IsWaiting("Login"));
+}
+
+TEST_F(SignIn, IsOverWhenTheUserSignsOutMeanwhile) {
+    const std::vector<std::function<void()>> steps = {[&] { BeginLogin(); }, [&] { AcceptPassword(); },
+                                                      [&] { TellSettings(); }, [&] { GreetServer(); }};
+    for (size_t reached = 1; reached <= steps.size(); ++reached) {
+        SCOPED_TRACE(reached);
+        for (size_t step = 0; step < reached; ++step) steps[step]();
+        Ask(R"({"action":"logout","_callbackId":"out"})");
+        EXPECT_EQ(TakeCalls(), QStringList({kCancelled, "_outResolve({})"}));
+
+        // What was under way arrives all the same.
+        if (servers.IsWaiting("Login")) AcceptPassword();
+        if (servers.IsWaiting("SyncConfig")) TellSettings();
+        if (servers.transport.attempt) servers.Connect();
+        servers.TakeAsked();
+        ExpectNobodySignsInLater();
+    }
+}
+
+TEST_F(SignIn, TakesThePlaceOfALiveSessionForGood) {
+    CompleteLogin();
+    BeginLogin();
+    EXPECT_EQ(page.posts.filter("kel"), QStringList(R"({"event":"kelDisconnected"})"));
+    clock.Advance(20s);
+    EXPECT_EQ(TakeCalls(), QStringList()) << "a reconnect of the old session";
+
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    AcceptHi();
+    EXPECT_TRUE(servers.kelClient.IsSignedIn());
+    EXPECT_THAT(TakeCalls().join("|").toStdString(), StartsWith("_loginResolve("));
+}
+
+TEST_F(SignIn, AnswersTheLastOfTwoRequestsAlone) {
+    BeginLogin();
+    AcceptPassword();
+    BeginLogin();
+    TellSettings();  // for the first one
+    EXPECT_FALSE(servers.kelClient.IsLoggingIn());
+    EXPECT_EQ(TakeCalls(), QStringList());
+    AcceptPassword();
+    EXPECT_TRUE(servers.IsWaiting("SyncConfig"));
+}
+
+TEST_F(SignIn, OfAnotherUserFindsNothingOfTheFirst) {
+    for (const bool isConnected : {true, false}) {
+        SCOPED_TRACE(isConnected);
+        CompleteLogin("u1");
+        credentials.SaveRefreshToken("R-u1");
+        if (!isConnected) servers.LoseConnection();
+
+        BeginLogin();
+        AcceptPassword("u2");
+        EXPECT_FALSE(credentials.HasSavedRefreshToken());
+        EXPECT_EQ(TakeCalls(), QStringList("_logoutResolve({})"));
+        EXPECT_EQ(GetCurrentUserId(), "u2");
+        EXPECT_EQ(servers.httpClient.GetAccessToken(), "A-u2");
+
+        TellSettings();
+        GreetServer();
+        AcceptHi();
+        EXPECT_THAT(TakeCalls().join("|").toStdString(),
+                    AllOf(StartsWith("_loginResolve("), HasSubstr(R"("userId":"u2")")));
+    }
+}
+
+TEST_F(SignIn, ClosesASessionThatNobodyWantsAnyMore) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    Bridge().ResetSessionState();
+    EXPECT_EQ(TakeCalls(), QStringList(kCancelled));
+    AcceptHi();
+    EXPECT_FALSE(servers.kelClient.IsConnected());
+}
+
+TEST_F(SignIn, EndsWhenTheAccountSignsInElsewhere) {
+    CompleteLogin();
+    credentials.SaveRefreshToken("R-u1");
+    servers.Push(0x0A10, R"({"newDeviceType":"pc"})");
+    EXPECT_EQ(TakeCalls(), QStringList("_logoutResolve({})"));
+    EXPECT_EQ(page.posts.filter("event\":"),
+              QStringList({R"({"event":"kelDisconnected"})",
+                           R"({"command":"DualConnectionKickEvent","data":{"newDeviceType":"pc"},)"
+                           R"("event":"kelPush"})"}));
+    EXPECT_EQ(window.asked, QStringList("login layout"));
+    EXPECT_FALSE(credentials.HasSavedRefreshToken());
+    ExpectNobodySignsInLater();
+}
+
+TEST_F(SignIn, MovesTheFrontEndAfterTheAnswer) {
+    window.isIndexUrlChanged = true;
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    AcceptHi();
+    EXPECT_EQ(TakeCalls().size(), 1);
+    EXPECT_EQ(window.asked, QStringList({"main layout", "navigate"}));
+}
+
+TEST_F(SignIn, KnowsWhichFeaturesTheServerHasSwitchedOff) {
+    const auto signIn = [&](const std::string& loginReply) {
+        BeginLogin();
+        servers.Answer("Login", loginReply);
+        TellSettings();
+        GreetServer();
+        AcceptHi();
+        const QString answer = TakeCalls().last();
+        return answer.contains("disabledFeatures")
+                   ? answer.section("disabledFeatures\":", 1).section(']', 0, 0) + "]"
+                   : "none";
+    };
+    for (const auto& [reply, expected] : std::vector<std::pair<std::string, QString>>{
+             {R"({"userId":"u1","disabledFeatures":["call",5]})", R"(["call",5])"},
+             {R"({"userId":"u1"})", R"(["call",5])"},
+             {R"({"userId":"u1","disabledFeatures":"call"})", R"(["call",5])"},
+             {R"({"userId":"u1","disabledFeatures":[]})", "[]"},
+             {R"({"userId":"u2"})", "none"}}) {
+        EXPECT_EQ(signIn(reply), expected) << reply;
+    }
+    signIn(R"({"userId":"u1","disabledFeatures":["call"]})");
+    EXPECT_TRUE(Bridge().IsFeatureDisabled("call"));
+    EXPECT_FALSE(Bridge().IsFeatureDisabled("Call"));
+}

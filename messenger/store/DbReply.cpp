@@ -7,8 +7,10 @@
 
 void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::function<void()> work,
                         std::function<void()> completion) {
-    PostDbJob(lane, [=] {
-        const auto reply = [&] { PostToUi(receiver, MakeDbContinuation(completion)); };
+    PostDbJob(lane, [receiver = std::move(receiver), work = std::move(work),
+                     completion = std::move(completion)]() mutable {
+        // Moved on, not copied: what the completion holds may only be released on the UI thread.
+        const auto reply = [&] { PostToUi(receiver, MakeDbContinuation(std::move(completion))); };
         try {
             work();
         } catch (...) {

@@ -55,6 +55,15 @@ class Page:
                 return None
         return processes.wait_until(value, script, patience)
 
+    def ask(self, action, **details):
+        """How the program answers this request of the page: ["Resolve", its answer] or ["Reject", the error]."""
+        request = json.dumps(details | {"action": action})
+        return self.run(f"""new Promise((settle) => {{
+            for (const outcome of ['Resolve', 'Reject'])
+                window[`_{action}${{outcome}}`] = (value) => settle([outcome, value]);
+            WindowsBridge.postMessage({json.dumps(request)});
+        }})""")
+
     def click(self, selector):
         x, y = self.run(f"(() => {{ const box = document.querySelector({json.dumps(selector)})"
                         ".getBoundingClientRect(); return [box.x + box.width / 2, box.y + box.height / 2]; })()")

@@ -13,6 +13,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"login", CommandOf(this, &Bridge::login)},
         {"autoLogin", CommandOf(this, &Bridge::autoLogin)},
         {"logout", CommandOf(this, &Bridge::logout)},
+        {"SetCredential", CommandOf(&login_, &CLoginHandler::SetCredential)},
+        {"GetCredential", CommandOf(&login_, &CLoginHandler::GetCredential)},
 
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
         {"jsLog", CommandOf(this, &Bridge::jsLog)},

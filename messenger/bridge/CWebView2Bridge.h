@@ -7,7 +7,7 @@
 //
 // A topic a file: requests in CWebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
 // all commands in .Commands.cpp, the window's own commands in .MainWindow.cpp, the session in .Session.cpp,
-// the server's pushes in .Pushes.cpp.
+// the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp.
 #pragma once
 
 #include <map>
@@ -53,6 +53,14 @@ public:
 
     // Runs a request that a popup's page has posted.
     void DispatchWithContext(const JsRequestContext& origin, const QString& text);
+
+    // The REST client's refresh runner.
+    void RunTokenRefresh(CHttpClient::RefreshCallback onDone) {
+        login_.RefreshAccessToken(std::move(onDone));
+    }
+    // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
+    // the same user's.
+    void SyncTokenToMain(const QString& token);
 
     // First step of the program's end: stops whatever could still begin work or reach the server.
     void OnAppExit();
@@ -111,6 +119,7 @@ private:
     bool CallInSource(const JsRequestContext& context, const QString& name, const Json::Value& value);
     void BroadcastEventName(const char* name);
     void EmitReadyEvent(const QString& eventName);
+    void LogTokenSyncResult(const QString& result);
 
     // The commands, named like their actions.
     void focusMainWindow(const Json::Value& request);
@@ -131,8 +140,9 @@ private:
     CLoginHandler login_;
     COrgSyncHandler orgSync_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
-    CReconnectScheduler reconnect_{[this] { login_.AutoLogin(Json::objectValue); }};
+    CReconnectScheduler reconnect_{[this] { login_.Reconnect(); }};
     std::set<QString> readyEvents_;  // that the main page has had in this session
+    QString lastTokenSyncResult_;
 
     PageHost* mainPage_ = nullptr;
     IMainWindow* mainWindow_ = nullptr;

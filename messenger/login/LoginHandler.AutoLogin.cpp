@@ -1,6 +1,121 @@
-#include "messenger/login/LoginHandler.h"
+// Signing in without the user: when the page starts, and whenever the session was lost.
 
-void CLoginHandler::AutoLogin(const Json::Value&) {
-    bridge_->RejectError("_autoLoginReject", -1, "자동 로그인을 사용할 수 없음");
-    bridge_->OnReconnectAttemptFailed();
+#include <QRegularExpression>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/login/LoginHandler.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/store/DBMgr.h"
+
+namespace {
+
+constexpr int kTokenRefused = -2;
+
+bool IsValidCallbackId(const QString& id) {
+    static const QRegularExpression pattern(R"(\A[A-Za-z0-9_]{1,64}\z)");
+    return pattern.match(id).hasMatch();
+}
+
+// "_autoLogin", or "_" and the id under which the page wants this one answer.
+QString GetReplyName(const Json::Value& request) {
+    const Json::Value& id = JsonGetMember(request, "_loginCallbackId");
+    const QString text = JsonGetCString(request, "_loginCallbackId");
+    if (IsValidCallbackId(text)) return "_" + text;
+    if (!id.isNull() && id != "") {
+        DebugLog(
+            "[AutoLogin] _loginCallbackId 계약 위반(문자열 아님 또는 ^[A-Za-z0-9_]{1,64}$ 불일치) — "
+            "공유 이름으로 응답");
+    }
+    return "_autoLogin";
+}
+
+}  // namespace
+
+void CLoginHandler::Reconnect() {
+    if (!IsSigningIn()) AutoLogin(Json::objectValue);
+}
+
+void CLoginHandler::AutoLogin(const Json::Value& request) {
+    const QString replyName = GetReplyName(request);
+    if (kelClient_.IsSignedIn()) {
+        DebugLog("[Flow] ── AutoLogin 이미 연결됨 → 캐시된 로그인 데이터 resolve");
+        bridge_->ResolveCtx({}, replyName + "Resolve", lastLoginResult_);
+        return StartDeferredAutoSync();
+    }
+    LoginAttempt attempt = StartAttempt(replyName + "Resolve", replyName + "Reject");
+    attempt.isAutoLogin = true;
+    const QString trouble = DBMgr::GetInstance().GetStoreTrouble();
+    if (!trouble.isEmpty()) return RejectLogin(attempt, MakeError(-1, trouble));
+
+    credentials_.WhenLoaded([this, attempt, handler = anchor_.GetTarget()] {
+        if (handler.IsAlive()) SignInByToken(attempt);
+    });
+}
+
+void CLoginHandler::SignInByToken(LoginAttempt attempt) {
+    if (!IsCurrent(attempt)) return;
+    if (!exchangedToken_.isEmpty()) {
+        return RefreshAccessToken([this, attempt](TokenRefresh outcome) {
+            if (outcome == TokenRefresh::Done) return SignInByToken(attempt);
+            if (IsCurrent(attempt)) RejectLogin(attempt, MakeError(-1, "로그인 정보를 갱신하지 못했습니다."));
+        });
+    }
+    const ReconnectCredential credential = GetReconnectCredential();
+    if (!credential.IsComplete()) {
+        return EndDeadLogin(attempt, MakeError(-1, "저장된 credential 없음"), "저장 자격 없음");
+    }
+    NameAttempt(sessionRefreshToken_.isEmpty() ? "자동(저장 토큰)" : "자동(세션 메모리)");
+    attempt.loginId = GetCurrentUserId().isEmpty() ? credential.userId : router_->GetLoginId();
+    attempt.userId = credential.userId;
+    LogFlow("→ Server  RefreshToken (userId=" + credential.userId + ")");
+    httpClient_.Open(GetRestBaseUrl());
+    httpClient_.Send<CRefreshTokenResponse>(
+        BeginRefresh(credential),
+        [this, attempt](const CRefreshTokenResponse& reply) { OnAutoLoginRefreshResponse(attempt, reply); },
+        [this, attempt](int code, const QString& text) { OnAutoLoginRefreshHttpError(attempt, code, text); });
+}
+
+void CLoginHandler::OnAutoLoginRefreshResponse(LoginAttempt attempt, const CRefreshTokenResponse& reply) {
+    LogFlow(QString("← Server  RefreshToken (err=%1)").arg(reply.code));
+    const bool isStored = reply.IsOk() && StoreTokens(reply);
+    SettleRefresh(isStored ? TokenRefresh::Done : TokenRefresh::Failed);
+    if (!IsCurrent(attempt)) return;
+
+    const bool isOtherUser = reply.IsOk() && !isStored;
+    if (isOtherUser) return EndDeadLogin(attempt, MakeError(-1, "다른 사용자의 로그인"), "다른 사용자");
+    if (reply.code == kTokenRefused) return EndDeadLogin(attempt, reply.raw, "refresh 거부(-2)");
+    if (!reply.IsOk()) {
+        SessionLog(QString("[Login] 실패 — refresh 오류 errorCode=%1 (일시, 재시도 대상)").arg(reply.code));
+        return RejectLogin(attempt, reply.raw);
+    }
+    if (!reply.userId.isEmpty()) attempt.userId = reply.userId;
+    attempt.accessToken = reply.accessToken;
+    sessionUserId_ = attempt.userId;
+    StashDisabledFeatures(reply.raw, attempt.userId, "/auth/refresh (autoLogin)");
+    UpdateDisabledFeatures(reply.raw, "/auth/refresh (autoLogin·재연결)");
+    EnterAccount(attempt);
+    RunSyncConfig(attempt);
+}
+
+void CLoginHandler::OnAutoLoginRefreshHttpError(const LoginAttempt& attempt, int code, const QString& text) {
+    LogFlow(QString("← Server  RefreshToken 에러 (status=%1)").arg(code));
+    SettleRefresh(TokenRefresh::Failed);
+    if (!IsCurrent(attempt)) return;
+
+    const Json::Value error = ParseJsonText(text);
+    if (code == 401 && JsonGetInt(error, "errorCode") == kTokenRefused) {
+        return EndDeadLogin(attempt, error, "refresh 거부(401,-2)");
+    }
+    SessionLog(QString("[Login] 실패 — refresh HTTP %1 (일시, 재시도 대상)").arg(code));
+    RejectLogin(attempt, MakeError(code, text));
+}
+
+// Nothing that the program can do by itself helps: the user has to sign in.
+void CLoginHandler::EndDeadLogin(const LoginAttempt& attempt, const Json::Value& error,
+                                 const QString& reason) {
+    LogFlow("  " + reason + " — reconnect 중단 + 로그인 화면 전환");
+    RejectLogin(attempt, error);
+    bridge_->ForceLogout(reason);
 }

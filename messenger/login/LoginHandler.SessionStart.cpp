@@ -13,13 +13,6 @@
 
 namespace {
 
-Json::Value MakeError(int code, const QString& message) {
-    Json::Value error;
-    error["errorCode"] = code;
-    error["errorMessage"] = message.toStdString();
-    return error;
-}
-
 // Since when the server's settings are known; 0 asks for all of them.
 int64_t GetLastConfigTime() {
     for (const char* key :
@@ -111,6 +104,13 @@ void CLoginHandler::StartDeferredAutoSync() {
     autoSyncDeferred_ = false;
     LogFlow("  새 문서 준비 → AutoSync 시작");
     if (autoSyncStarter_) autoSyncStarter_();
+}
+
+Json::Value CLoginHandler::MakeError(int code, const QString& message) {
+    Json::Value error;
+    error["errorCode"] = code;
+    error["errorMessage"] = message.toStdString();
+    return error;
 }
 
 void CLoginHandler::ResolveLogin(const LoginAttempt& attempt, const Json::Value& answer) {

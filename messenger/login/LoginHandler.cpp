@@ -25,7 +25,8 @@ void CLoginHandler::Login(const Json::Value& request) {
 
     ClearSessionCredential();
     PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
-    LoginAttempt attempt = StartAttempt("수동", "_loginResolve", "_loginReject");
+    LoginAttempt attempt = StartAttempt("_loginResolve", "_loginReject");
+    NameAttempt("수동");
     attempt.loginId = JsonGetCString(request, "userId");
     const QString host = JsonGetCString(request, "host");
     const int port = JsonGetInt(request, "port");
@@ -88,8 +89,7 @@ void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpRespons
     RunSyncConfig(attempt);
 }
 
-CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& methodLabel,
-                                                        const QString& resolveName,
+CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& resolveName,
                                                         const QString& rejectName) {
     // Where both have the same page function, it belongs to the newer one by now.
     if (unansweredReject_ == rejectName) unansweredReject_.clear();
@@ -97,9 +97,6 @@ CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& methodLab
 
     unansweredReject_ = rejectName;
     loginStartTick_ = TickMs();
-    loginMethodLabel_ = methodLabel;
-    SessionLog("[Login] 시도 (" + methodLabel + ")");
-
     LoginAttempt attempt;
     attempt.number = lastAttempt_;
     attempt.bridgeHost = GetConfig("quorvel.server.bridge.host");
@@ -107,6 +104,11 @@ CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& methodLab
     attempt.resolveName = resolveName;
     attempt.rejectName = rejectName;
     return attempt;
+}
+
+void CLoginHandler::NameAttempt(const QString& methodLabel) {
+    loginMethodLabel_ = methodLabel;
+    SessionLog("[Login] 시도 (" + methodLabel + ")");
 }
 
 // Neither the REST client nor the Kel session tells whoever started what they forget, and the page waits.

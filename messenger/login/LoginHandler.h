@@ -5,7 +5,8 @@
 // and the page gets its answer. Every attempt has a number, and the replies of an older one change nothing.
 //
 // A refresh token lies in up to two places: in memory for as long as the session, and in the keyring when the
-// user wants to stay signed in.
+// user wants to stay signed in. The server replaces it with every use, so only one request at a time may
+// carry it, and the new one goes wherever the old one lay.
 //
 // The bridge owns it. UI thread.
 //
@@ -27,6 +28,7 @@
 #include "messenger/net/KelClient.h"
 #include "messenger/net/KelResponses.h"
 #include "messenger/page/ICommandHandler.h"
+#include "platform/UiThread.h"
 
 class CLoginHandler final : public ICommandHandler {
 public:
@@ -46,7 +48,6 @@ public:
     // ---- The pages' commands. The bridge enables or disables reconnecting before it calls them.
 
     void Login(const Json::Value& request);
-    // Also what the reconnect scheduler calls, with an empty object.
     void AutoLogin(const Json::Value& request);
     void Logout(const Json::Value& request);
 
@@ -56,6 +57,9 @@ public:
     void GetCredential(const JsRequestContext& context, const Json::Value& request);
 
     // ---- While signed in
+
+    // One attempt of the reconnect scheduler. A sign-in that is under way already counts as this one.
+    void Reconnect();
 
     // Gets a new access token; who asks while one is on its way shares the outcome. The REST client's refresh
     // runner.
@@ -100,14 +104,16 @@ private:
     void ResetSession();
 
     // Begins a sign-in that answers by these page functions. One that is still under way is abandoned.
-    LoginAttempt StartAttempt(const QString& methodLabel, const QString& resolveName,
-                              const QString& rejectName);
+    LoginAttempt StartAttempt(const QString& resolveName, const QString& rejectName);
+    void NameAttempt(const QString& methodLabel);
     bool IsCurrent(const LoginAttempt& attempt) const { return attempt.number == lastAttempt_; }
+    bool IsSigningIn() const { return !unansweredReject_.isEmpty(); }
     void AbandonAttempt();
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
     void SignOutOtherUser(LoginAttempt& attempt);
-    void LogFlow(const QString& text) const;  // with the time since the sign-in began
+    void LogFlow(const QString& text) const;                         // with the time since the sign-in began
+    static Json::Value MakeError(int code, const QString& message);  // as the page gets it
     // Tells the server the machine's address, where it has one. Every REST request for a token does.
     static void AddClientIp(Json::Value& body);
 
@@ -139,13 +145,21 @@ private:
 
     // LoginHandler.Refresh.cpp
     void OnRefreshResponse(const CHttpResponse& response);
-    void SettleRefresh(TokenRefresh outcome);
     ReconnectCredential GetReconnectCredential() const;
-    void StoreTokens(const QString& accessToken, const QString& refreshToken);
+    // The request that exchanges the refresh token for new ones. Its end is SettleRefresh().
+    CHttpRequest BeginRefresh(const ReconnectCredential& credential);
+    bool StoreTokens(const CRefreshTokenResponse& reply);
+    TokenRefresh GetRefusal() const;
+    void SettleRefresh(TokenRefresh outcome);
 
     // LoginHandler.AutoLogin.cpp
+    void SignInByToken(LoginAttempt attempt);
     void OnAutoLoginRefreshResponse(LoginAttempt attempt, const CRefreshTokenResponse& reply);
     void OnAutoLoginRefreshHttpError(const LoginAttempt& attempt, int code, const QString& text);
+    void EndDeadLogin(const LoginAttempt& attempt, const Json::Value& error, const QString& reason);
+
+    // LoginHandler.Credentials.cpp
+    void AnswerGetCredential(const JsRequestContext& context);
 
     KelClient& kelClient_;
     CHttpClient& httpClient_;
@@ -161,9 +175,8 @@ private:
     // The refresh token in memory, and whose it is.
     QString sessionRefreshToken_;
     QString sessionUserId_;
-    bool keepLogin_ = false;  // new tokens of this session go to the keyring too
 
-    bool refreshInProgress_ = false;
+    QString exchangedToken_;  // the refresh token that is with the server just now, or empty
     std::vector<CHttpClient::RefreshCallback> refreshWaiters_;
 
     // The answer that the page got last, for one that was loaded anew: HI's reply with "userId" and
@@ -173,4 +186,6 @@ private:
     QString pendingDisabledFeaturesUserId_;
 
     bool autoSyncDeferred_ = false;  // the main page is being loaded anew, and will ask for it
+
+    UiAnchor anchor_;
 };

@@ -60,6 +60,9 @@ void CMorvaneTalkView::WireSession() {
     kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
     kelClient_.SetHandshakeSetting([] { return GetConfig("HANDSHAKE"); });
     httpClient_.Open(GetRestBaseUrl());
+    httpClient_.SetOnTokenChanged([this](const QString& token) { bridge_.SyncTokenToMain(token); });
+    httpClient_.SetRefreshRunner(
+        [this](CHttpClient::RefreshCallback onDone) { bridge_.RunTokenRefresh(std::move(onDone)); });
     httpClient_.SetOnRefreshRefused([this] { bridge_.ForceLogout("REST refresh 거부"); });
     router_.SetDefaultMode(RequestRoad::Rest);
     router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);

@@ -2,15 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include <QDir>
-
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/store/DBMgr.h"
-#include "platform/ManualClock.h"
-#include "tests/messenger/bridge/BridgeFixture.h"
-#include "tests/messenger/store/TemporaryStore.h"
+#include "tests/messenger/bridge/SignInFixture.h"
 
 using namespace std::chrono_literals;
 using testing::AllOf;
@@ -23,62 +19,7 @@ namespace {
 
 const QString kCancelled = R"(_loginReject({"errorCode":-1,"errorMessage":"로그인이 취소되었습니다."}))";
 
-class SignIn : public BridgeTest {
-protected:
-    SignIn() {
-        UseTestKey();
-        DBMgr::GetInstance().OpenCommonStore();
-        DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://rest.example");
-        Bridge();
-    }
-    ~SignIn() override {
-        bridge.reset();
-        const QString folder = DBMgr::GetInstance().GetAccountFolder();
-        DBMgr::GetInstance().CloseAccountStores();
-        DBMgr::GetInstance().ResetServerConfig();
-        if (!folder.isEmpty()) QDir(folder).removeRecursively();
-    }
-
-    void Ask(const char* request) { page.SendMessage(request); }
-
-    // The steps of a sign-in, each up to what waits for an answer next.
-    void BeginLogin() { Ask(R"({"action":"login","userId":"hana","password":"secret"})"); }
-    void AcceptPassword(const std::string& userId = "u1") {
-        servers.Answer("Login", R"({"userId":")" + userId + R"(","accessToken":"A-)" + userId +
-                                    R"(","refreshToken":"R-)" + userId + "\"}");
-    }
-    void TellSettings() {
-        servers.Answer(
-            "SyncConfig",
-            R"({"lastSyncTime":7,"configs":{"quorvel.server.bridge.host":"kel.example",)"
-            R"("quorvel.server.bridge.port":"7443","quorvel.rest.base-url":"https://rest.example"}})");
-    }
-    void GreetServer() { servers.Connect(); }
-    void AcceptHi() { servers.Answer("HI", R"({"errorCode":0,"nick":"하나"})"); }
-
-    void CompleteLogin(const std::string& userId = "u1") {
-        BeginLogin();
-        AcceptPassword(userId);
-        TellSettings();
-        GreetServer();
-        AcceptHi();
-        ASSERT_TRUE(servers.kelClient.IsSignedIn());
-        TakeCalls();
-        page.posts.clear();
-        window.asked.clear();
-        servers.TakeAsked();
-    }
-
-    // Whoever would sign in by himself would have begun by then.
-    void ExpectNobodySignsInLater() {
-        clock.Advance(10min);
-        EXPECT_FALSE(servers.kelClient.IsConnected() || servers.kelClient.IsLoggingIn());
-        EXPECT_THAT(servers.TakeAsked(), IsEmpty());
-        EXPECT_EQ(TakeCalls(), QStringList());
-    }
-
-    ManualClock clock;
-};
+class SignIn : public SignInFixture {};
 
 }  // namespace
 

@@ -1,0 +1,78 @@
+// Signing in and out as a page asks for it. The test plays the page and the servers, step by step:
+//
+//     BeginLogin();
+//     AcceptPassword();
+//     TellSettings();
+//     GreetServer();
+//     AcceptHi();
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <QDir>
+
+#include "messenger/store/DBMgr.h"
+#include "platform/ManualClock.h"
+#include "tests/messenger/bridge/BridgeFixture.h"
+#include "tests/messenger/store/TemporaryStore.h"
+
+class SignInFixture : public BridgeTest {
+protected:
+    SignInFixture() {
+        UseTestKey();
+        DBMgr::GetInstance().OpenCommonStore();
+        DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://rest.example");
+        // As the main view does.
+        servers.httpClient.SetRefreshRunner(
+            [this](CHttpClient::RefreshCallback onDone) { Bridge().RunTokenRefresh(std::move(onDone)); });
+        servers.httpClient.SetOnRefreshRefused([this] { Bridge().ForceLogout("REST refresh 거부"); });
+        Bridge();
+    }
+    ~SignInFixture() override {
+        bridge.reset();
+        const QString folder = DBMgr::GetInstance().GetAccountFolder();
+        DBMgr::GetInstance().CloseAccountStores();
+        DBMgr::GetInstance().ResetServerConfig();
+        if (!folder.isEmpty()) QDir(folder).removeRecursively();
+    }
+
+    void Ask(const char* request) { page.SendMessage(request); }
+
+    // The steps of a sign-in, each up to what waits for an answer next.
+    void BeginLogin() { Ask(R"({"action":"login","userId":"hana","password":"secret"})"); }
+    void AcceptPassword(const std::string& userId = "u1") {
+        servers.Answer("Login", R"({"userId":")" + userId + R"(","accessToken":"A-)" + userId +
+                                    R"(","refreshToken":"R-)" + userId + "\"}");
+    }
+    void TellSettings() {
+        servers.Answer(
+            "SyncConfig",
+            R"({"lastSyncTime":7,"configs":{"quorvel.server.bridge.host":"kel.example",)"
+            R"("quorvel.server.bridge.port":"7443","quorvel.rest.base-url":"https://rest.example"}})");
+    }
+    void GreetServer() { servers.Connect(); }
+    void AcceptHi() { servers.Answer("HI", R"({"errorCode":0,"nick":"하나"})"); }
+
+    void CompleteLogin(const std::string& userId = "u1") {
+        BeginLogin();
+        AcceptPassword(userId);
+        TellSettings();
+        GreetServer();
+        AcceptHi();
+        ASSERT_TRUE(servers.kelClient.IsSignedIn());
+        TakeCalls();
+        page.posts.clear();
+        window.asked.clear();
+        servers.TakeAsked();
+    }
+
+    // Whoever would sign in by himself would have begun by then.
+    void ExpectNobodySignsInLater() {
+        clock.Advance(std::chrono::minutes(10));
+        EXPECT_FALSE(servers.kelClient.IsConnected() || servers.kelClient.IsLoggingIn());
+        EXPECT_THAT(servers.TakeAsked(), testing::IsEmpty());
+        EXPECT_EQ(TakeCalls(), QStringList());
+    }
+
+    ManualClock clock;
+};

@@ -130,9 +130,7 @@ TEST_F(SignIn, IsOverWhenTheUserSignsOutMeanwhile) {
         Ask(R"({"action":"logout","_callbackId":"out"})");
         EXPECT_EQ(TakeCalls(), QStringList({kCancelled, "_outResolve({})"}));
 
-        // What was under way arrives all the same.
-        if (servers.IsWaiting("Login")) AcceptPassword();
-        if (servers.IsWaiting("SyncConfig")) TellSettings();
+        servers.AnswerAllLate();
         if (servers.transport.attempt) servers.Connect();
         servers.TakeAsked();
         ExpectNobodySignsInLater();
@@ -141,28 +139,26 @@ TEST_F(SignIn, IsOverWhenTheUserSignsOutMeanwhile) {
 
 TEST_F(SignIn, TakesThePlaceOfALiveSessionForGood) {
     CompleteLogin();
+    credentials.SaveCredentialUserId("u1");
+    credentials.SaveRefreshToken("R-u1");
     BeginLogin();
     EXPECT_EQ(page.posts.filter("kel"), QStringList(R"({"event":"kelDisconnected"})"));
-    clock.Advance(20s);
-    EXPECT_EQ(TakeCalls(), QStringList()) << "a reconnect of the old session";
-
-    AcceptPassword();
-    TellSettings();
-    GreetServer();
-    AcceptHi();
-    EXPECT_TRUE(servers.kelClient.IsSignedIn());
-    EXPECT_THAT(TakeCalls().join("|").toStdString(), StartsWith("_loginResolve("));
+    servers.Answer("Login", R"({"errorCode":1001})", 401);
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_loginReject({"errorCode":1001}))"));
+    servers.TakeAsked();
+    ExpectNobodySignsInLater();
 }
 
 TEST_F(SignIn, AnswersTheLastOfTwoRequestsAlone) {
     BeginLogin();
+    BeginLogin();
+    AcceptPassword();  // for the first one
+    EXPECT_FALSE(servers.IsWaiting("SyncConfig"));
     AcceptPassword();
     BeginLogin();
-    TellSettings();  // for the first one
+    TellSettings();
     EXPECT_FALSE(servers.kelClient.IsLoggingIn());
     EXPECT_EQ(TakeCalls(), QStringList());
-    AcceptPassword();
-    EXPECT_TRUE(servers.IsWaiting("SyncConfig"));
 }
 
 TEST_F(SignIn, OfAnotherUserFindsNothingOfTheFirst) {
@@ -246,4 +242,23 @@ TEST_F(SignIn, KnowsWhichFeaturesTheServerHasSwitchedOff) {
     signIn(R"({"userId":"u1","disabledFeatures":["call"]})");
     EXPECT_TRUE(Bridge().IsFeatureDisabled("call"));
     EXPECT_FALSE(Bridge().IsFeatureDisabled("Call"));
+}
+
+TEST_F(SignIn, EndsForGoodWhenTheUserSignsOutDuringAReconnect) {
+    const std::vector<std::function<void()>> steps = {
+        [&] { servers.LoseConnection(); }, [&] { clock.Advance(3s); },
+        [&] { servers.Answer("RefreshToken", R"({"accessToken":"A2","refreshToken":"R2"})"); },
+        [&] { TellSettings(); }, [&] { GreetServer(); }};
+    for (size_t reached = 1; reached <= steps.size(); ++reached) {
+        SCOPED_TRACE(reached);
+        CompleteLogin();
+        for (size_t step = 0; step < reached; ++step) steps[step]();
+        Ask(R"({"action":"logout"})");
+        EXPECT_EQ(TakeCalls().last(), "_logoutResolve({})");
+
+        servers.AnswerAllLate();
+        servers.Connect();
+        servers.TakeAsked();
+        ExpectNobodySignsInLater();
+    }
 }

@@ -66,6 +66,12 @@ public:
         answer(json, httpStatus);
         QCoreApplication::processEvents();
     }
+    // The answers to all that was ever asked arrive, for a client that may have given it up.
+    void AnswerAllLate() {
+        CollectFrames();
+        for (const Request& request : std::exchange(waiting_, {})) request.answer("{}", 200);
+        QCoreApplication::processEvents();
+    }
     // A REST request gets no answer: the network has failed.
     void Fail(const std::string& name) { Answer(name, "", 0); }
 

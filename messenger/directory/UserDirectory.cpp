@@ -1,5 +1,66 @@
 #include "messenger/directory/UserDirectory.h"
 
+#include <cctype>
+#include <cstdlib>
+
+#include "messenger/common/Json.h"
+
+namespace {
+
+std::string GetDisplayField(const Json::Value& user, const char* name) {
+    const std::string own = JsonGetString(user, name);
+    return own.empty() ? JsonGetString(JsonGetMember(user, "userInfo"), name) : own;
+}
+
+// A buddy list also holds groups, rooms and departments. Servers name the types by number or by letter.
+bool IsPerson(const Json::Value& buddyType) {
+    const std::string type = JsonScalarToString(buddyType);
+    const bool isNumber = std::isdigit(static_cast<unsigned char>(type[0])) || type[0] == '-';
+    return isNumber ? std::strtol(type.c_str(), nullptr, 10) == 0 : type[0] == 'U';
+}
+
+}  // namespace
+
+CUserDirectory::CUserDirectory() {
+    SetSearchKeys("");
+}
+
+void CUserDirectory::UpsertUser(const std::string& userId, Json::Value user) {
+    UserEntry& entry = entries_[userId];
+    entry.userJson_ = user.isObject() ? std::move(user) : Json::Value();
+    entry.nick_ = JsonGetString(entry.userJson_, "nick", entry.nick_);
+    OnUserChanged(entry);
+}
+
+const Json::Value& CUserDirectory::MergeUser(const std::string& userId, const Json::Value& update) {
+    UserEntry& entry = entries_[userId];
+    if (entry.userJson_.isNull()) entry.userJson_ = Json::objectValue;
+    if (update.isObject()) {
+        for (const std::string& name : update.getMemberNames()) entry.userJson_[name] = update[name];
+    }
+    entry.nick_ = JsonGetString(update, "nick", entry.nick_);
+    OnUserChanged(entry);
+    return entry.userJson_;
+}
+
+void CUserDirectory::OnUserChanged(UserEntry& entry) {
+    RebuildSearchIndex(entry);
+    entry.jsonTextValid_ = false;
+    entry.sortKeyValid_ = false;
+    ++revision_;
+}
+
+void CUserDirectory::SetNick(const std::string& userId, const std::string& nick) {
+    UserEntry& entry = entries_[userId];
+    entry.nick_ = nick;
+    entry.jsonTextValid_ = false;
+}
+
+void CUserDirectory::RemoveUser(std::string_view userId) {
+    if (const auto entry = entries_.find(userId); entry != entries_.end()) entries_.erase(entry);
+    ++revision_;
+}
+
 void CUserDirectory::Clear() {
     entries_.clear();
     ++revision_;
@@ -8,4 +69,72 @@ void CUserDirectory::Clear() {
 const UserEntry* CUserDirectory::FindUser(std::string_view userId) const {
     const auto entry = entries_.find(userId);
     return entry == entries_.end() ? nullptr : &entry->second;
+}
+
+std::string CUserDirectory::GetUserName(std::string_view userId) const {
+    const UserEntry* entry = FindUser(userId);
+    if (!entry) return {};
+    const Json::Value& own = JsonGetMember(entry->userJson_, "userName");
+    return JsonScalarToString(
+        own.isString() ? own : JsonGetMember(JsonGetMember(entry->userJson_, "userInfo"), "userName"));
+}
+
+std::string CUserDirectory::GetDisplayName(std::string_view userId) const {
+    const UserEntry* entry = FindUser(userId);
+    if (!entry) return {};
+    const Json::Value& user = entry->userJson_;
+    std::string line = GetDisplayField(user, "userName");
+    if (line.empty()) return {};
+
+    const std::string company = GetDisplayField(user, "companyName");
+    std::string position = GetDisplayField(user, "posName");
+    if (position.empty()) position = GetDisplayField(user, "positionName");
+    const std::string dept = GetDisplayField(user, "deptName");
+    if (!company.empty()) line += " " + company;
+    if (!position.empty()) line += " " + position;
+    if (!dept.empty()) line += "(" + dept + ")";
+    return line;
+}
+
+void CUserDirectory::FillBuddyNames(Json::Value& buddies) const {
+    if (!buddies.isArray()) return;
+    for (Json::Value& buddy : buddies) {
+        if (!IsPerson(JsonGetMember(buddy, "buddyType"))) continue;
+        std::string userId = JsonScalarToString(JsonGetMember(buddy, "buddyId"));
+        if (userId.empty()) userId = JsonScalarToString(JsonGetMember(buddy, "userId"));
+        const std::string name = GetUserName(userId);
+        if (!name.empty()) buddy["buddyName"] = name;
+    }
+}
+
+void CUserDirectory::SetPhotoNotFound(const std::string& userId, bool notFound) {
+    entries_[userId].photoNotFound_ = notFound;
+}
+
+bool CUserDirectory::IsPhotoNotFound(std::string_view userId) const {
+    const UserEntry* entry = FindUser(userId);
+    return entry && entry->photoNotFound_;
+}
+
+void CUserDirectory::ClearPhotoNotFound(std::string_view userId) {
+    if (const auto entry = entries_.find(userId); entry != entries_.end()) {
+        entry->second.photoNotFound_ = false;
+    }
+}
+
+const UserSortKey& UserEntry::GetSortKey() const {
+    if (!sortKeyValid_) sortKey_ = MakeUserSortKey(userJson_);
+    sortKeyValid_ = true;
+    return sortKey_;
+}
+
+const std::string& UserEntry::GetJsonText() const {
+    if (!jsonTextValid_) {
+        Json::Value user = userJson_;
+        JsonMergeUserInfo(user);
+        if (!nick_.empty()) user["nick"] = nick_;
+        jsonText_ = JsonToUtf8(user);
+    }
+    jsonTextValid_ = true;
+    return jsonText_;
 }

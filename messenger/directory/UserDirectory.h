@@ -12,8 +12,9 @@
 #include <json/value.h>
 
 #include <QString>
-#include <cstdint>
+#include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,7 +22,7 @@
 #include "messenger/common/SearchText.h"
 #include "messenger/directory/UserSortKey.h"
 
-// Which of the search fields a search is limited to, a flag for each field.
+// The fields that a search is limited to: a flag for each search field and for each phone field.
 struct SearchFieldMasks {
     std::vector<bool> fieldMask;
     std::vector<bool> phoneMask;
@@ -37,7 +38,7 @@ public:
     // Whether one of the search fields contains the keyword, or one of the phone numbers the phone keyword.
     // Both come in lower case, the latter without "-". Without masks, all fields count.
     bool Matches(std::string_view keyword, std::string_view phoneKeyword,
-                 const SearchFieldMasks* masks = nullptr) const;
+                 const std::optional<SearchFieldMasks>& masks = {}) const;
 
     // Both are made when they are first asked for after a change. The text has the members of "userInfo" at
     // the top, and the nick.
@@ -51,11 +52,9 @@ private:
     std::string nick_;
     bool photoNotFound_ = false;
 
-    // The values of the search fields in lower case, each followed by the byte 1, and where each ends.
+    // The values of the search fields in lower case, each followed by the byte 1.
     std::string searchText_;
     std::string phoneText_;
-    std::vector<uint32_t> searchEnds_;
-    std::vector<uint32_t> phoneEnds_;
     SearchText nameKey_;
     SearchText loginIdKey_;
     SearchText deptKey_;
@@ -70,10 +69,12 @@ class CUserDirectory {
 public:
     using Entries = std::map<std::string, UserEntry, std::less<>>;  // by user id
 
+    CUserDirectory();
+
     // ---- Who is there
 
     // Stores the user in place of what was known. The nick stays unless the new object has one.
-    void UpsertUser(const std::string& userId, const Json::Value& user);
+    void UpsertUser(const std::string& userId, Json::Value user);
     // Replaces the members that the update has, "userInfo" as a whole. Returns the user as it is now.
     const Json::Value& MergeUser(const std::string& userId, const Json::Value& update);
     void SetNick(const std::string& userId, const std::string& nick);
@@ -111,14 +112,15 @@ public:
     };
     AppliedSearchKeys SetSearchKeys(std::string_view list);
 
-    // Limits a search to the fields in an array of names. False when that names none: then all count.
-    bool SelectSearchFields(const Json::Value& types, SearchFieldMasks& masks) const;
+    // Limits a search to the fields in an array of names. Nothing when that names none: then all count.
+    std::optional<SearchFieldMasks> SelectSearchFields(const Json::Value& types) const;
 
     // Everybody whose name, login id or department fits what was typed, initial consonants included; the best
     // first.
     std::vector<std::string> SearchPeople(const QString& query) const;
 
 private:
+    void OnUserChanged(UserEntry& entry);
     void RebuildSearchIndex(UserEntry& entry) const;
 
     Entries entries_;

@@ -1,0 +1,138 @@
+#include <algorithm>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Text.h"
+#include "messenger/directory/UserDirectory.h"
+
+namespace {
+
+constexpr std::string_view kDefaultSearchKeys = "userName,deptName,posName,phone,mobile,email,companyName";
+constexpr char kEndOfValue = '\x01';
+
+bool IsPhoneField(std::string_view name) {
+    return name == "phone" || name == "mobile";
+}
+
+bool IsSearchable(std::string_view name) {
+    return !name.empty() && name != "userId" && name != "companyCode" && name != "adminYN";
+}
+
+std::string_view TrimBlanks(std::string_view text) {
+    const size_t first = text.find_first_not_of(" \t");
+    if (first == std::string_view::npos) return {};
+    return text.substr(first, text.find_last_not_of(" \t") - first + 1);
+}
+
+struct SearchFields {
+    std::vector<std::string> general;
+    std::vector<std::string> phone;
+};
+
+SearchFields ParseSearchKeyList(std::string_view list) {
+    SearchFields fields;
+    for (size_t start = 0, end = 0; end != std::string_view::npos; start = end + 1) {
+        end = list.find(',', start);
+        const std::string_view name = TrimBlanks(list.substr(start, end - start));
+        std::vector<std::string>& names = IsPhoneField(name) ? fields.phone : fields.general;
+        if (IsSearchable(name) && std::ranges::find(names, name) == names.end()) names.emplace_back(name);
+    }
+    return fields;
+}
+
+std::string GetIndexField(const Json::Value& user, const std::string& name) {
+    const Json::Value& detail = JsonGetMember(JsonGetMember(user, "userInfo"), name.c_str());
+    return detail.isString() ? detail.asString() : JsonGetString(user, name.c_str());
+}
+
+SearchText MakeSearchText(const std::string& text) {
+    return SearchText(Utf8StringToCString(text));
+}
+
+void AppendLowerAscii(std::string& text, std::string_view value) {
+    for (const char byte : value) text += byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte | 0x20) : byte;
+}
+
+std::vector<bool> MakeMask(const std::vector<std::string>& fields, const Json::Value& names) {
+    std::vector<bool> mask;
+    for (const std::string& field : fields) {
+        mask.push_back(std::find(names.begin(), names.end(), Json::Value(field)) != names.end());
+    }
+    return mask;
+}
+
+bool HasFlag(const std::vector<bool>& mask) {
+    return std::ranges::find(mask, true) != mask.end();
+}
+
+// ---- While a search runs over everybody
+
+bool Contains(std::string_view text, std::string_view key) {
+    return text.find(key) != std::string_view::npos;
+}
+
+bool MatchInSelectedFields(std::string_view text, const std::vector<bool>& mask, std::string_view key) {
+    if (key.empty()) return false;
+    for (const bool isSelected : mask) {
+        const size_t end = text.find(kEndOfValue);
+        if (isSelected && Contains(text.substr(0, end), key)) return true;
+        text.remove_prefix(end + 1);
+    }
+    return false;
+}
+
+}  // namespace
+
+CUserDirectory::AppliedSearchKeys CUserDirectory::SetSearchKeys(std::string_view list) {
+    SearchFields fields = ParseSearchKeyList(list);
+    const bool isDefault = fields.general.empty() && fields.phone.empty();
+    if (isDefault) fields = ParseSearchKeyList(kDefaultSearchKeys);
+
+    std::string applied;
+    for (const auto* names : {&fields.general, &fields.phone}) {
+        for (const std::string& name : *names) applied += (applied.empty() ? "" : ",") + name;
+    }
+    if (applied != searchKeyList_) {
+        searchKeyList_ = applied;
+        searchFields_ = std::move(fields.general);
+        phoneFields_ = std::move(fields.phone);
+        for (auto& [userId, entry] : entries_) RebuildSearchIndex(entry);
+        ++revision_;
+    }
+    return {std::move(applied), isDefault};
+}
+
+void CUserDirectory::RebuildSearchIndex(UserEntry& entry) const {
+    const Json::Value& user = entry.userJson_;
+    entry.searchText_.clear();
+    for (const std::string& name : searchFields_) {
+        AppendLowerAscii(entry.searchText_, GetIndexField(user, name));
+        entry.searchText_ += kEndOfValue;
+    }
+    entry.phoneText_.clear();
+    for (const std::string& name : phoneFields_) {
+        AppendLowerAscii(entry.phoneText_, GetIndexField(user, name));
+        entry.phoneText_ += kEndOfValue;
+    }
+    std::erase(entry.phoneText_, '-');
+
+    const std::string userName = GetIndexField(user, "userName");
+    entry.nameKey_ = MakeSearchText(userName.empty() ? GetIndexField(user, "userId") : userName);
+    entry.loginIdKey_ = MakeSearchText(GetIndexField(user, "loginId"));
+    entry.deptKey_ = MakeSearchText(GetIndexField(user, "deptName"));
+}
+
+std::optional<SearchFieldMasks> CUserDirectory::SelectSearchFields(const Json::Value& types) const {
+    if (!types.isArray()) return {};
+    SearchFieldMasks masks{MakeMask(searchFields_, types), MakeMask(phoneFields_, types)};
+    if (!HasFlag(masks.fieldMask) && !HasFlag(masks.phoneMask)) return {};
+    return masks;
+}
+
+bool UserEntry::Matches(std::string_view keyword, std::string_view phoneKeyword,
+                        const std::optional<SearchFieldMasks>& masks) const {
+    if (masks) {
+        return MatchInSelectedFields(searchText_, masks->fieldMask, keyword) ||
+               MatchInSelectedFields(phoneText_, masks->phoneMask, phoneKeyword);
+    }
+    return Contains(searchText_, keyword) || (!phoneKeyword.empty() && Contains(phoneText_, phoneKeyword));
+}

@@ -81,6 +81,14 @@ TEST_F(AutoLogin, AnswersAPageThatWasLoadedAnewWithoutAskingAnybody) {
     EXPECT_EQ(CallsAfter(R"({"action":"autoLogin","_loginCallbackId":"new_1"})"),
               QStringList(R"(_new_1Resolve({"errorCode":0,"nick":"하나","userId":"u1"}))"));
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+
+    // Not while HI waits for its answer: nobody is signed in yet.
+    servers.LoseConnection();
+    clock.Advance(3s);
+    AcceptToken("R-2");
+    TellSettings();
+    GreetServer();
+    EXPECT_EQ(CallsAfter(R"({"action":"autoLogin"})"), QStringList());
 }
 
 TEST_F(AutoLogin, AnswersUnderThePagesOwnNameWhereThatIsOne) {
@@ -190,11 +198,11 @@ TEST_F(AutoLogin, GivesWayToWhoeverTypesAPassword) {
     SaveLogin();
     BeginAutoLogin();
     BeginLogin();
-    AcceptPassword("u2");
     AcceptToken("R-2");
-    EXPECT_EQ(GetCurrentUserId(), "u2");
-    EXPECT_EQ(servers.httpClient.GetAccessToken(), "A-u2");
+    EXPECT_EQ(GetCurrentUserId(), "");
+    EXPECT_EQ(servers.httpClient.GetAccessToken(), "");
     EXPECT_EQ(credentials.LoadRefreshToken(), "R-2");  // the first one is dead
+    AcceptPassword("u2");
     CompleteSignIn();
     EXPECT_THAT(TakeCalls().last().toStdString(), AllOf(StartsWith("_loginResolve"), HasSubstr("u2")));
 }

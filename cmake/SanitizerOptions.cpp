@@ -10,14 +10,16 @@ const char* __asan_default_options() {
     return "new_delete_type_mismatch=0";
 }
 
-// These leak in a program that does nothing but show an empty page.
+// The first three leak in a program that does nothing but show an empty page; GLib leaks 8 bytes for each
+// item that the keyring finds.
 const char* __lsan_default_options() {
     return "print_suppressions=0";
 }
 const char* __lsan_default_suppressions() {
     return "leak:libQt6WebEngineCore\n"
            "leak:libfontconfig\n"
-           "leak:libudev\n";
+           "leak:libudev\n"
+           "leak:g_malloc0\n";
 }
 
 // A plugin that Qt unloads at the end takes the last pointers to its memory with it. It stays loaded instead.

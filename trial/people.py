@@ -1,5 +1,6 @@
 """What all servers of the organisation know together: who works here, which tokens are good, and what time it is."""
 
+import base64
 import json
 import secrets
 import threading
@@ -58,11 +59,19 @@ class People:
             self._owners["access"].clear()
             self._keep()
 
+    def revoke_refresh_tokens(self):
+        """Whoever is signed in has to sign in anew once the access token has run out."""
+        with self._lock:
+            self._owners["refresh"].clear()
+            self._keep()
+
     def _issue_both(self, person):
         return Tokens(self._issue("access", person), self._issue("refresh", person))
 
     def _issue(self, kind, person):
-        token = secrets.token_urlsafe(12)
+        # Clients read out of the token whose it is.
+        subject = base64.urlsafe_b64encode(json.dumps({"sub": person.user_id}).encode()).decode().rstrip("=")
+        token = f"trial.{subject}.{secrets.token_urlsafe(12)}"
         with self._lock:
             self._owners[kind][token] = person.user_id
             self._keep()

@@ -1,4 +1,4 @@
-"""A virtual desktop: a screen with a window manager, a tray and a session bus of its own."""
+"""A virtual desktop: a screen with a window manager, a tray, a session bus and an unlocked keyring of its own."""
 
 import contextlib
 import os
@@ -21,6 +21,7 @@ class Desktop:
             number = self._start("Xvfb", "-displayfd", "1", "-noreset", "-screen", "0", f"{size}x24", "-nolisten", "tcp")
             self.environment = {"DISPLAY": f":{number}", "DBUS_SESSION_BUS_ADDRESS": bus, "QT_QPA_PLATFORM": "xcb"}
             self._start_window_manager(home, tray)
+            self._start_keyring(home)
         except BaseException:
             self.close()
             raise
@@ -82,3 +83,14 @@ class Desktop:
             env=os.environ | self.environment | {"HOME": home, "ICEWM_PRIVCFG": home})
         self._running.callback(processes.stop, manager)
         processes.wait_until(lambda: "0x" in self.run("xprop", "-root", "_NET_SUPPORTING_WM_CHECK"), "icewm is up")
+
+    def _start_keyring(self, home):
+        keyring = processes.start(
+            ["gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets"], stdin=subprocess.PIPE,
+            stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, env=os.environ | self.environment | {"HOME": home})
+        self._running.callback(processes.stop, keyring)
+        with keyring.stdin:
+            keyring.stdin.write(b"password")
+        processes.wait_until(lambda: "true" in self.run(
+            "dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.DBus", "/",
+            "org.freedesktop.DBus.NameHasOwner", "string:org.freedesktop.secrets"), "the keyring is open")

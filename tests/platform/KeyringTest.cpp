@@ -15,7 +15,6 @@ void RunInSessionWithKeyring() {
     QProcess session;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(kInSession, "1");
-    environment.insert("ASAN_OPTIONS", "detect_leaks=0");  // GLib leaks 8 bytes for each item found
     session.setProcessEnvironment(environment);
     session.setProcessChannelMode(QProcess::MergedChannels);
     session.start(

@@ -1,0 +1,53 @@
+from fixture import EndToEndTest
+
+KEEP_TOKEN = """localStorage.setItem('qz_auth', JSON.stringify({userId: 'u1', accessToken: 'old'}))"""
+NOTE_EVENTS = """events = []; addEventListener('message', ({data}) => events.push(data.event))"""
+
+
+class StaySignedIn(EndToEndTest):
+    def open_page(self, desktop=None):
+        messenger = self.start_messenger(desktop=desktop)
+        page = self.keep(messenger.page())
+        page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
+        return messenger, page
+
+    def sign_in(self, page):
+        self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+
+    def restart_kel(self):
+        self.organisation.kel.stop()
+        self.organisation.kel.start()
+
+    def test_signs_in_by_itself_at_the_next_start(self):
+        desktop = self.open_desktop()
+        messenger, page = self.open_page(desktop)
+        self.assertFalse(page.ask("GetCredential")[1]["autoLogin"])
+        self.sign_in(page)
+        page.ask("SetCredential", userId="hana", autoLogin=True)
+        self.assertEqual(messenger.stop(), 0)
+
+        _, page = self.open_page(desktop)
+        credential = page.ask("GetCredential")[1]
+        self.assertEqual((credential["userId"], credential["autoLogin"]), ("hana", True))
+        self.assertEqual(page.ask("autoLogin")[1]["userId"], "u1")
+
+    def test_comes_back_with_a_new_token_when_the_old_one_has_run_out(self):
+        _, page = self.open_page()
+        self.sign_in(page)
+        page.run(KEEP_TOKEN)
+        page.run(NOTE_EVENTS)
+        self.organisation.people.expire_access_tokens()
+        self.restart_kel()
+        page.wait_for("events.includes('kelConnected')")
+        token = page.wait_for("((token) => token != 'old' && token)(JSON.parse(localStorage.qz_auth).accessToken)")
+        self.assertEqual(self.organisation.people.owner_of(token).user_id, "u1")
+        self.assertEqual(page.run("events.filter((name) => name.startsWith('kel'))"), ["kelDisconnected", "kelConnected"])
+
+    def test_tells_the_page_when_the_login_has_ended(self):
+        _, page = self.open_page()
+        self.sign_in(page)
+        page.run(NOTE_EVENTS)
+        self.organisation.people.revoke_refresh_tokens()
+        self.restart_kel()
+        page.wait_for("events.includes('forceLogout')")
+        self.assertEqual(page.ask("autoLogin")[0], "Reject")

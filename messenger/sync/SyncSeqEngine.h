@@ -1,0 +1,291 @@
+// Keeps what is stored here in step with the server, by the numbers that the server gives to its changes.
+// Each stream (SyncSeqRecords.h) has a cursor in its store: the last change that was applied.
+//
+// HI agrees with the server on the domains; the others go the ordinary way of their handlers. From then on a
+// stream is brought up to date by a flow: it reads the cursor, fetches the changes after it page by page, and
+// where that isn't possible, the whole stream anew. A push that follows the cursor is applied at once; one
+// that doesn't, waits a little or leads to a flow.
+//
+// A lost connection ends everything that was under way: completions get Dropped, and nothing more is written.
+//
+// The main view owns it. UI thread; the stores are used on their lanes.
+//
+// A topic a file: SyncSeqEngine.cpp (connection, and a flow from its start to its end), .Diff.cpp,
+// .Snapshot.cpp, .Fallback.cpp, .Pushes.cpp, .Rooms.cpp (all rooms together), .Heads.cpp (the regular check,
+// delayed checks, and who hears of changes).
+#pragma once
+
+#include <json/value.h>
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "messenger/net/RequestRouter.h"
+#include "messenger/sync/ISyncSeqAdapter.h"
+#include "messenger/sync/SyncSeqRecords.h"
+#include "messenger/sync/SyncSeqTransaction.h"
+#include "platform/Timer.h"
+#include "platform/UiThread.h"
+
+// What becomes of a push that the engine has taken. Exactly one is called, unless the server will send the
+// same change again in a page.
+struct SyncPushCallbacks {
+    std::function<void()> deliver;  // it goes the ordinary way, now
+    std::function<void()> applied;  // the engine has stored it
+    std::function<void()> covered;  // the store had it already
+};
+
+class CSyncSeqEngine {
+public:
+    using AdapterFinder = std::function<const ISyncSeqAdapter*(const std::string& domain)>;
+    // May be called before the function that takes it returns.
+    using Completion = std::function<void(SyncSeqResult)>;
+
+    // The router must outlive it.
+    explicit CSyncSeqEngine(CRequestRouter& router, AdapterFinder findAdapter = FindSyncSeqAdapter);
+
+    // ---- Once, before the first login
+
+    // Fetches a whole domain the ordinary way, for when the server stops numbering it.
+    using LegacyRefetch = std::function<void(std::function<void(bool ok)> done)>;
+    void SetLegacyRefetch(const std::string& domain, LegacyRefetch refetch) {
+        legacyRefetch_[domain] = std::move(refetch);
+    }
+
+    // After each page or push that changed something.
+    void SetOnApplied(std::function<void(const std::string& domain, const SyncSeqAfter& after)> onApplied) {
+        onApplied_ = std::move(onApplied);
+    }
+    // After work that the engine began by itself, at most every 300 ms: whoever shows the domain reads it
+    // anew.
+    void SetOnDomainChanged(std::function<void(const std::string& domain)> onDomainChanged) {
+        onDomainChanged_ = std::move(onDomainChanged);
+    }
+
+    // ---- The connection
+
+    Json::Value BuildHiOffer() const;               // HI's "syncSeq", null for none
+    void OnHiResponse(const Json::Value& syncSeq);  // and the answer to it
+    void OnDisconnected();
+    void OnResumeFromSleep();
+
+    bool IsNegotiated(const std::string& domain) const { return negotiated_.contains(domain); }
+    bool IsActive() const { return !negotiated_.empty(); }
+    SyncGeneration Generation() const { return SyncGeneration(generation_); }
+
+    // ---- Bringing up to date
+
+    // A domain or one stream. While it is under way already, it runs once more afterwards.
+    void Reconcile(const std::string& domainOrStream, Completion done = {}) {
+        ReconcileStream(domainOrStream, Origin::Requested, std::move(done));
+    }
+    // Every room that the server knows.
+    void ReconcileRooms(Completion done = {}) {
+        RequestRoomsRound(Origin::Requested, RoundScope::EveryRoom, std::move(done));
+    }
+
+    // ---- Pushes
+
+    // False for a push without usable envelopes: the caller delivers it at once.
+    bool HandlePush(int pushCode, const Json::Value& body, SyncPushCallbacks callbacks);
+
+    // The "syncSeq" of a reply to something that the user sent: the change should come back as a push; when
+    // it doesn't, it is fetched.
+    enum class Envelopes { First, All };
+    void CheckAfterSend(const Json::Value& syncSeq, Envelopes which);
+
+    // ---- For domains that go the ordinary way now: whether the engine kept them last, and the ordinary way
+    // must therefore fetch everything once.
+
+    void CheckIncrementalTrace(const std::string& domain, std::function<void(bool found)> done);
+    void ClearIncrementalTrace(const std::string& domain);  // it has
+
+private:
+    enum class Origin {
+        Scheduled,  // by the engine: whoever shows the domain must be told
+        Requested   // by a caller, who knows what to do then
+    };
+
+    // ---- Flows
+
+    enum class FlowOutcome {
+        Done,            // up to date
+        Refetch,         // the cursor is of no use any more
+        IncrementalOff,  // the server has stopped numbering the domain
+        Fail,
+        Inactive,           // the user isn't in the room
+        MembershipChanged,  // of the room: the list of rooms comes first
+    };
+
+    struct Flow {
+        const ISyncSeqAdapter* adapter = nullptr;
+        std::string stream;
+        std::string room;  // empty for a stream that is no room's
+        SyncGeneration generation;
+        Origin origin = Origin::Scheduled;
+        std::vector<Completion> callbacks = {};
+
+        bool changed = false;  // what is stored
+        bool membershipChecked = false;
+        int cursorReads = 0;
+
+        // The position in the stream, and the pages fetched from there.
+        struct Cursor {
+            std::string gen = {};
+            int64_t seq = 0;
+            std::string mrv = {};
+            bool live = false;  // the stored row says so already
+            std::string token = {};
+            bool tokenRetried = false;
+            int pages = 0;
+        } cursor = {};
+
+        // The whole stream anew.
+        struct Refetch {
+            std::string resetId = {};
+            int starts = 0;
+            int pages = 0;
+            std::string token = {};  // of the next page
+            std::shared_ptr<SyncSeqSnapshot> snapshot = {};
+        } refetch = {};
+    };
+    using FlowPtr = std::shared_ptr<Flow>;
+
+    struct PendingPush {
+        int code;
+        Json::Value body;
+        SyncSeqEnvelope envelope;
+        std::string stream;
+        std::string itemKey;  // empty when it brings more than one change
+        SyncPushCallbacks callbacks;
+        SyncGeneration generation;
+        size_t size = 0;  // of the body as text, once it has been in the gap buffer
+    };
+    using PushPtr = std::shared_ptr<PendingPush>;
+
+    struct StreamSlot {
+        FlowPtr flow;  // null while none runs
+
+        bool rerun = false;                      // was asked for meanwhile
+        Origin rerunOrigin = Origin::Scheduled;  // Requested as soon as one of those was
+        std::vector<Completion> rerunCallbacks;
+
+        std::vector<PushPtr> held;             // until the flow has ended
+        std::map<int64_t, PushPtr> gapBuffer;  // by `from`: until the one before has come
+        size_t gapBytes = 0;
+        std::unique_ptr<Timer> check;  // waits until a flow starts by itself
+    };
+
+    void ResetGeneration(const char* reason);
+    std::set<std::string> ReadNegotiatedDomains(const Json::Value& syncSeq) const;
+
+    void ReconcileStream(const std::string& domainOrStream, Origin origin, Completion done);
+    void StartFlow(const std::string& stream, Origin origin, Completion done = {});
+    void CreateFlow(const ISyncSeqAdapter& adapter, const std::string& stream, Origin origin,
+                    std::vector<Completion> callbacks);
+    // What any answer that a flow has waited for asks first.
+    bool IsFlowCurrent(const FlowPtr& flow) const;
+    void OnFlowStep(const FlowPtr& flow, FlowOutcome outcome);
+    void MarkLive(const FlowPtr& flow);
+    void MarkDisabled(const FlowPtr& flow);
+    // Calls others, who may do anything: no reference into `streams_` outlives it.
+    void FinishFlow(const FlowPtr& flow, SyncSeqResult result);
+
+    // Runs the body in a transaction on the lane of the flow's store. The completion comes also when the flow
+    // has ended meanwhile.
+    void Write(const FlowPtr& flow, std::function<bool(Database& store)> body,
+               std::function<void(bool written)> completion);
+
+    struct RowRead {
+        bool ok = false;
+        std::optional<SyncStreamRow> row = {};  // none: the stream has no cursor
+    };
+    void ReadCursorRow(const ISyncSeqAdapter& adapter, const std::string& stream,
+                       std::function<void(const RowRead& read)> onRead);
+
+    // ---- Diff pages (.Diff.cpp)
+    void ReadCursor(const FlowPtr& flow);
+    void OnCursorRead(const FlowPtr& flow, const RowRead& read);
+    void SendDiff(const FlowPtr& flow);
+    void OnDiffResponse(const FlowPtr& flow, const Json::Value& reply);
+
+    // ---- The whole stream anew (.Snapshot.cpp)
+    void StartRefetch(const FlowPtr& flow);
+
+    // ---- What takes a flow off its way (.Fallback.cpp)
+    void OnIncrementalDisabled(const FlowPtr& flow);
+    void OnMembershipChanged(const FlowPtr& flow);
+    void MarkInactive(const FlowPtr& flow);
+
+    // ---- Pushes (.Pushes.cpp)
+    void HoldOrJudgePush(const PushPtr& push);
+    void JudgePush(const PushPtr& push);
+    static void ClearGapBuffer(StreamSlot& slot);
+
+    // ---- All rooms together (.Rooms.cpp)
+
+    enum class RoundScope {
+        TouchedRooms,  // by the list of rooms
+        EveryRoom,     // that the server says is behind, too
+    };
+    struct RoomsRound {
+        SyncGeneration generation;
+        Origin origin;
+        RoundScope scope;
+        std::vector<Completion> callbacks;
+        std::vector<std::string> queue = {};  // may repeat a room
+        size_t next = 0;                      // in the queue
+        std::set<std::string> done = {};      // started in this round
+        int inFlight = 0;
+        bool ok = true;
+        bool pumping = false;
+    };
+
+    void RequestRoomsRound(Origin origin, RoundScope scope, Completion done = {});
+
+    // ---- The regular check, delayed ones, and who hears of changes (.Heads.cpp)
+    void ScheduleHeadsRound();
+    void RunHeadsRound();
+    enum class When { Now, Soon };  // after 1500 ms, together with what else comes until then
+    void ScheduleCheck(const std::string& stream, When when);
+    void NotifyApplied(const std::string& domain, const SyncSeqAfter& after);
+    void NotifyDomainChanged(const std::string& domain);
+    void TellChangedDomains();
+
+    CRequestRouter& router_;
+    AdapterFinder findAdapter_;
+    std::map<std::string, LegacyRefetch> legacyRefetch_;
+    std::function<void(const std::string&, const SyncSeqAfter&)> onApplied_;
+    std::function<void(const std::string&)> onDomainChanged_;
+
+    // Counts connections, made and lost. The stores' threads read it.
+    std::shared_ptr<std::atomic<uint64_t>> generation_ = std::make_shared<std::atomic<uint64_t>>(0);
+
+    // Belongs to the connection:
+    std::set<std::string> negotiated_;
+    std::map<std::string, StreamSlot> streams_;
+    std::set<std::string> touchedRooms_;  // by the list of rooms, not reconciled yet
+    std::set<std::string> changedDomains_;
+
+    std::shared_ptr<RoomsRound> roomsRound_;  // null while none runs
+    // Another round was asked for meanwhile:
+    bool roomsRerun_ = false;
+    Origin roomsRerunOrigin_ = Origin::Scheduled;
+    RoundScope roomsRerunScope_ = RoundScope::TouchedRooms;
+    std::vector<Completion> roomsWaiters_;
+
+    Timer headsTimer_{[this] {
+        RunHeadsRound();
+        ScheduleHeadsRound();
+    }};
+    Timer notifyTimer_{[this] { TellChangedDomains(); }};
+
+    UiAnchor anchor_;
+};

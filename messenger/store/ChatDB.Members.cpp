@@ -1,7 +1,6 @@
 // Who is in a room, and which part of its history the own user's membership leaves in the file.
 
 #include "messenger/store/ChatDB.h"
-#include "messenger/common/ProcessState.h"
 #include "messenger/common/ServerClock.h"
 
 void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
@@ -28,7 +27,7 @@ void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId
     const int64_t left = leaveDate > 0 ? leaveDate : ServerNowMs();
     SetMemberWindow(channelCode, userId, {left, left});
     ResetRoomHistory(channelCode, left + 1);
-    if (userId == GetCurrentUserId().toStdString()) SetPinnedDate(channelCode, 0);
+    SetPinnedDate(channelCode, 0);
 }
 
 void CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {

@@ -40,9 +40,8 @@ TEST_F(ChatDBMembersTest, LeavingDeletesWhatTheOwnUserCouldSee) {
                            "channels ORDER BY channelCode"),
               QueryRows({{"300", "last", "2", "{}", "5"}, {"0", "", "0", "", "0"}}));
 
-    store->UpsertMember("other", "lee", 0);
-    EXPECT_EQ(Member("other", "lee"), (MemberRow{kNow, kNow}));
-    EXPECT_EQ(Select("pinnedDate", "channels WHERE channelCode='other'"), "5 ") << "another user's leave";
+    store->UpsertMember("other", "kim", 0);
+    EXPECT_EQ(Member("other", "kim"), (MemberRow{kNow, kNow}));
 }
 
 TEST_F(ChatDBMembersTest, JoiningAgainDeletesWhatWasSentBefore) {

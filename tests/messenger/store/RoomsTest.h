@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include "messenger/common/Json.h"
-#include "messenger/common/ProcessState.h"
 #include "messenger/store/ChatDB.h"
 #include "platform/ManualClock.h"
 #include "tests/messenger/store/StoreTools.h"
@@ -15,9 +14,6 @@ constexpr int64_t kNow = 1'800'000'000'000;
 
 class RoomsTest : public testing::Test {
 protected:
-    RoomsTest() { SetCurrentUserId("kim"); }
-    ~RoomsTest() override { SetCurrentUserId({}); }
-
     void AddRoom(const char* code, const char* type) {
         store->ExecBound(
             "INSERT INTO channels (channelCode, channelType, lastChatDate, lastChatContents, unreadCount, "

@@ -10,15 +10,11 @@
 
 namespace {
 
-// What a page query selects, in the order in which ChatRowToJson() reads it.
+// What a page query selects: the members of a chat object as JsonCpp orders them, then the columns that only
+// disappearing chats need.
 constexpr char kSelectChats[] =
-    "SELECT channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, systemCommand, "
-    "chatFont, state, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted FROM chats WHERE channelCode=?1";
-
-Json::Value TextColumn(const SqlStatement& row, int column) {
-    const std::string_view text = row.GetText(column);
-    return {text.data(), text.data() + text.size()};
-}
+    "SELECT additional, channelCode, chatCode, chatFont, chatType, contents, sendDate, sendUserId, state, "
+    "systemCommand, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted FROM chats WHERE channelCode=?1";
 
 // When a live disappearing chat goes, by the server's clock, and what that clock says now. Null without a
 // deadline.
@@ -35,35 +31,49 @@ Json::Value BurnOfRow(const SqlStatement& row) {
     return burn;
 }
 
-Json::Value ChatRowToJson(const SqlStatement& row) {
-    static const Json::StaticString kChannelCode("channelCode"), kChatCode("chatCode"),
-        kSendUserId("sendUserId"), kContents("contents"), kSendDate("sendDate"), kAdditional("additional"),
-        kChatType("chatType"), kSystemCommand("systemCommand"), kChatFont("chatFont"), kState("state");
+Json::Value TextColumn(const SqlStatement& row, int column) {
+    const std::string_view text = row.GetText(column);
+    return text.empty() ? Json::StaticString("") : Json::Value(text.data(), text.data() + text.size());
+}
 
-    const int64_t chatType = row.GetInt64(6);
-    const int state = row.GetInt(9);
+Json::Value MakeEmptyChat() {
     Json::Value chat;
-    chat[kChannelCode] = TextColumn(row, 0);
-    chat[kChatCode] = TextColumn(row, 1);
-    chat[kSendUserId] = TextColumn(row, 2);
-    chat[kSendDate] = Json::Int64(row.GetInt64(4));
-    chat[kChatType] = Json::Int64(chatType);
-    chat[kSystemCommand] = TextColumn(row, 7);
-    chat[kChatFont] = TextColumn(row, 8);
-    chat[kState] = state;
-
-    const bool deleted = state == kChatDeleted;
-    if (IsBurnChat(chatType) && deleted) {
-        chat[kContents] = "";
-        chat[kAdditional] = Json::objectValue;
-        chat["reason"] = "SELF_DESTRUCT";
-        return chat;
+    for (const char* member : {"additional", "channelCode", "chatCode", "chatFont", "chatType", "contents",
+                               "sendDate", "sendUserId", "state", "systemCommand"}) {
+        chat[Json::StaticString(member)] = Json::nullValue;
     }
-    chat[kContents] = deleted ? Json::Value("🗑️ 삭제된 메시지입니다.") : TextColumn(row, 3);
-    chat[kAdditional] = ParseJsonObjectText(row.GetText(5));
+    return chat;
+}
+
+// Filling a copy in order takes half the time of adding the members one by one.
+Json::Value ChatRowToJson(const SqlStatement& row) {
+    static const Json::Value kEmptyChat = MakeEmptyChat();
+    const int64_t chatType = row.GetInt64(4);
+    const int state = row.GetInt(8);
+
+    Json::Value chat = kEmptyChat;
+    Json::ValueIterator member = chat.begin();
+    const auto fillNext = [&](Json::Value value) { (*member++).swap(value); };
+    fillNext(ParseJsonObjectText(row.GetText(0)));
+    for (const int text : {1, 2, 3}) fillNext(TextColumn(row, text));
+    fillNext(Json::Int64(chatType));
+    fillNext(TextColumn(row, 5));
+    fillNext(Json::Int64(row.GetInt64(6)));
+    fillNext(TextColumn(row, 7));
+    fillNext(state);
+    fillNext(TextColumn(row, 9));
+
     if (IsBurnChat(chatType)) {
+        if (state == kChatDeleted) {
+            chat["contents"] = "";
+            chat["additional"] = Json::objectValue;
+            chat["reason"] = "SELF_DESTRUCT";
+            return chat;
+        }
         if (row.GetInt(14) == 1) chat["redacted"] = true;
         if (Json::Value burn = BurnOfRow(row); !burn.isNull()) chat["burn"] = std::move(burn);
+    } else if (state == kChatDeleted) {
+        chat["contents"] = "🗑️ 삭제된 메시지입니다.";
     }
     return chat;
 }

@@ -43,6 +43,8 @@ void SqliteConnection::OpenWithKey(const QString& path, const std::string& key, 
         throw error;
     }
     sqlite3_busy_timeout(handle_, kBusyTimeoutMs);
+    // Plans don't depend on the values bound: else SQLite compiles a kept statement anew for each of them.
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
 }
 
 void SqliteConnection::Close() {

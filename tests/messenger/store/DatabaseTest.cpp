@@ -61,6 +61,13 @@ TEST_F(DatabaseTest, KeepsAStatementForItsNextUseWithoutItsValues) {
     EXPECT_NE(handle, nullptr);
 }
 
+TEST_F(DatabaseTest, CompilesAKeptStatementOnceWhateverItsValues) {
+    store->Exec("CREATE INDEX later ON notes (text) WHERE id > 5");
+    SqlStatement query = store->Prepare("SELECT text FROM notes WHERE id > ?");
+    for (int id = 0; id < 3; ++id) EXPECT_TRUE(query.BindAll(id).Execute());
+    EXPECT_EQ(sqlite3_stmt_status(query.GetHandle(), SQLITE_STMTSTATUS_REPREPARE, 0), 0);
+}
+
 TEST_F(DatabaseTest, TellsListenersOfEveryChangedTable) {
     std::string told;
     store->SetChangeListener("first", [&](std::string_view) { told += "replaced "; });

@@ -8,7 +8,7 @@
 //
 // A lost connection ends everything that was under way: completions get Dropped, and nothing more is written.
 //
-// The main view owns it. UI thread; the stores are used on their lanes.
+// The bridge owns it. UI thread; the stores are used on their lanes.
 //
 // A topic a file: SyncSeqEngine.cpp (connection, and a flow from its start to its end), .Diff.cpp,
 // .Snapshot.cpp, .Fallback.cpp, .Pushes.cpp, .Rooms.cpp (all rooms together), .Heads.cpp (the regular check,

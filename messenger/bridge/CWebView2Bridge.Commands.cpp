@@ -16,6 +16,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"SetCredential", CommandOf(&login_, &CLoginHandler::SetCredential)},
         {"GetCredential", CommandOf(&login_, &CLoginHandler::GetCredential)},
 
+        {"searchUsers", CommandOf(&orgSync_, &COrgSyncHandler::searchUsers)},
+
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
         {"jsLog", CommandOf(this, &Bridge::jsLog)},
     };

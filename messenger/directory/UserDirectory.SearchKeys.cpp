@@ -128,11 +128,17 @@ std::optional<SearchFieldMasks> CUserDirectory::SelectSearchFields(const Json::V
     return masks;
 }
 
-bool UserEntry::Matches(std::string_view keyword, std::string_view phoneKeyword,
-                        const std::optional<SearchFieldMasks>& masks) const {
+UserKeyword::UserKeyword(std::string_view typed) {
+    AppendLowerAscii(text, typed);
+    phone = text;
+    std::erase(phone, '-');
+}
+
+bool UserEntry::Matches(const UserKeyword& keyword, const std::optional<SearchFieldMasks>& masks) const {
     if (masks) {
-        return MatchInSelectedFields(searchText_, masks->fieldMask, keyword) ||
-               MatchInSelectedFields(phoneText_, masks->phoneMask, phoneKeyword);
+        return MatchInSelectedFields(searchText_, masks->fieldMask, keyword.text) ||
+               MatchInSelectedFields(phoneText_, masks->phoneMask, keyword.phone);
     }
-    return Contains(searchText_, keyword) || (!phoneKeyword.empty() && Contains(phoneText_, phoneKeyword));
+    return Contains(searchText_, keyword.text) ||
+           (!keyword.phone.empty() && Contains(phoneText_, keyword.phone));
 }

@@ -22,6 +22,14 @@
 #include "messenger/common/SearchText.h"
 #include "messenger/directory/UserSortKey.h"
 
+// What somebody has typed into a user search, prepared once for all users.
+struct UserKeyword {
+    explicit UserKeyword(std::string_view typed);
+
+    std::string text;   // in lower case
+    std::string phone;  // the same without "-"
+};
+
 // The fields that a search is limited to: a flag for each search field and for each phone field.
 struct SearchFieldMasks {
     std::vector<bool> fieldMask;
@@ -35,10 +43,9 @@ public:
     const Json::Value& GetJson() const { return userJson_; }
     const std::string& GetNick() const { return nick_; }
 
-    // Whether one of the search fields contains the keyword, or one of the phone numbers the phone keyword.
-    // Both come in lower case, the latter without "-". Without masks, all fields count.
-    bool Matches(std::string_view keyword, std::string_view phoneKeyword,
-                 const std::optional<SearchFieldMasks>& masks = {}) const;
+    // Whether a search field contains the keyword, or a phone number does, however its digits are grouped.
+    // Without masks, all fields count.
+    bool Matches(const UserKeyword& keyword, const std::optional<SearchFieldMasks>& masks = {}) const;
 
     // Both are made when they are first asked for after a change. The text has the members of "userInfo" at
     // the top, and the nick.

@@ -18,11 +18,11 @@ CUserDirectory MakeDirectory(const std::vector<std::pair<std::string, std::strin
 }
 
 std::vector<std::string> FindUsers(const CUserDirectory& directory, const std::string& keyword,
-                                   const std::string& phoneKeyword = "", const std::string& types = "") {
+                                   const std::string& types = "") {
     std::vector<std::string> found;
     const auto masks = directory.SelectSearchFields(ParseJsonUtf8(types));
     for (const auto& [userId, entry] : directory.GetEntries()) {
-        if (entry.Matches(keyword, phoneKeyword, masks)) found.push_back(userId);
+        if (entry.Matches(UserKeyword(keyword), masks)) found.push_back(userId);
     }
     return found;
 }
@@ -120,21 +120,20 @@ TEST(UserDirectory, MatchesAKeywordWithinOneFieldOfThoseAskedFor) {
     const CUserDirectory directory =
         MakeDirectory({{"u", R"({"userName":"top","deptName":"영업1팀","userInfo":
                    {"userName":"ABCdef","email":"u@example","mobile":"010-1234-5678"}})"}});
-    for (const auto& [keyword, phoneKeyword, types, isFound] :
-         std::vector<std::tuple<std::string, std::string, std::string, bool>>{
-             {"abc", "", "", true},
-             {"top", "", "", false},  // what "userInfo" says counts
-             {"영업", "", "", true},
-             {"0101234", "0101234", "", true},
-             {"010-1234", "", "", false},
-             {"영업", "영업", R"(["email"])", false},
-             {"u@ex", "", R"(["email"])", true},
-             {"u@ex", "", R"(["userName",3])", false},
-             {"u@ex", "", R"(["unknown"])", true},
-             {"5678", "5678", R"(["mobile"])", true},
-             {"5678", "5678", R"(["phone"])", false},
-             {"", "", R"(["email"])", false}}) {
-        EXPECT_EQ(!FindUsers(directory, keyword, phoneKeyword, types).empty(), isFound) << keyword << types;
+    for (const auto& [keyword, types, isFound] : std::vector<std::tuple<std::string, std::string, bool>>{
+             {"Abc", "", true},
+             {"top", "", false},  // what "userInfo" says counts
+             {"영업", "", true},
+             {"0101234-5", "", true},
+             {"-", "", false},
+             {"영업", R"(["email"])", false},
+             {"u@ex", R"(["email"])", true},
+             {"u@ex", R"(["userName",3])", false},
+             {"u@ex", R"(["unknown"])", true},
+             {"5678", R"(["mobile"])", true},
+             {"5678", R"(["phone"])", false},
+             {"-", R"(["mobile"])", false}}) {
+        EXPECT_EQ(!FindUsers(directory, keyword, types).empty(), isFound) << keyword << types;
     }
 }
 

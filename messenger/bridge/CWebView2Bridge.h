@@ -140,7 +140,7 @@ private:
     CLoginHandler login_;
     COrgSyncHandler orgSync_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
-    CReconnectScheduler reconnect_{[this] { login_.Reconnect(); }};
+    CReconnectScheduler reconnect_{[this] { login_.AutoLogin(Json::objectValue); }};
     std::set<QString> readyEvents_;  // that the main page has had in this session
     QString lastTokenSyncResult_;
 

@@ -33,10 +33,6 @@ QString GetReplyName(const Json::Value& request) {
 
 }  // namespace
 
-void CLoginHandler::Reconnect() {
-    if (!IsSigningIn()) AutoLogin(Json::objectValue);
-}
-
 void CLoginHandler::AutoLogin(const Json::Value& request) {
     const QString replyName = GetReplyName(request);
     if (kelClient_.IsSignedIn()) {
@@ -44,7 +40,12 @@ void CLoginHandler::AutoLogin(const Json::Value& request) {
         bridge_->ResolveCtx({}, replyName + "Resolve", lastLoginResult_);
         return StartDeferredAutoSync();
     }
-    LoginAttempt attempt = StartAttempt(replyName + "Resolve", replyName + "Reject");
+    // Beginning anew would cut it off: for ever, when the page asks as soon as it hears that the line stands.
+    if (IsSigningIn()) {
+        if (!replyNames_.contains(replyName)) replyNames_ += replyName;
+        return;
+    }
+    LoginAttempt attempt = StartAttempt(replyName);
     attempt.isAutoLogin = true;
     const QString trouble = DBMgr::GetInstance().GetStoreTrouble();
     if (!trouble.isEmpty()) return RejectLogin(attempt, MakeError(-1, trouble));

@@ -1,9 +1,11 @@
 // The road that all sign-ins share, from the access token to the page's answer.
 
-#include "messenger/login/LoginHandler.h"
+#include <utility>
+
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/login/LoginHandler.h"
 #include "messenger/login/ServerConfig.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/ClientSecurityPolicy.h"
@@ -76,7 +78,7 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
     bridge_->OnSessionStarted();
     lastLoginResult_ = MakeLoginResult(attempt, reply);
     if (IMainWindow* window = bridge_->GetMainWindow()) window->EnterMainLayout();
-    ResolveLogin(attempt, lastLoginResult_);
+    ResolveLogin(lastLoginResult_);
     StartAutoSyncOnPage();
 }
 
@@ -113,15 +115,17 @@ Json::Value CLoginHandler::MakeError(int code, const QString& message) {
     return error;
 }
 
-void CLoginHandler::ResolveLogin(const LoginAttempt& attempt, const Json::Value& answer) {
-    unansweredReject_.clear();
-    LogFlow("→ JS      " + attempt.resolveName + " 발사");
-    bridge_->ResolveCtx({}, attempt.resolveName, answer);
+void CLoginHandler::ResolveLogin(const Json::Value& answer) {
+    for (const QString& name : std::exchange(replyNames_, {})) {
+        LogFlow("→ JS      " + name + "Resolve 발사");
+        bridge_->ResolveCtx({}, name + "Resolve", answer);
+    }
 }
 
 void CLoginHandler::RejectLogin(const LoginAttempt& attempt, const Json::Value& error) {
-    unansweredReject_.clear();
-    LogFlow("→ JS      " + attempt.rejectName + " 발사");
-    bridge_->RejectCtx({}, attempt.rejectName, error);
+    for (const QString& name : std::exchange(replyNames_, {})) {
+        LogFlow("→ JS      " + name + "Reject 발사");
+        bridge_->RejectCtx({}, name + "Reject", error);
+    }
     if (attempt.isAutoLogin) bridge_->OnReconnectAttemptFailed();
 }

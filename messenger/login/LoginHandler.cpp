@@ -25,7 +25,7 @@ void CLoginHandler::Login(const Json::Value& request) {
 
     ClearSessionCredential();
     PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
-    LoginAttempt attempt = StartAttempt("_loginResolve", "_loginReject");
+    LoginAttempt attempt = StartAttempt("_login");
     NameAttempt("수동");
     attempt.loginId = JsonGetCString(request, "userId");
     const QString host = JsonGetCString(request, "host");
@@ -65,7 +65,7 @@ void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpRespons
     // The name fits several accounts; whatever else the reply says, the user chooses one and asks again.
     if (reply.loginStatus == "SELECT_REQUIRED") {
         SessionLog("[Login] 후보 선택 필요 (SELECT_REQUIRED) — FE 가 선택 후 재시도");
-        return ResolveLogin(attempt, response.body);
+        return ResolveLogin(response.body);
     }
     if (!response.IsOk()) {
         SessionLog(QString("[Login] 실패 — REST login HTTP %1 errorCode=%2")
@@ -89,20 +89,16 @@ void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpRespons
     RunSyncConfig(attempt);
 }
 
-CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& resolveName,
-                                                        const QString& rejectName) {
-    // Where both have the same page function, it belongs to the newer one by now.
-    if (unansweredReject_ == rejectName) unansweredReject_.clear();
+CLoginHandler::LoginAttempt CLoginHandler::StartAttempt(const QString& replyName) {
+    replyNames_.removeAll(replyName);  // by now, the page functions of this name belong to the newer request
     AbandonAttempt();
 
-    unansweredReject_ = rejectName;
+    replyNames_ = {replyName};
     loginStartTick_ = TickMs();
     LoginAttempt attempt;
     attempt.number = lastAttempt_;
     attempt.bridgeHost = GetConfig("quorvel.server.bridge.host");
     attempt.bridgePort = ParseIntOrZero(GetConfig("quorvel.server.bridge.port"));
-    attempt.resolveName = resolveName;
-    attempt.rejectName = rejectName;
     return attempt;
 }
 
@@ -114,8 +110,9 @@ void CLoginHandler::NameAttempt(const QString& methodLabel) {
 // Neither the REST client nor the Kel session tells whoever started what they forget, and the page waits.
 void CLoginHandler::AbandonAttempt() {
     ++lastAttempt_;
-    const QString rejectName = std::exchange(unansweredReject_, {});
-    if (!rejectName.isEmpty()) bridge_->RejectCtxError({}, rejectName, -1, "로그인이 취소되었습니다.");
+    for (const QString& name : std::exchange(replyNames_, {})) {
+        bridge_->RejectCtxError({}, name + "Reject", -1, "로그인이 취소되었습니다.");
+    }
 }
 
 // The people, rooms and tokens of whoever was here before are not this user's, whether the line still stood
@@ -123,11 +120,11 @@ void CLoginHandler::AbandonAttempt() {
 void CLoginHandler::SignOutOtherUser(LoginAttempt& attempt) {
     const QString otherUser = GetCurrentUserId();
     if (otherUser.isEmpty() || otherUser == attempt.userId) return;
-    const QString rejectName = std::exchange(unansweredReject_, {});  // this sign-in goes on
+    const QStringList replyNames = std::exchange(replyNames_, {});  // this sign-in goes on
     bridge_->DisableReconnect();
     Logout({});
     bridge_->EnableReconnect();
-    unansweredReject_ = rejectName;
+    replyNames_ = replyNames;
     attempt.number = lastAttempt_;
 }
 

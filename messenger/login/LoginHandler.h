@@ -48,6 +48,8 @@ public:
     // ---- The pages' commands. The bridge enables or disables reconnecting before it calls them.
 
     void Login(const Json::Value& request);
+    // Also what the reconnect scheduler calls, with an empty object. Who asks while a sign-in is under way
+    // shares its outcome.
     void AutoLogin(const Json::Value& request);
     void Logout(const Json::Value& request);
 
@@ -57,9 +59,6 @@ public:
     void GetCredential(const JsRequestContext& context, const Json::Value& request);
 
     // ---- While signed in
-
-    // One attempt of the reconnect scheduler. A sign-in that is under way already counts as this one.
-    void Reconnect();
 
     // Gets a new access token; who asks while one is on its way shares the outcome. The REST client's refresh
     // runner.
@@ -87,8 +86,6 @@ private:
         QString accessToken;
         QString bridgeHost;  // of the Kel server
         int bridgePort = 0;
-        QString resolveName;
-        QString rejectName;
         bool isAutoLogin = false;  // a failure counts for the reconnect scheduler
     };
 
@@ -103,11 +100,11 @@ private:
     void OnRestLoginResponse(LoginAttempt attempt, const CHttpResponse& response);
     void ResetSession();
 
-    // Begins a sign-in that answers by these page functions. One that is still under way is abandoned.
-    LoginAttempt StartAttempt(const QString& resolveName, const QString& rejectName);
+    // Begins a sign-in that the page asked for under this name. One that is still under way is abandoned.
+    LoginAttempt StartAttempt(const QString& replyName);
     void NameAttempt(const QString& methodLabel);
     bool IsCurrent(const LoginAttempt& attempt) const { return attempt.number == lastAttempt_; }
-    bool IsSigningIn() const { return !unansweredReject_.isEmpty(); }
+    bool IsSigningIn() const { return !replyNames_.isEmpty(); }
     void AbandonAttempt();
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
@@ -126,7 +123,7 @@ private:
     Json::Value MakeLoginResult(const LoginAttempt& attempt, const CHiResponse& reply);
     void StartAutoSyncOnPage();
     void StartDeferredAutoSync();
-    void ResolveLogin(const LoginAttempt& attempt, const Json::Value& answer);
+    void ResolveLogin(const Json::Value& answer);
     void RejectLogin(const LoginAttempt& attempt, const Json::Value& error);
 
     // LoginHandler.Settings.cpp
@@ -168,7 +165,9 @@ private:
     std::function<void()> autoSyncStarter_;
 
     uint64_t lastAttempt_ = 0;
-    QString unansweredReject_;  // the page function that waits for the sign-in under way, or empty
+    // Who waits for the sign-in under way: "_login" stands for the page functions _loginResolve and
+    // _loginReject.
+    QStringList replyNames_;
     int64_t loginStartTick_ = 0;
     QString loginMethodLabel_;  // "수동", "자동(저장 토큰)", ...
 

@@ -170,28 +170,37 @@ TEST_F(AutoLogin, TriesAgainWhicheverStepOfAReconnectFails) {
 
 TEST_F(AutoLogin, NeverSendsATokenThatIsOutAlready) {
     SaveLogin();
-    BeginAutoLogin();
-    BeginAutoLogin();
-    EXPECT_THAT(servers.TakeAsked(), ElementsAre(StartsWith("RefreshToken")));
+    const auto askDuringRefresh = [&] {
+        Bridge().RunTokenRefresh([](TokenRefresh) {});
+        BeginAutoLogin();
+        EXPECT_THAT(servers.TakeAsked(), ElementsAre(StartsWith("RefreshToken")));
+    };
+    askDuringRefresh();
     AcceptToken("R-2");
     EXPECT_EQ(AskedToken(), "R-2");
+    servers.Fail("RefreshToken");
+    TakeCalls();
 
-    BeginAutoLogin();
-    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    askDuringRefresh();
     servers.Fail("RefreshToken");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     EXPECT_EQ(TakeCalls(), QStringList("_autoLoginReject({\"errorCode\":-1,\"errorMessage\":"
                                        "\"로그인 정보를 갱신하지 못했습니다.\"})"));
 }
 
-TEST_F(AutoLogin, OfAReconnectLeavesThePagesOwnAlone) {
+TEST_F(AutoLogin, AnswersAllWhoAskMeanwhile) {
     CompleteLogin();
     servers.LoseConnection();
-    Ask(R"({"action":"autoLogin","_loginCallbackId":"mine"})");
+    Ask(R"({"action":"autoLogin","_loginCallbackId":"first"})");
     clock.Advance(3s);  // the reconnect's turn
     AcceptToken("R-2");
-    CompleteSignIn();
-    EXPECT_THAT(TakeCalls().join('|').toStdString(), StartsWith("_mineResolve("));
+    TellSettings();
+    GreetServer();
+    Ask(R"({"action":"autoLogin","_loginCallbackId":"second"})");  // the page has heard "kelConnected"
+    AcceptHi();
+    EXPECT_TRUE(servers.kelClient.IsSignedIn());
+    EXPECT_THAT(TakeCalls().join('|').toStdString(),
+                AllOf(StartsWith("_firstResolve("), HasSubstr("|_secondResolve(")));
 }
 
 TEST_F(AutoLogin, GivesWayToWhoeverTypesAPassword) {

@@ -1,0 +1,61 @@
+#include "messenger/channels/ChannelCache.h"
+
+#include <gtest/gtest.h>
+
+#include "messenger/common/Json.h"
+
+namespace {
+
+std::string AllOf(const CChannelCache& cache) {
+    return JsonToUtf8(cache.ToArray());
+}
+
+}  // namespace
+
+TEST(ChannelCache, NeverForgetsWhatARoomIsWhenAnUpdateDoesNotSay) {
+    CChannelCache cache;
+    cache.Merge("r", ParseJsonUtf8(R"({"channelType":"DM","masterUserId":null,"masterChannelName":"",)"
+                                   R"("a":1,"state":4})"));
+    EXPECT_EQ(AllOf(cache), R"([{"a":1,"channelType":"DM","masterChannelName":""}])");
+
+    cache.Merge("r", ParseJsonUtf8(R"({"channelType":"","masterUserId":"u","a":null,"state":4})"));
+    cache.Merge("r", ParseJsonUtf8(R"({"masterUserId":null,"b":2})"));
+    cache.Merge("r", Json::Value());
+    EXPECT_EQ(AllOf(cache),
+              R"([{"a":null,"b":2,"channelType":"DM","masterChannelName":"","masterUserId":"u"}])");
+}
+
+TEST(ChannelCache, LoadsRoomsInPlaceOfWhatItKnewOfThem) {
+    CChannelCache cache;
+    cache.LoadFromArray(ParseJsonUtf8(R"([{"channelCode":"b","x":1},{"channelCode":"B"}])"));
+    cache.LoadFromArray(
+        ParseJsonUtf8(R"([{"channelCode":7},"a",{"channelCode":"b","state":1,"channelType":""}])"));
+    cache.LoadFromArray(ParseJsonUtf8(R"({"channelCode":"c"})"));
+    EXPECT_EQ(AllOf(cache), R"([{"channelCode":"B"},{"channelCode":"b","channelType":""}])");
+}
+
+TEST(ChannelCache, ShowsARoomAsEmptyOnceItsLastChatIsCleared) {
+    CChannelCache cache;
+    cache.Merge("r", ParseJsonUtf8(R"({"additional":{},"lastChatContents":"hi","unreadCount":3})"));
+    cache.ClearLastChat("r");
+    cache.ClearLastChat("unknown");
+    EXPECT_EQ(AllOf(cache), R"([{"lastChatContents":"","lastChatDate":0,"unreadCount":0}])");
+}
+
+TEST(ChannelCache, TitlesADirectConversationWithTheOtherPerson) {
+    CUserDirectory directory;
+    directory.UpsertUser("me", ParseJsonUtf8(R"({"userName":"나"})"));
+    directory.UpsertUser("you", ParseJsonUtf8(R"({"userName":"너","deptName":"팀"})"));
+    for (const auto& [room, preferred, title] : std::vector<std::tuple<std::string, QString, QString>>{
+             {R"({"channelType":"DM","members":["","me",{"userId":"you"},"me"]})", "p", "너(팀)"},
+             {R"({"channelType":"DM","members":["me"]})", "p", "나"},
+             {R"({"channelType":"DM","members":["me","stranger"],"channelName":"n"})", "p", "p"},
+             {R"({"channelType":"DM","members":{"userId":"you"},"channelName":"n"})", "", "n"},
+             {R"({"channelType":"GROUP","members":["you"],"channelName":"n"})", "p", "p"},
+             {R"({"channelName":"n"})", "", "n"}}) {
+        CChannelCache cache;
+        cache.Merge("r", ParseJsonUtf8(room));
+        EXPECT_EQ(cache.GetTitle("r", directory, "me", preferred), title) << room;
+        EXPECT_EQ(cache.GetTitle("unknown", directory, "me", preferred), preferred);
+    }
+}

@@ -8,6 +8,7 @@
 
 #include <json/value.h>
 
+#include <QString>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -71,10 +72,10 @@ private:
     void OnBeginResponse(const std::string& domain, const std::string& requestId, const Json::Value& answer);
     void OnBeginAnswer(const std::string& domain, const std::string& epoch, int64_t issued);
     void ExpireBegins();
-    void ApplyIndex(const std::string& domain, const SyncCacheEnvelope& envelope, Applied applied);
+    void ApplyIndex(const std::string& domain, DomainState& state, int64_t index, Applied applied);
     void OnCheckResult(const Json::Value& result);
-    void Disqualify(const std::string& domain, const std::string& reason);
-    void EnterLegacyMode(const std::string& domain, const std::string& reason);
+    void Disqualify(const std::string& domain, DomainState& state, const QString& reason);
+    void EnterLegacyMode(const std::string& domain, const QString& reason);
 
     std::set<std::string> advertised_;
     std::map<std::string, DomainState> tracked_;

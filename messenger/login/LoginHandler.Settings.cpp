@@ -12,6 +12,11 @@ void CLoginHandler::ApplyServerSettings(const CSyncConfigResponse& reply) {
     DBMgr& stores = DBMgr::GetInstance();
     stores.StoreServerConfig(reply.configs, reply.categories, reply.lastSyncTime);
     router_->ApplyServerConfig(stores.GetConfigJson("quorvel.rest.endpoints."));
+
+    const QString searchKeys = stores.GetConfig("SEARCH_USER_KEYS");
+    const auto applied = userDirectory_.SetSearchKeys(searchKeys.toStdString());
+    DebugLog("[SearchKeys] server='" + searchKeys + "' → applied=" + QString::fromStdString(applied.list) +
+             (applied.isDefault ? " (기본값)" : ""));
 }
 
 void CLoginHandler::StashDisabledFeatures(const Json::Value& reply, const QString& userId,

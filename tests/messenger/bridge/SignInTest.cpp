@@ -208,6 +208,22 @@ TEST_F(SignIn, EndsWhenTheAccountSignsInElsewhere) {
     ExpectNobodySignsInLater();
 }
 
+TEST_F(SignIn, PutsTheServersSettingsIntoForce) {
+    BeginLogin();
+    AcceptPassword();
+    servers.Answer("SyncConfig",
+                   R"({"configs":[{"key":"SEARCH_USER_KEYS","value":"nickName"},)"
+                   R"({"key":"quorvel.rest.endpoints.chat.SendChat","value":"/api/v2/send"}]})");
+    EXPECT_EQ(servers.router.GetEndpointPath(KelCommand::SendChat), "/api/v2/send");
+    userDirectory.UpsertUser("u5", ParseJsonUtf8(R"({"userName":"kim","nickName":"lee"})"));
+    EXPECT_TRUE(userDirectory.FindUser("u5")->Matches(UserKeyword("lee")));
+    EXPECT_FALSE(userDirectory.FindUser("u5")->Matches(UserKeyword("kim")));
+
+    Ask(R"({"action":"logout"})");
+    EXPECT_EQ(servers.router.GetEndpointPath(KelCommand::SendChat), "/api/comm/sendchat");
+    EXPECT_TRUE(userDirectory.IsEmpty());
+}
+
 TEST_F(SignIn, MovesTheFrontEndAfterTheAnswer) {
     window.isIndexUrlChanged = true;
     BeginLogin();

@@ -5,6 +5,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/sync/SyncCacheV3Tracker.h"
 
 void CWebView2Bridge::login(const Json::Value& request) {
     reconnect_.Enable();
@@ -28,6 +29,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
         reconnect_.OnConnectionUp();
         return BroadcastEventName("kelConnected");
     }
+    GetSyncCacheV3Tracker().OnDisconnected();
     if (isShutDown_ || GetAppExitingFlag()) return;
     BroadcastEventName("kelDisconnected");
     if (connection == KelConnection::LoginFailed) return;

@@ -2,6 +2,7 @@
 
 #include "messenger/common/ProcessState.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/sync/SyncCacheV3Tracker.h"
 
 CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRegistry& extensions)
     : session_(session),
@@ -16,6 +17,9 @@ CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRe
     orgSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     CSubscribeMgr::GetInstance().SetSubscriber(&orgSync_);
     session.kelClient.SetListener(this);
+    session.kelClient.SetNoopHooks(
+        [] { return GetSyncCacheV3Tracker().BuildCheck(); },
+        [](const Json::Value& answer) { GetSyncCacheV3Tracker().OnCheckResponse(answer); });
     BuildCommandTable(extensions);
 }
 

@@ -12,6 +12,7 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/TrustedServers.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/sync/SyncCacheV3Tracker.h"
 
 namespace {
 
@@ -75,7 +76,12 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
     if (!ok) return RejectLogin(attempt, MakeError(-1, "HI failed"));
 
     RecordTrustedServer(GetRestOrigin());
+    SyncCacheV3Tracker& syncCache = GetSyncCacheV3Tracker();
+    syncCache.SetAdvertisedSyncDomains(reply.syncCacheV3Domains);
     bridge_->OnSessionStarted();
+    syncCache.SendBegin([this](const Json::Value& begin, auto onReply, auto onFail) {
+        kelClient_.SendNoopWithBody(begin, std::move(onReply), std::move(onFail));
+    });
     lastLoginResult_ = MakeLoginResult(attempt, reply);
     if (IMainWindow* window = bridge_->GetMainWindow()) window->EnterMainLayout();
     ResolveLogin(lastLoginResult_);

@@ -1,0 +1,24 @@
+#include "messenger/common/Json.h"
+#include "messenger/sync/SyncCacheV3Tracker.h"
+#include "tests/messenger/bridge/SignInFixture.h"
+
+TEST_F(SignInFixture, ChecksItsNotificationsOnEachHeartbeatAsLongAsTheLineStands) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    servers.Answer("HI", R"({"syncCacheV3Domains":["noti"]})");
+
+    Json::Value answer;
+    answer["syncCache"] = servers.GetWaiting("noop")["syncCache"];
+    EXPECT_EQ(answer["syncCache"]["op"], "begin");
+    answer["syncCache"]["epoch"] = "e";
+    answer["syncCache"]["issued"] = "0";
+    servers.Answer("noop", JsonToUtf8(answer));
+
+    clock.Advance(std::chrono::minutes(1));
+    EXPECT_EQ(servers.GetWaiting("noop")["syncCache"]["op"], "check");
+
+    servers.LoseConnection();
+    EXPECT_TRUE(GetSyncCacheV3Tracker().BuildCheck().isNull());
+}

@@ -32,18 +32,16 @@ def play_scene(installation, log):
     print("No display here: the messenger opens in a virtual one.")
     with Desktop() as desktop, installation.start(desktop=desktop.environment, stderr=log) as messenger:
         with messenger.page() as page:
-            greet(page)
+            sign_in(page)
             desktop.take_picture(PICTURE, window=desktop.wait_for_window("MorvaneTalk"))
             print(f"Picture of the window: {PICTURE}")
         return messenger.stop()
 
 
-def greet(page):
-    page.wait_for("document.querySelector('#status').dataset.kind != 'waiting'")
-    print(f"The page greets: {page.run('document.querySelector(`#greeting`).textContent')}")
-    print(f"The page asked the program who it is: {page.run('document.querySelector(`#status`).textContent')}")
-    for fact in page.run("[...document.querySelectorAll('#facts div')].map((row) => row.innerText)"):
-        print("  " + ": ".join(fact.split("\n")))
+def sign_in(page):
+    page.sign_in("hana")
+    page.wait_for_view("main")
+    print("Signed in as hana.")
 
 
 def main():

@@ -55,6 +55,18 @@ class Page:
                 return None
         return processes.wait_until(value, script, patience)
 
+    def wait_for_view(self, name):
+        """Of our own page: "starting", "sign-in" or "main"."""
+        self.wait_for(f"document.querySelector('#root').dataset.view == '{name}'")
+
+    def sign_in(self, login_id, password="trial"):
+        """By the form, as people do."""
+        self.wait_for_view("sign-in")
+        for field, text in (("#user-id", login_id), ("#password", password)):
+            self.run(f"document.querySelector('{field}').select()")
+            self.type(text)
+        self.click("#sign-in-button")
+
     def ask(self, action, **details):
         """How the program answers this request of the page: ["Resolve", its answer] or ["Reject", the error]."""
         request = json.dumps(details | {"action": action})

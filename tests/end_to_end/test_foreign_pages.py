@@ -53,13 +53,13 @@ class ForeignPages(EndToEndTest):
                     self.return_to_own_page(page)
 
     def leave_while_answers_come(self, page, address):
-        page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
+        page.wait_for_view("sign-in")
         page.run(ASK_AND_LEAVE % address)
         page.wait_for("Array.isArray(window.heard)")
 
     def return_to_own_page(self, page):
         page.run(f"location.href = '{self.organisation.web.address}/static/qz/index.html'")
-        page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
+        page.wait_for_view("sign-in")
 
     def make_program_send_an_event(self):
         self.assertEqual(self.start_messenger("morvanetalk://open?t=ticket").process.wait(20), 0)

@@ -3,11 +3,6 @@ from processes import wait_until
 
 
 class Start(EndToEndTest):
-    def test_page_asks_the_program_who_it_is(self):
-        with self.start_messenger().page() as page:
-            page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
-            self.assertIn("windows", page.run("document.querySelector('#facts').innerText"))
-
     def test_second_start_hands_its_url_over_and_brings_the_window_forward(self):
         desktop = self.open_desktop()
         with self.start_messenger(desktop=desktop).page() as page:
@@ -27,7 +22,7 @@ class Start(EndToEndTest):
     def test_start_after_a_crash(self):
         crashed = self.start_messenger()
         with crashed.page() as page:
-            page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
+            page.wait_for_view("sign-in")
         crashed.kill()
         with self.start_messenger().page() as page:
-            page.wait_for("document.querySelector('#status').dataset.kind == 'good'")
+            page.wait_for_view("sign-in")

@@ -1,46 +1,72 @@
-import { ask, isInsideProgram } from './program.js';
+// From the start of the page to the main view, and back to the sign-in form when the session ends.
 
-const greeting = document.querySelector('#greeting');
-const status = document.querySelector('#status');
-const facts = document.querySelector('#facts');
+import { showConnection } from './connection.js';
+import { openMainView, closeMainView } from './main-view.js';
+import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';
+import { offerSignIn, showSignInNotice } from './sign-in.js';
+import { isView, showView } from './views.js';
 
-const names = { platform: '플랫폼', deviceType: '기기 종류' };
+const startNotice = document.querySelector('#start-notice');
+const otherAccount = document.querySelector('#other-account');
 
-function greetingAt(hour) {
-  if (hour < 5) return '늦은 밤까지 수고 많으세요';
-  if (hour < 12) return '좋은 아침이에요';
-  if (hour < 18) return '좋은 오후예요';
-  return '오늘도 수고하셨어요';
+// Survives a reload of this page, during which the program stays signed in.
+const session = {
+  isOpen: () => Boolean(sessionStorage.signedIn),
+  open: () => { sessionStorage.signedIn = 'yes'; },
+  close: () => sessionStorage.removeItem('signedIn'),
+};
+
+function enter({ userId }) {
+  session.open();
+  showConnection('up');
+  showView('main');
+  openMainView(userId);
 }
 
-function showStatus(kind, text) {
-  status.dataset.kind = kind;
-  status.textContent = text;
+function leave() {
+  session.close();
+  closeMainView();
+  offerSignIn(enter);
 }
 
-function showFacts(info) {
-  facts.replaceChildren(
-    ...Object.entries(info).map(([key, value]) => {
-      const row = document.createElement('div');
-      const name = document.createElement('dt');
-      const fact = document.createElement('dd');
-      name.textContent = names[key] ?? key;
-      fact.textContent = value;
-      row.append(name, fact);
-      return row;
-    }),
-  );
-}
+const pause = (seconds) => new Promise((resolve) => { setTimeout(resolve, seconds * 1000); });
 
-greeting.textContent = greetingAt(new Date().getHours());
-
-if (isInsideProgram()) {
-  try {
-    showFacts(await ask('getAppInfo'));
-    showStatus('good', '메신저와 연결되었습니다');
-  } catch (error) {
-    showStatus('bad', `메신저가 응답을 거절했습니다 (${error.errorCode})`);
+// Tries until it works, the program ends the session, or somebody wants to sign in by hand.
+async function signInByItself() {
+  for (let patience = 2; isView('starting'); patience = Math.min(patience * 2, 30)) {
+    try {
+      return enter(await askByName('autoLogin'));
+    } catch {
+      startNotice.textContent = '서버에 연결할 수 없습니다. 잠시 후 다시 시도합니다.';
+      otherAccount.hidden = false;
+      await pause(patience);
+    }
   }
-} else {
-  showStatus('bad', '이 화면은 메신저 안에서 열어 주세요');
 }
+
+async function start() {
+  showView('starting');
+  if (!isInsideProgram()) {
+    startNotice.textContent = '이 화면은 메신저 안에서 열어 주세요.';
+    return;
+  }
+  const { userId, autoLogin } = await ask('GetCredential');
+  if (userId) document.querySelector('#user-id').value = userId;
+  if (autoLogin || session.isOpen()) await signInByItself();
+  else offerSignIn(enter);
+}
+
+otherAccount.addEventListener('click', () => offerSignIn(enter));
+
+// The program calls this at the end of every session, whoever ended it.
+window._logoutResolve = leave;
+
+onEvent('forceLogout', ({ reason }) => {
+  if (reason === 'USER_LOGOUT') tell('logout'); // chosen in the tray's menu
+  else showSignInNotice('로그인이 만료되었습니다. 다시 로그인해 주세요.');
+});
+onPush(['DualConnectionKickEvent'], () => {
+  showSignInNotice('다른 기기에서 로그인하여 이 기기에서는 로그아웃되었습니다.');
+});
+
+start();

@@ -4,24 +4,48 @@ let requests = 0;
 
 export const isInsideProgram = () => Boolean(window.WindowsBridge);
 
+// For what the program does without an answer.
+export function tell(action, details = {}) {
+  window.WindowsBridge.postMessage(JSON.stringify({ ...details, action }));
+}
+
 // Resolves with the program's answer; rejects with its {errorCode, errorMessage}.
 export function ask(action, details = {}) {
+  requests += 1;
+  const id = `page${requests}`;
+  const answer = awaitAnswer(id);
+  tell(action, { ...details, _callbackId: id });
+  return answer;
+}
+
+// The same for signing in, which the program answers under the action's own name.
+export function askByName(action, details = {}) {
+  const answer = awaitAnswer(action);
+  tell(action, details);
+  return answer;
+}
+
+function awaitAnswer(name) {
   return new Promise((resolve, reject) => {
-    requests += 1;
-    const id = `page${requests}`;
     const settleWith = (settle) => (value) => {
-      delete window[`_${id}Resolve`];
-      delete window[`_${id}Reject`];
+      delete window[`_${name}Resolve`];
+      delete window[`_${name}Reject`];
       settle(value);
     };
-    window[`_${id}Resolve`] = settleWith(resolve);
-    window[`_${id}Reject`] = settleWith(reject);
-    window.WindowsBridge.postMessage(JSON.stringify({ ...details, action, _callbackId: id }));
+    window[`_${name}Resolve`] = settleWith(resolve);
+    window[`_${name}Reject`] = settleWith(reject);
   });
 }
 
-export function onEvent(listener) {
+export function onEvent(name, listener) {
   window.addEventListener('message', ({ data }) => {
-    if (data && typeof data === 'object') listener(data);
+    if (data?.event === name) listener(data);
+  });
+}
+
+// What the server tells everybody; `listener(data, command)`.
+export function onPush(commands, listener) {
+  onEvent('kelPush', ({ command, data }) => {
+    if (commands.includes(command)) listener(data, command);
   });
 }

@@ -1,0 +1,53 @@
+from fixture import EndToEndTest
+
+
+class FrontEnd(EndToEndTest):
+    """What people see and do, by mouse and keyboard."""
+
+    def open_page(self, desktop=None):
+        self.messenger = self.start_messenger(desktop=desktop)
+        return self.keep(self.messenger.page())
+
+    def text_of(self, page, selector):
+        return page.run(f"document.querySelector('{selector}').innerText")
+
+    def test_says_what_is_wrong_and_signs_in_at_the_second_try(self):
+        page = self.open_page()
+        page.sign_in("hana", password="guess")
+        page.wait_for("document.querySelector('#sign-in-error').innerText.includes('비밀번호')")
+        page.sign_in("hana")
+        page.wait_for_view("main")
+
+    def test_tells_when_the_line_is_down_and_when_it_is_back(self):
+        page = self.open_page()
+        page.sign_in("hana")
+        page.wait_for_view("main")
+        self.organisation.kel.stop()
+        page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
+        self.organisation.kel.start()
+        page.wait_for("document.querySelector('#connection').dataset.state == 'back'")
+
+    def test_signs_out_at_a_click_and_by_itself_when_the_login_has_ended(self):
+        page = self.open_page()
+        page.sign_in("hana")
+        page.wait_for_view("main")
+        page.click("#sign-out")
+        page.sign_in("duri")
+        page.wait_for_view("main")
+
+        self.organisation.people.revoke_refresh_tokens()
+        self.organisation.kel.stop()
+        self.organisation.kel.start()
+        page.wait_for_view("sign-in")
+        self.assertIn("만료", self.text_of(page, "#sign-in-error"))
+
+    def test_stays_signed_in_over_a_reload_and_a_restart(self):
+        desktop = self.open_desktop()
+        page = self.open_page(desktop)
+        page.sign_in("hana")
+        page.wait_for_view("main")
+        page.run("location.reload()")
+        page.wait_for_view("main")
+        self.assertEqual(self.messenger.stop(), 0)
+
+        self.open_page(desktop).wait_for_view("main")

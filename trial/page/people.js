@@ -1,0 +1,71 @@
+// How people look everywhere on the page: their picture, their line in a list, and whether they are there.
+
+import { ask, onPush } from './program.js';
+import { make } from './views.js';
+
+const PRESENCES = ['오프라인', '온라인', '자리 비움', '다른 용무 중', '수업 중', '회의 중'];
+const HUES = [212, 168, 28, 262, 338, 190, 48, 300];
+
+const presences = new Map(); // by user id
+
+// The program gives some people with their details apart.
+export const flatten = ({ userInfo, ...user }) => ({ ...userInfo, ...user });
+
+// With nothing but the name when the program can't tell more.
+export async function findPerson(userId, userName = '') {
+  try {
+    return flatten((await ask('openUserDetail', { userId })).user);
+  } catch {
+    return { userId, userName };
+  }
+}
+
+export const describeRole = ({ posName, deptName }) => [deptName, posName].filter(Boolean).join(' · ');
+
+export function makeAvatar({ userId, userName = '' }) {
+  const avatar = make('span', { className: 'avatar', ariaHidden: 'true' }, userName.slice(-2), makePresence(userId));
+  const letters = [...userId].reduce((sum, letter) => sum + letter.codePointAt(0), 0);
+  avatar.style.setProperty('--hue', HUES[letters % HUES.length]);
+  return avatar;
+}
+
+// A dot, or a dot and a word; it changes when the person comes or goes.
+export function makePresence(userId) {
+  return showPresence(make('span', { className: 'presence', data: { presenceOf: userId } }));
+}
+
+function showPresence(dot) {
+  dot.dataset.presence = presences.get(dot.dataset.presenceOf) ?? 0;
+  dot.title = PRESENCES[dot.dataset.presence] ?? '';
+  return dot;
+}
+
+// `keyword` is marked in the name; `aside` stands at the end of the line.
+export function fillPersonLine(line, person, { keyword = '', aside = '' } = {}) {
+  line.replaceChildren(
+    makeAvatar(person),
+    make('span', { className: 'name' }, ...mark(person.userName ?? '', keyword)),
+    make('span', { className: 'role' }, describeRole(person)),
+    make('span', { className: 'aside' }, aside),
+  );
+  return line;
+}
+
+export function makePersonLine(person, extras) {
+  return fillPersonLine(make('button', { className: 'line', data: { userId: person.userId } }), person, extras);
+}
+
+function mark(text, keyword) {
+  const begin = keyword ? text.toLowerCase().indexOf(keyword.toLowerCase()) : -1;
+  if (begin < 0) return [text];
+  const end = begin + keyword.length;
+  return [text.slice(0, begin), make('mark', {}, text.slice(begin, end)), text.slice(end)];
+}
+
+onPush(['presenceUpdate'], ({ users }) => {
+  for (const { userId, icon } of users) {
+    if (icon === undefined) continue;
+    presences.set(userId, Number(icon));
+    document.querySelectorAll(`[data-presence-of="${CSS.escape(userId)}"]`).forEach(showPresence);
+  }
+});

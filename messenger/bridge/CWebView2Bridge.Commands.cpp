@@ -17,17 +17,17 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"GetCredential", CommandOf(&login_, &CLoginHandler::GetCredential)},
 
         {"searchUsers", CommandOf(&orgSync_, &COrgSyncHandler::searchUsers)},
+        {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
+        {"fullSync", CommandOf(this, &Bridge::fullSync)},
 
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
+        {"broadcastTheme", CommandOf(this, &Bridge::broadcastTheme)},
+        {"broadcastSkin", CommandOf(this, &Bridge::broadcastSkin)},
+        {"broadcastPush", CommandOf(this, &Bridge::broadcastPush)},
+        {"hardReload", CommandOf(this, &Bridge::hardReload)},
+        {"getPopupContext", CommandOf(this, &Bridge::getPopupContext)},
         {"jsLog", CommandOf(this, &Bridge::jsLog)},
     };
     // Keeps the command above where an extension's has the same name.
     commandTable_.insert(extensions.GetCommands().begin(), extensions.GetCommands().end());
-}
-
-void CWebView2Bridge::getAppInfo(const Json::Value&) {
-    Json::Value info;
-    info["platform"] = "windows";
-    info["deviceType"] = "pc";
-    ResolveInMain("_getAppInfoResolve", info);
 }

@@ -1,40 +1,121 @@
+// What the server sends unasked: completed with what the pages can't know themselves, then handed to the
+// handler that applies it, then to the pages.
+
+#include <QRegularExpression>
+#include <algorithm>
+
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ProcessState.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/MessageJson.h"
+#include "messenger/sync/SyncCacheV3Tracker.h"
 
-void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
-    for (ICommandHandler* handler : handlers_) {
-        if (handler->OnPush(commandCode, body)) break;
+namespace {
+
+// For the log, whose reader must not get into anybody's session.
+Json::Value MaskSecrets(Json::Value value) {
+    static const QRegularExpression secretNames("code|nonce|token|password|secret|key",
+                                                QRegularExpression::CaseInsensitiveOption);
+    for (auto member = value.begin(); member != value.end(); ++member) {
+        const bool isSecret = QString::fromStdString(member.name()).contains(secretNames);
+        *member = isSecret ? Json::Value("***") : MaskSecrets(*member);
     }
-    const std::string name = GetPushEventName(static_cast<uint16_t>(commandCode));
-    Json::Value event;
-    event["event"] = "kelPush";
-    event["command"] = name.empty() ? Json::Value(commandCode) : Json::Value(name);
-    event["data"] = body;
-    BroadcastEvent(JsonToCString(event));
+    return value;
 }
 
-void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
-    if (!users.isArray()) return;
-    const std::string own = session_.router.GetUserId().toStdString();
-    Json::Value list(Json::arrayValue);
-    for (const Json::Value& user : users) {
-        const std::string userId = JsonGetString(user, "userId");
-        if (userId.empty()) continue;
-        Json::Value shown;
-        shown["userId"] = userId;
-        for (const char* member : {"icon", "mobileIcon", "photoVersion", "photoRev"}) {
-            if (user.isMember(member)) shown[member] = user[member];
-        }
-        if (JsonGetMember(user, "nick").isString()) shown["nick"] = user["nick"];
-        // Whoever reads this is online.
-        if (userId == own && JsonGetInt(user, "icon", -1) == 0) shown["icon"] = 1;
-        list.append(shown);
+// The users are ids, or objects that have one.
+bool HasUser(const Json::Value& users, const std::string& userId) {
+    return users.isArray() && std::any_of(users.begin(), users.end(), [&](const Json::Value& user) {
+               return user == userId || JsonGetString(user, "userId") == userId;
+           });
+}
+
+// 0 when the chat isn't stored here.
+int64_t GetChatSendDate(const Json::Value& push) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    return store ? store->GetChatSendDate(JsonGetString(push, "channelCode"), JsonGetString(push, "chatCode"))
+                 : 0;
+}
+
+// Whether each push arrives is checked with the server.
+void CountPush(int commandCode, const Json::Value& push) {
+    SyncCacheV3Tracker& tracker = GetSyncCacheV3Tracker();
+    const std::string domain = SyncCacheDomainOfCommand(commandCode);
+    if (!tracker.IsAdvertisedSyncDomain(domain)) return;
+    if (const auto envelope = ParseSyncCacheEnvelope(push)) {
+        tracker.CheckHeldIndex(domain, *envelope);
+    } else {
+        tracker.OnPushWithoutEnvelope(domain, commandCode);
     }
-    if (list.empty()) return;
+}
+
+}  // namespace
+
+void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
+    if (commandCode == KelPush::RemoteSessionEvent) {
+        DebugLog("[Notif] push REMOTE_SESSION_EVENT body=" + JsonToCString(MaskSecrets(body)));
+    }
+    if (OnPresencePush(commandCode, body)) return;
+
+    const std::string name = GetPushEventName(static_cast<uint16_t>(commandCode));
+    if (!name.empty()) {
+        const Json::Value push = CompletePush(commandCode, body);
+        CountPush(commandCode, push);
+        return FanOutPush(commandCode, name, push);
+    }
+    if (ApplyPush(commandCode, body)) return;
+    const std::string ownName = JsonGetString(body, "command");
+    EmitKelPush(ownName.empty() ? Json::Value(commandCode) : Json::Value(ownName), body);
+}
+
+Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
+    if (!push.isObject()) return push;
+
+    const std::string senderName = orgSync_.GetUserName(JsonGetString(push, "sendUserId"));
+    if (!senderName.empty() && !push.isMember("sendUserName")) push["sendUserName"] = senderName;
+
+    const std::string ownId = GetCurrentUserId().toStdString();
+    const bool concernsMe = !ownId.empty() && HasUser(JsonGetMember(push, "users"), ownId);
+    switch (commandCode) {
+        case KelPush::SendMessageEvent: {
+            const MessageRole role = MessageRoleOf(push);
+            push["state"] = Json::Int64(MessageStateFromJson(push, role));
+            push["messageType"] = static_cast<int>(role);
+            break;
+        }
+        case KelPush::AddChannelMemberEvent:
+            push["selfReadded"] = concernsMe;
+            break;
+        case KelPush::RemoveChannelMemberEvent:
+            push["selfRemoved"] = concernsMe;
+            break;
+        case KelPush::DeleteChatEvent:
+        case KelPush::ModChatEvent:
+            if (push.isMember("sendDate")) break;
+            if (const int64_t sendDate = GetChatSendDate(push)) push["sendDate"] = Json::Int64(sendDate);
+            break;
+    }
+    return push;
+}
+
+void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
+    ApplyPush(commandCode, push);
+    EmitKelPush(name, push);
+}
+
+bool CWebView2Bridge::ApplyPush(int commandCode, const Json::Value& push) {
+    return std::any_of(handlers_.begin(), handlers_.end(),
+                       [&](ICommandHandler* handler) { return handler->OnPush(commandCode, push); });
+}
+
+void CWebView2Bridge::EmitKelPush(const Json::Value& command, const Json::Value& data) {
     Json::Value event;
     event["event"] = "kelPush";
-    event["command"] = "presenceUpdate";
-    event["data"]["users"] = list;
+    event["command"] = command;
+    event["data"] = data;
     BroadcastEvent(JsonToCString(event));
 }

@@ -7,6 +7,16 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 
+namespace {
+
+QString MakeEvent(const QString& name) {
+    Json::Value event;
+    event["event"] = name.toStdString();
+    return JsonToCString(event);
+}
+
+}  // namespace
+
 void CWebView2Bridge::login(const Json::Value& request) {
     reconnect_.Enable();
     login_.Login(request);
@@ -27,6 +37,7 @@ void CWebView2Bridge::logout(const JsRequestContext& context, const Json::Value&
 void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     if (connection == KelConnection::Up) {
         reconnect_.OnConnectionUp();
+        if (reconnect_.IsAttempting()) resubscribePending_ = true;
         return BroadcastEventName("kelConnected");
     }
     GetSyncCacheV3Tracker().OnDisconnected();
@@ -52,30 +63,29 @@ void CWebView2Bridge::ForceLogout(const QString& reason) {
 
 void CWebView2Bridge::ResetSessionState() {
     CSubscribeMgr::GetInstance().Clear();
+    resubscribePending_ = false;
     for (ICommandHandler* handler : handlers_) handler->Reset();
+}
+
+void CWebView2Bridge::ResetPresenceSubscriptions() {
+    CSubscribeMgr::GetInstance().Clear();
+    resubscribePending_ = false;
+    orgSync_.ClearSubscribedDepartments();
 }
 
 void CWebView2Bridge::CompleteLogout() {
     readyEvents_.clear();
     for (ICommandHandler* handler : handlers_) handler->Reset();
+    if (mainPage_) mainPage_->SetZoomFactor(1);  // the sign-in page is always shown at its own size
     ResolveCtx(logoutRequest_, "_logoutResolve", Json::objectValue);
 }
 
-void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
-    if (!readyEvents_.contains(eventName)) EmitReadyEvent(eventName);
+void CWebView2Bridge::BroadcastEventName(const QString& name) {
+    BroadcastEvent(MakeEvent(name));
 }
 
-void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
-    readyEvents_.insert(eventName);
-    Json::Value event;
-    event["event"] = eventName.toStdString();
-    PostToMain(JsonToCString(event));
-}
-
-void CWebView2Bridge::BroadcastEventName(const char* name) {
-    Json::Value event;
-    event["event"] = name;
-    BroadcastEvent(JsonToCString(event));
+void CWebView2Bridge::PostEventToMain(const QString& name) {
+    PostToMain(MakeEvent(name));
 }
 
 void CWebView2Bridge::OnTransportStatus(KelTransportState state) {

@@ -2,6 +2,7 @@
 
 #include "messenger/common/ProcessState.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 
 CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRegistry& extensions)
@@ -14,6 +15,7 @@ CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRe
         handler->SetBridge(this);
         handler->SetRouter(&session.router);
     }
+    login_.SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     CSubscribeMgr::GetInstance().SetSubscriber(&orgSync_);
     session.kelClient.SetListener(this);
@@ -36,7 +38,10 @@ void CWebView2Bridge::Attach(PageHost& mainPage, IMainWindow& mainWindow) {
 }
 
 void CWebView2Bridge::OnAppExit() {
-    GetAppExitingFlag() = true;
+    GetAppExitingFlag() = true;  // from here on the stores take no jobs
+    DBQueue::GetInstance().Shutdown();
+    reconnect_.Disable();
+    if (session_.kelClient.IsConnected()) session_.kelClient.Disconnect("APP_EXIT");
 }
 
 void CWebView2Bridge::Shutdown() {

@@ -7,7 +7,8 @@
 //
 // A topic a file: requests in CWebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
 // all commands in .Commands.cpp, the window's own commands in .MainWindow.cpp, the session in .Session.cpp,
-// the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp.
+// the synchronisation that follows a sign-in in .Sync.cpp, the tokens for the pages in .Tokens.cpp, the
+// server's pushes in .Pushes.cpp and .Presence.cpp, what the windows tell each other in .Windows.cpp.
 #pragma once
 
 #include <map>
@@ -61,6 +62,9 @@ public:
     // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
     // the same user's.
     void SyncTokenToMain(const QString& token);
+
+    // A new document is in the main window. It subscribes to the people whom it shows by itself.
+    void ResetPresenceSubscriptions();
 
     // First step of the program's end: stops whatever could still begin work or reach the server.
     void OnAppExit();
@@ -117,9 +121,27 @@ private:
     void DeliverLoginCallback(const QString& name, const QString& script);
     PageHost* FindSourcePage(const JsRequestContext& context) const;
     bool CallInSource(const JsRequestContext& context, const QString& name, const Json::Value& value);
-    void BroadcastEventName(const char* name);
-    void EmitReadyEvent(const QString& eventName);
+    void BroadcastEventName(const QString& name);
+    void PostEventToMain(const QString& name);
     void LogTokenSyncResult(const QString& result);
+
+    // Pushes, on their way from the server to the pages
+    Json::Value CompletePush(int commandCode, Json::Value push);
+    void FanOutPush(int commandCode, const std::string& name, const Json::Value& push);
+    bool ApplyPush(int commandCode, const Json::Value& push);
+    void EmitKelPush(const Json::Value& command, const Json::Value& data);
+
+    // True when that was one of them.
+    bool OnPresencePush(int commandCode, const Json::Value& body);
+    void OnSubscribedNews(const Json::Value& body);
+    void OnPhotoMayExist(const std::string& userId);
+    void EmitUserPresencePush(const Json::Value& user);
+    void EmitPresence(const Json::Value& users);
+
+    // The synchronisation that follows a sign-in
+    void StartAutoSync();
+    void EmitReadyEvent(const QString& eventName);
+    void EmitSyncComplete();
 
     // The commands, named like their actions.
     void focusMainWindow(const Json::Value& request);
@@ -131,7 +153,14 @@ private:
     void login(const Json::Value& request);
     void autoLogin(const Json::Value& request);
     void logout(const JsRequestContext& context, const Json::Value& request);
+    void getSyncStatus(const Json::Value& request);
+    void fullSync(const Json::Value& request);
     void getAppInfo(const Json::Value& request);
+    void broadcastTheme(const Json::Value& request);
+    void broadcastSkin(const Json::Value& request);
+    void broadcastPush(const JsRequestContext& context, const Json::Value& request);
+    void hardReload(const Json::Value& request);
+    void getPopupContext(const Json::Value& request);
     void jsLog(const JsRequestContext& context, const Json::Value& request);
 
     std::map<QString, Command> commandTable_;
@@ -142,6 +171,8 @@ private:
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_{[this] { login_.AutoLogin(Json::objectValue); }};
     std::set<QString> readyEvents_;  // that the main page has had in this session
+    // The line came back, and the server has forgotten whose presence we want to hear of.
+    bool resubscribePending_ = false;
     QString lastTokenSyncResult_;
 
     PageHost* mainPage_ = nullptr;

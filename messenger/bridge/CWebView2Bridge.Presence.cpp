@@ -1,0 +1,104 @@
+// How people are just now: their icons, nicks and photos, as the server tells of them, for the pages.
+
+#include <initializer_list>
+#include <utility>
+
+#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/common/Json.h"
+#include "messenger/net/KelCommands.h"
+
+namespace {
+
+// One user as the server describes them, with these members as far as they are there.
+Json::Value DescribeUser(const Json::Value& source, std::initializer_list<const char*> members) {
+    Json::Value user;
+    user["userId"] = JsonGetString(source, "userId");
+    for (const char* member : members) {
+        if (source.isMember(member)) user[member] = source[member];
+    }
+    return user;
+}
+
+Json::Value ListOf(Json::Value user) {
+    Json::Value list(Json::arrayValue);
+    list.append(std::move(user));
+    return list;
+}
+
+}  // namespace
+
+bool CWebView2Bridge::OnPresencePush(int commandCode, const Json::Value& body) {
+    const bool hasUser = !JsonGetString(body, "userId").empty();
+    switch (commandCode) {
+        case KelPush::Nick:
+            if (hasUser && JsonGetString(body, "command") == "Nick") {
+                EmitPresenceUpdate(ListOf(DescribeUser(body, {"nick"})));
+            }
+            return true;
+        case KelPush::MobileICN:
+            if (hasUser) EmitUserPresencePush(DescribeUser(body, {"mobileIcon"}));
+            return true;
+        case KelPush::IconEvent:
+            if (hasUser) EmitUserPresencePush(DescribeUser(body, {"icon", "mobileIcon"}));
+            return true;
+        case KelCommand::Publish:
+        case KelCommand::Subscribe:
+            OnSubscribedNews(body);
+            return true;
+        default:
+            return false;
+    }
+}
+
+// News of people whom somebody here has subscribed to.
+void CWebView2Bridge::OnSubscribedNews(const Json::Value& body) {
+    const std::string command = JsonGetString(body, "command");
+    const std::string userId = JsonGetString(body, "userId");
+    if (command == "PhotoVersionSnapshot") return EmitKelPush(command, body);
+    if (command == "Photo" || command == "SetPhoto" || command == "INFO") OnPhotoMayExist(userId);
+
+    const Json::Value& users = JsonGetMember(body, "users");
+    if (users.isArray()) {
+        EmitPresenceUpdate(users);
+    } else if (command == "Photo" && !userId.empty()) {
+        EmitKelPush(command, body);
+    } else if (!userId.empty()) {
+        EmitPresenceUpdate(ListOf(DescribeUser(body, {"icon", "mobileIcon", "nick", "photoVersion"})));
+    }
+}
+
+void CWebView2Bridge::OnPhotoMayExist(const std::string& userId) {
+    if (!session_.userDirectory.IsPhotoNotFound(userId)) return;
+    session_.userDirectory.ClearPhotoNotFound(userId);
+    Json::Value event;
+    event["event"] = "photoUpdated";
+    event["userId"] = userId;
+    BroadcastEvent(JsonToCString(event));
+}
+
+void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
+    if (!users.isArray()) return;
+    const std::string own = session_.router.GetUserId().toStdString();
+    Json::Value list(Json::arrayValue);
+    for (const Json::Value& user : users) {
+        if (JsonGetString(user, "userId").empty()) continue;
+        Json::Value shown = DescribeUser(user, {"icon", "mobileIcon", "nick", "photoVersion", "photoRev"});
+        if (!JsonGetMember(shown, "nick").isString()) shown.removeMember("nick");
+        // Whoever reads this is online.
+        if (shown["userId"] == own && JsonGetInt(shown, "icon", -1) == 0) shown["icon"] = 1;
+        list.append(shown);
+    }
+    if (!list.empty()) EmitPresence(list);
+}
+
+// As the server says it, without a look at who reads it.
+void CWebView2Bridge::EmitUserPresencePush(const Json::Value& user) {
+    const bool hasNews = user.size() > 1;  // besides the user's id
+    if (hasNews) EmitPresence(ListOf(user));
+}
+
+void CWebView2Bridge::EmitPresence(const Json::Value& users) {
+    Json::Value data;
+    data["users"] = users;
+    EmitKelPush("presenceUpdate", data);
+}

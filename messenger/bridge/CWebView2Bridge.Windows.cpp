@@ -1,0 +1,65 @@
+// What pages ask about their program, and what one window has all others told.
+
+#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/BroadcastSender.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/store/DBMgr.h"
+
+namespace {
+
+constexpr char kPlatform[] = "windows";  // front ends know this one; what it is for them, works here too
+
+Json::Value Success() {
+    Json::Value answer;
+    answer["errorCode"] = 0;
+    return answer;
+}
+
+}  // namespace
+
+void CWebView2Bridge::getAppInfo(const Json::Value&) {
+    Json::Value info;
+    info["platform"] = kPlatform;
+    info["deviceType"] = "pc";
+    ResolveInMain("_getAppInfoResolve", info);
+}
+
+void CWebView2Bridge::getPopupContext(const Json::Value&) {
+    Resolve("_getPopupContextResolve", Success());
+}
+
+void CWebView2Bridge::broadcastTheme(const Json::Value& request) {
+    QString themeId = JsonGetCString(request, "themeId");
+    if (themeId.isEmpty()) themeId = "qz-light";
+    DBMgr::GetInstance().SetConfig("themeId", themeId);
+    ExecuteScriptEverywhere("try{localStorage.setItem('qz_theme'," + JsStringLiteral(themeId) +
+                            ");dispatchEvent(new Event('themeChanged'))}catch(e){}");
+    Resolve("_broadcastThemeResolve", Success());
+}
+
+// For the windows that open from now on.
+void CWebView2Bridge::broadcastSkin(const Json::Value& request) {
+    const QString skinId = JsonGetCString(request, "skinId");
+    if (!skinId.isEmpty()) DBMgr::GetInstance().SetConfig("FRONTEND_SKIN", skinId);
+    Resolve("_broadcastSkinResolve", Success());
+}
+
+void CWebView2Bridge::broadcastPush(const JsRequestContext& context, const Json::Value& request) {
+    BroadcastSender sender;
+    if (!context.HasSourceWindow()) sender.kind = BroadcastSender::Kind::Main;
+
+    const QString event = JsonGetCString(request, "event");
+    const QString refusal = ClassifyBroadcastSender(event, sender);
+    if (!refusal.isEmpty()) {
+        return DebugLog("[BroadcastPush] rejected: " + refusal + " event=" + SanitizeForLog(event) +
+                        " from=" + DescribeRequestSender(sender));
+    }
+    const Json::Value& payload = JsonGetMember(request, "payload");
+    EmitKelPush(event.toStdString(), payload.isObject() ? payload : Json::objectValue);
+}
+
+void CWebView2Bridge::hardReload(const Json::Value&) {
+    ResetPresenceSubscriptions();
+    if (mainPage_) mainPage_->Reload();
+}

@@ -1,0 +1,65 @@
+#include "messenger/net/SubscribeMgr.h"
+#include "tests/messenger/bridge/SignInFixture.h"
+
+namespace {
+
+class Sync : public SignInFixture {
+protected:
+    // The names of the events that the main page has had since the last time.
+    QStringList TakeEvents() {
+        QStringList names;
+        for (const QString& post : std::exchange(page.posts, {})) {
+            names += JsonGetCString(ParseJsonText(post), "event");
+        }
+        return names;
+    }
+};
+
+}  // namespace
+
+TEST_F(Sync, IsCompleteOnceWhenAllPartsAreReadyInWhateverOrder) {
+    CompleteLogin();
+    for (const char* part : {"notiReady", "channelReady", "messageReady", "notiReady"}) {
+        bridge->SignalReadyOnce(part);
+    }
+    EXPECT_EQ(TakeEvents(), QStringList({"notiReady", "channelReady", "messageReady"}));
+    bridge->SignalReadyOnce("buddyReady");
+    bridge->SignalReadyOnce("orgReady");
+    EXPECT_EQ(TakeEvents(), QStringList({"buddyReady", "syncComplete", "orgReady"}));
+}
+
+TEST_F(Sync, TellsAPageThatAsksHowFarItIs) {
+    CompleteLogin();
+    bridge->SignalReadyOnce("orgReady");
+    bridge->SignalReadyOnce("configReady");
+    page.posts.clear();
+    EXPECT_EQ(CallsAfter(R"({"action":"getSyncStatus"})"),
+              QStringList(R"(_getSyncStatusResolve({"completed":["configReady","orgReady"]}))"));
+    EXPECT_EQ(TakeEvents(), QStringList({"configReady", "orgReady"}));
+}
+
+TEST_F(Sync, BeginsAnewWhenAPageWantsItAndSomebodyIsSignedIn) {
+    EXPECT_EQ(CallsAfter(R"({"action":"fullSync"})"),
+              QStringList(R"(_fullSyncReject({"errorCode":-1,"errorMessage":"not connected"}))"));
+    CompleteLogin();
+    bridge->SignalReadyOnce("orgReady");
+    TakeEvents();
+    EXPECT_EQ(CallsAfter(R"({"action":"fullSync"})"), QStringList(R"(_fullSyncResolve({"errorCode":0}))"));
+    EXPECT_EQ(TakeEvents(), QStringList("syncStart"));
+    EXPECT_EQ(CallsAfter(R"({"action":"getSyncStatus"})"),
+              QStringList(R"(_getSyncStatusResolve({"completed":[]}))"));
+}
+
+TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {
+    CompleteLogin();
+    CSubscribeMgr::GetInstance().AddRef("u2", Subscribe::Now);
+    servers.Answer("Subscribe", "{}");
+    servers.LoseConnection();
+    clock.Advance(std::chrono::seconds(3));
+    servers.Answer("RefreshToken", R"({"userId":"u1","accessToken":"A2","refreshToken":"R2"})");
+    TellSettings();
+    GreetServer();
+    EXPECT_FALSE(servers.IsWaiting("Subscribe"));
+    AcceptHi();
+    EXPECT_EQ(JsonToUtf8(servers.GetWaiting("Subscribe")["targetList"]), R"(["u2"])");
+}

@@ -19,6 +19,21 @@
 #include "messenger/sync/RepairSyncRegistry.h"
 #include "platform/Clock.h"
 
+namespace {
+
+Json::Value MakePasswordLogin(const Json::Value& request) {
+    Json::Value body;
+    body["loginId"] = JsonGetString(request, "userId");
+    body["password"] = JsonGetString(request, "password");
+    body["deviceId"] = GetDeviceId().toStdString();
+    body["deviceType"] = "pc";
+    const std::string selectedUserId = JsonGetString(request, "selectedUserId");
+    if (!selectedUserId.empty()) body["selectedUserId"] = selectedUserId;
+    return body;
+}
+
+}  // namespace
+
 void CLoginHandler::Login(const Json::Value& request) {
     const QString trouble = DBMgr::GetInstance().GetStoreTrouble();
     if (!trouble.isEmpty()) return bridge_->RejectCtxError({}, "_loginReject", -1, trouble);
@@ -33,21 +48,12 @@ void CLoginHandler::Login(const Json::Value& request) {
     if (!host.isEmpty()) attempt.bridgeHost = host;
     if (port != 0) attempt.bridgePort = port;
 
-    if (kelClient_.IsConnected() || kelClient_.IsLoggingIn()) {
-        LogFlow("기존 세션 해제 후 로그인");
-        kelClient_.Disconnect("RELOGIN");
-    }
+    if (kelClient_.IsConnected() || kelClient_.IsLoggingIn()) kelClient_.Disconnect("RELOGIN");
     // The reconnect that this has armed would sign the old user in, or cut this sign-in off.
     bridge_->DisableReconnect();
     bridge_->EnableReconnect();
 
-    Json::Value body;
-    body["loginId"] = attempt.loginId.toStdString();
-    body["password"] = JsonGetString(request, "password");
-    body["deviceId"] = GetDeviceId().toStdString();
-    body["deviceType"] = "pc";
-    const std::string selectedUserId = JsonGetString(request, "selectedUserId");
-    if (!selectedUserId.empty()) body["selectedUserId"] = selectedUserId;
+    Json::Value body = MakePasswordLogin(request);
     AddClientIp(body);
     LogFlow("→ Server  REST login (userId=" + attempt.loginId + ", " + GetRestBaseUrl() + ")");
     httpClient_.Open(GetRestBaseUrl());
@@ -56,7 +62,7 @@ void CLoginHandler::Login(const Json::Value& request) {
         [this, attempt](const CHttpResponse& response) { OnRestLoginResponse(attempt, response); });
 }
 
-void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpResponse& response) {
+void CLoginHandler::OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response) {
     if (!IsCurrent(attempt)) return;
     CLoginResponse reply;
     reply.Parse(response.body);
@@ -67,15 +73,17 @@ void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpRespons
         SessionLog("[Login] 후보 선택 필요 (SELECT_REQUIRED) — FE 가 선택 후 재시도");
         return ResolveLogin(response.body);
     }
-    if (!response.IsOk()) {
-        SessionLog(QString("[Login] 실패 — REST login HTTP %1 errorCode=%2")
-                       .arg(response.status)
-                       .arg(response.GetErrorCode()));
-        Json::Value error = response.body.isObject() ? response.body : Json::objectValue;
-        if (!error.isMember("errorCode")) error["errorCode"] = response.status;
-        return RejectLogin(attempt, error);
-    }
+    if (response.IsOk()) return OnPasswordAccepted(attempt, reply);
 
+    SessionLog(QString("[Login] 실패 — REST login HTTP %1 errorCode=%2")
+                   .arg(response.status)
+                   .arg(response.GetErrorCode()));
+    Json::Value error = response.body.isObject() ? response.body : Json::objectValue;
+    if (!error.isMember("errorCode")) error["errorCode"] = response.status;
+    RejectLogin(attempt, error);
+}
+
+void CLoginHandler::OnPasswordAccepted(LoginAttempt attempt, const CLoginResponse& reply) {
     attempt.userId = reply.userId.isEmpty() ? attempt.loginId : reply.userId;
     attempt.accessToken = reply.accessToken;
     SignOutOtherUser(attempt);
@@ -84,7 +92,7 @@ void CLoginHandler::OnRestLoginResponse(LoginAttempt attempt, const CHttpRespons
         sessionRefreshToken_ = reply.refreshToken;
         sessionUserId_ = attempt.userId;
     }
-    StashDisabledFeatures(response.body, attempt.userId, "/auth/login");
+    StashDisabledFeatures(reply.raw, attempt.userId, "/auth/login");
     EnterAccount(attempt);
     RunSyncConfig(attempt);
 }

@@ -97,7 +97,8 @@ private:
     };
 
     // LoginHandler.cpp
-    void OnRestLoginResponse(LoginAttempt attempt, const CHttpResponse& response);
+    void OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response);
+    void OnPasswordAccepted(LoginAttempt attempt, const CLoginResponse& reply);
     void ResetSession();
 
     // Begins a sign-in that the page asked for under this name. One that is still under way is abandoned.

@@ -9,7 +9,10 @@ CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRe
     : session_(session),
       login_(session.kelClient, session.httpClient, session.userDirectory, session.credentials),
       orgSync_(session.userDirectory),
-      handlers_{&login_, &orgSync_} {
+      syncEngine_(session.router),
+      channelSync_(session.channelCache, session.userDirectory),
+      chat_(session.channelCache, session.userDirectory, channelSync_, syncEngine_),
+      handlers_{&login_, &orgSync_, &channelSync_, &chat_} {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
         handler->SetBridge(this);
@@ -17,6 +20,7 @@ CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRe
     }
     login_.SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    channelSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     CSubscribeMgr::GetInstance().SetSubscriber(&orgSync_);
     session.kelClient.SetListener(this);
     session.kelClient.SetNoopHooks(

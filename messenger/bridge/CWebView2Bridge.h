@@ -16,6 +16,8 @@
 #include <vector>
 
 #include "messenger/channels/ChannelCache.h"
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/ChatHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/login/CredentialStore.h"
@@ -30,6 +32,7 @@
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/page/IJsBridge.h"
 #include "messenger/page/IMainWindow.h"
+#include "messenger/sync/SyncSeqEngine.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
@@ -168,6 +171,9 @@ private:
     SessionParts session_;
     CLoginHandler login_;
     COrgSyncHandler orgSync_;
+    CSyncSeqEngine syncEngine_;
+    CChannelSyncHandler channelSync_;
+    CChatHandler chat_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_{[this] { login_.AutoLogin(Json::objectValue); }};
     std::set<QString> readyEvents_;  // that the main page has had in this session

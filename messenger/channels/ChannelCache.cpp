@@ -1,5 +1,7 @@
 #include "messenger/channels/ChannelCache.h"
 
+#include <algorithm>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 
@@ -61,6 +63,17 @@ Json::Value CChannelCache::ToArray() const {
     Json::Value all(Json::arrayValue);
     for (const auto& [code, channel] : channels_) all.append(channel);
     return all;
+}
+
+void CChannelCache::AddMember(const QString& channelCode, const std::string& userId) {
+    const auto channel = channels_.find(channelCode);
+    if (userId.empty() || channel == channels_.end()) return;
+    Json::Value& members = channel->second["members"];
+    if (!members.isArray()) members = Json::arrayValue;
+    const bool isThere = std::any_of(members.begin(), members.end(), [&](const Json::Value& member) {
+        return JsonGetString(member, "userId") == userId;
+    });
+    if (!isThere) members.append(Json::objectValue)["userId"] = userId;
 }
 
 void CChannelCache::ClearLastChat(const QString& channelCode) {

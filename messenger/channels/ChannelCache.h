@@ -25,6 +25,9 @@ public:
     const Json::Value* Find(const QString& channelCode) const;
     Json::Value ToArray() const;  // in the order of their codes
 
+    // The user is in a known room.
+    void AddMember(const QString& channelCode, const std::string& userId);
+
     void Erase(const QString& channelCode) { channels_.erase(channelCode); }
     // Nothing was ever written there, as far as the user can see.
     void ClearLastChat(const QString& channelCode);

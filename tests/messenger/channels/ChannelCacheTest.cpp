@@ -42,6 +42,13 @@ TEST(ChannelCache, ShowsARoomAsEmptyOnceItsLastChatIsCleared) {
     EXPECT_EQ(AllOf(cache), R"([{"lastChatContents":"","lastChatDate":0,"unreadCount":0}])");
 }
 
+TEST(ChannelCache, AddsAMemberOnceToARoomThatItKnows) {
+    CChannelCache cache;
+    cache.Merge("r", ParseJsonUtf8(R"({"members":null})"));
+    for (const char* room : {"r", "r", "unknown"}) cache.AddMember(room, "u");
+    EXPECT_EQ(AllOf(cache), R"([{"members":[{"userId":"u"}]}])");
+}
+
 TEST(ChannelCache, TitlesADirectConversationWithTheOtherPerson) {
     CUserDirectory directory;
     directory.UpsertUser("me", ParseJsonUtf8(R"({"userName":"나"})"));

@@ -1,0 +1,54 @@
+#include "messenger/channels/ChannelRequests.h"
+
+#include "messenger/common/Json.h"
+
+Json::Value SyncChannelRequest::ToJson() const {
+    Json::Value body;
+    body["userId"] = userId.toStdString();
+    body["reset"] = cursor == 0;
+    if (cursor > 0) body["channelEventOffset"] = cursor;
+    body["limit"] = 200;
+    return body;
+}
+
+void CGetChannelListResponse::Parse(const Json::Value& body) {
+    CRestJsonResponse::Parse(body);
+    events = JsonGetMember(body, "events");
+    lastEventId = JsonGetInt64(body, "lastEventId");
+    hasMore = JsonGetBool(body, "hasMore");
+    snapshot = JsonGetBool(body, "snapshot");
+}
+
+Json::Value SyncChatRequest::ToJson() const {
+    Json::Value body;
+    body["userId"] = userId.toStdString();
+    body["channelCode"] = "";
+    body["reset"] = false;
+    if (cursor > 0) body["chatEventOffset"] = cursor;
+    return body;
+}
+
+void CGetChatListResponse::Parse(const Json::Value& body) {
+    CKelResponseBase::Parse(body);
+    const Json::Value& list = JsonGetMember(body, "events");
+    if (list.isArray()) events = list;
+    lastEventId = JsonGetInt64(body, "lastEventId");
+    // A number counts here too.
+    hasMore = JsonGetBool(body, "hasMore") || JsonGetDouble(body, "hasMore") != 0;
+}
+
+Json::Value BuildGetChannelInfoRequest(const QString& userId, const QString& channelCode) {
+    Json::Value body;
+    body["userId"] = userId.toStdString();
+    body["channelCode"] = channelCode.toStdString();
+    return body;
+}
+
+Json::Value ReadChannelInfo(const Json::Value& answer) {
+    const Json::Value& inner = JsonGetMember(answer, "channel");
+    Json::Value channel = inner.isObject() ? inner : answer;
+    if (!channel.isObject()) return {};
+    const Json::Value& members = JsonGetMember(channel, "channelMemberList");
+    if (members.isArray() && !channel.isMember("members")) channel["members"] = Json::Value(members);
+    return channel;
+}

@@ -1,0 +1,48 @@
+// What the synchronisation of rooms and chats asks the server, and what it gets. Any thread.
+//
+// An event id is the server's number of a change; the last one received is the cursor from which the next
+// page continues, 0 = from the beginning.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <cstdint>
+
+#include "messenger/net/KelResponses.h"
+
+struct SyncChannelRequest {
+    QString userId;
+    int64_t cursor = 0;
+
+    Json::Value ToJson() const;
+};
+
+struct CGetChannelListResponse : CRestJsonResponse {
+    Json::Value events;
+    int64_t lastEventId = 0;
+    bool hasMore = false;
+    bool snapshot = false;  // the pages list every room of the user, not only changes
+
+    void Parse(const Json::Value& body) override;
+};
+
+// Chats of all rooms.
+struct SyncChatRequest {
+    QString userId;
+    int64_t cursor = 0;
+
+    Json::Value ToJson() const;
+};
+
+struct CGetChatListResponse : CKelResponseBase {
+    Json::Value events = Json::arrayValue;
+    int64_t lastEventId = 0;
+    bool hasMore = false;
+
+    void Parse(const Json::Value& body) override;
+};
+
+Json::Value BuildGetChannelInfoRequest(const QString& userId, const QString& channelCode);
+// The room out of its answer, with "members"; null when there is none.
+Json::Value ReadChannelInfo(const Json::Value& answer);

@@ -1,0 +1,114 @@
+#include "messenger/channels/ChannelSyncHandler.h"
+
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/net/SubscribeMgr.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+
+using namespace std::chrono_literals;
+
+CChannelSyncHandler::CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory)
+    : channelCache_(channelCache), userDirectory_(userDirectory) {}
+
+void CChannelSyncHandler::Reset() {
+    session_ = std::make_unique<UiAnchor>();
+    Supersede(channelRun_);
+    Supersede(chatRun_);
+    EndRosterFill();
+    chatRepairTimer_.Stop();
+    channelReadyTimer_.Stop();
+    channelListReady_ = false;
+    channelSyncDone_ = false;
+    channelCache_.Clear();
+    const auto repair = std::exchange(chatRepair_, {});
+    if (repair && repair->done) repair->done(false);
+}
+
+void CChannelSyncHandler::EndRosterFill() {
+    rosterRun_ = nullptr;
+    rosterRetryTimer_.Stop();
+}
+
+void CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEventId,
+                                    const std::function<bool(CChatDB& store)>& write) {
+    if (run.superseded) return;
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    const bool stored = store && store->RunInTransaction([&] {
+        const int token = store->GetBatchToken();
+        if (!write(*store)) return false;
+        if (lastEventId > 0 && !run.storeFailed) store->SetSyncVersion(lastEventId, cursor);
+        return store->IsTransactionStillOpen(token) && !run.superseded;
+    });
+    if (!stored) run.storeFailed = true;
+}
+
+void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {
+    if (channelRun_) channelRun_->listedRooms.insert(channelCode);
+}
+
+int CChannelSyncHandler::GetChannelMemberCount(const QString& channelCode) const {
+    const Json::Value* channel = channelCache_.Find(channelCode);
+    if (!channel) return 0;
+    const Json::Value& members = JsonGetMember(*channel, "members");
+    return members.isArray() ? static_cast<int>(members.size()) : 0;
+}
+
+void CChannelSyncHandler::EmitMakeChannelEvent(const Json::Value& channel) {
+    Json::Value event;
+    event["event"] = "kelPush";
+    event["command"] = "MakeChannelEvent";
+    event["data"] = channel;
+    bridge_->BroadcastEvent(JsonToCString(event));
+}
+
+void CChannelSyncHandler::UpdateLastChat(const Json::Value& rows) {
+    for (const Json::Value& row : rows) {
+        const QString channelCode = JsonGetCString(row, "channelCode");
+        const Json::Value* channel = channelCache_.Find(channelCode);
+        if (!channel) continue;
+        const int64_t date = JsonGetInt64(row, "lastChatDate");
+        const int64_t knownDate = JsonGetInt64(*channel, "lastChatDate");
+        const std::string contents = JsonGetString(row, "lastChatContents");
+        const bool isKnown = date == knownDate && contents == JsonGetString(*channel, "lastChatContents");
+        if (date < knownDate || isKnown) continue;
+        Json::Value change;
+        change["lastChatDate"] = date;
+        change["lastChatContents"] = contents;
+        channelCache_.Merge(channelCode, change);
+    }
+}
+
+void CChannelSyncHandler::UpdateMemberPresenceSubscriptions() {
+    const CSubscribeMgr& subscriptions = CSubscribeMgr::GetInstance();
+    std::set<std::string> userIds;
+    for (const Json::Value& channel : channelCache_.ToArray()) {
+        for (const Json::Value& member : JsonGetMember(channel, "members")) {
+            const std::string userId = JsonGetString(member, "userId");
+            if (!userId.empty() && !subscriptions.IsSubscribed(QString::fromStdString(userId))) {
+                userIds.insert(userId);
+            }
+        }
+    }
+    Json::Value list(Json::arrayValue);
+    for (const std::string& userId : userIds) list.append(userId);
+    if (!list.empty()) CSubscribeMgr::GetInstance().AddBatch(list, Subscribe::Now);
+}
+
+void CChannelSyncHandler::SubscribeMembers(const Json::Value& members) {
+    Json::Value userIds(Json::arrayValue);
+    for (const Json::Value& member : members) {
+        const std::string userId = JsonGetString(member, "userId");
+        if (!userId.empty()) userIds.append(userId);
+    }
+    if (!userIds.empty()) CSubscribeMgr::GetInstance().AddBatch(userIds, Subscribe::Now);
+}
+
+void CChannelSyncHandler::RaiseReady(const char* eventName) {
+    if (readyCallback_) readyCallback_(eventName);
+}
+
+void CChannelSyncHandler::RaiseChannelReadyLater() {
+    channelReadyTimer_.StartOnce(1200ms);
+}

@@ -1,0 +1,254 @@
+// Everything about rooms but their chats' contents: it keeps the room list and the stored chats in step with
+// the server, applies what the server tells of rooms, makes and leaves them, and answers the pages' questions
+// about them from the channel cache and chats.db.
+//
+// After the sign-in, rooms come in one of two ways. In the ordinary one, this handler pages through the
+// changes of the room list, then through those of all chats. In the other the sync engine does the work, and
+// the handler brings cache and pages in line with what the engine has stored.
+//
+// Whatever waits for an answer, of a server or a store, belongs to a run: a channel run, a chat run, a roster
+// run, or the session itself. A run that has been superseded changes nothing more, neither in memory nor in
+// the store. Jobs on chats.db go to the Chat lane, which keeps the order in which they were posted.
+//
+// The bridge owns it. UI thread.
+//
+// A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
+// (a channel run), .ChannelEvents.cpp (one of its pages), .ChatSync.cpp (a chat run), .ChatRepair.cpp,
+// .Restore.cpp, .Roster.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .Opening.cpp
+// (one room for a page), .List.cpp (all rooms for a page).
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "messenger/channels/ChannelCache.h"
+#include "messenger/channels/ChannelRequests.h"
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/page/ICommandHandler.h"
+#include "messenger/store/ChatRecords.h"
+#include "messenger/sync/SyncSeqRecords.h"
+#include "platform/Timer.h"
+#include "platform/UiThread.h"
+
+// A room to be made on the server.
+struct NewChannel {
+    Json::Value users = {};        // ids, the own one among them
+    std::string channelType = {};  // "GROUP", "CONFERENCE"; empty for a direct room
+    QString channelName = {};
+    Json::Value additional = {};  // an object, or null
+    bool forceCreate = false;     // even if there is one with the same members
+    // The page functions for the answer, whatever callback id the request has.
+    QString resolveName = {};
+    QString rejectName = {};
+};
+
+class CChannelSyncHandler final : public ICommandHandler {
+public:
+    using Done = std::function<void(bool ok)>;
+
+    // Both must outlive it.
+    CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory);
+
+    // Takes "channelReady" and "chatReady". Each may come again: the pages then read anew.
+    void SetReadyCallback(std::function<void(const QString& eventName)> onReady) {
+        readyCallback_ = std::move(onReady);
+    }
+
+    // The ordinary way, after the sign-in: the room list, then the chats of all rooms.
+    void StartChannelSync();
+
+    // All chats and the room list once more, from the beginning; nothing is deleted. Refused while a run is
+    // under way.
+    void OnManualChatRepair(Done done);
+
+    // ---- Around the sync engine (.SyncSeq.cpp)
+
+    // It takes over: whatever the ordinary way has begun or planned ends.
+    void CancelChatRepairForSeqSync();
+    // It is through with the room list, and with the rooms. `ok`: with all of it.
+    void OnSeqRoomListCaughtUp(bool ok, std::function<void()> then);
+    void OnSeqRoomsCaughtUp(bool ok);
+    // It has changed data by itself, of the domain "uch" or "room".
+    void OnSeqStreamReady(const std::string& domain);
+    // After each of its applies in these domains.
+    void ApplySeqRoomRows(const SyncSeqAfter& after);
+    // It has given the two domains up: everything comes the ordinary way.
+    void StartLegacyFullResync(Done done);
+
+    // ---- Rooms
+
+    // Makes the room, tells all pages of it ("MakeChannelEvent") and answers the one that asked.
+    void MakeChannel(const NewChannel& channel);
+
+    // Fetches a room that isn't known here, or not whole, into cache and store. True means that the job to
+    // store it is posted.
+    void RestoreChannelFromServer(const QString& channelCode, Done done);
+
+    // To be called by whoever stores a room that the server has just told of: a snapshot that was begun
+    // before doesn't list it, and must not delete it.
+    void CountAsListed(const std::string& channelCode);
+
+    int GetChannelMemberCount(const QString& channelCode) const;
+
+    // ICommandHandler
+    void Reset() override;
+    bool OnPush(int commandCode, const Json::Value& body) override;
+
+    // ---- The pages' commands
+
+    void getChannelList(const Json::Value& request);
+    void syncChannel(const Json::Value& request);
+    void openChannel(const Json::Value& request);
+    void getChannel(const Json::Value& request);
+    void findChannelByMembers(const Json::Value& request);
+    void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
+    void removeChannel(const JsRequestContext& context, const Json::Value& request);
+    void getChannelSummaries(const JsRequestContext& context, const Json::Value& request);
+
+private:
+    // ---- Runs. Their jobs share them with the handler: what a job reads is atomic or only its lane's.
+
+    struct Run {
+        std::atomic<bool> superseded = false;  // drop what comes for it, in the lane's jobs too
+        int pages = 0;                         // asked for
+        // Lane: a page is missing. No later one moves the cursor, not even an empty last one, and the run
+        // ends as failed.
+        bool storeFailed = false;
+    };
+
+    // Through the room list.
+    struct ChannelRun : Run {
+        // A repair has set the cursor back: no room is deleted, and every group's members are fetched anew.
+        bool receivesAnew = false;
+
+        // When the server sends the whole list, the last page deletes the rooms that none of them named.
+        bool snapshotSeen = false;
+        std::set<std::string> listedRooms;  // named, or stored by others meanwhile
+        // Lane: a run broke off inside a snapshot (the row "channelSnapshotOpen" in sync_version), so that
+        // this one gets only the rest of the list and must delete nothing.
+        bool continuesSnapshot = false;
+    };
+    using ChannelRunPtr = std::shared_ptr<ChannelRun>;
+
+    // Through the chats of all rooms.
+    struct ChatRun : Run {
+        int64_t repairGeneration = 0;  // of RepairSyncRegistry's "chat" at its start, for all its pages
+    };
+    using ChatRunPtr = std::shared_ptr<ChatRun>;
+
+    // Through the rooms whose stored member list can't be trusted.
+    struct RosterRun {
+        std::vector<std::string> queue;
+        size_t next = 0;
+        int applied = 0;
+        int skipped = 0;
+        int kept = 0;  // of those skipped: their mark stays for another try
+        bool cacheChanged = false;
+        int64_t startTick = 0;
+        MemberRowMap localRoster;  // of the room in hand, before the server was asked
+    };
+    using RosterRunPtr = std::shared_ptr<RosterRun>;
+
+    template <typename RunPtr>
+    static void Supersede(RunPtr& run) {
+        if (run) run->superseded = true;
+        run = nullptr;
+    }
+
+    // Lane: writes one page whole or not at all, together with the cursor ("channel" or "chat") that moves to
+    // `lastEventId`, 0 = stays. Nothing for a superseded run.
+    static void StorePage(Run& run, const char* cursor, int64_t lastEventId,
+                          const std::function<bool(CChatDB& store)>& write);
+
+    // ---- A channel run (.ChannelSync.cpp)
+    void SyncChannelPage(const ChannelRunPtr& run, int64_t cursor);
+    void OnChannelSyncDone(const ChannelRunPtr& run);  // it broke off
+
+    // ---- One page of it (.ChannelEvents.cpp)
+    enum class Page { More, Last };
+    void ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply, Page page);
+    void ApplyChannelEvents(const Json::Value& events);
+    void ApplyOwnMembership(const Json::Value& events);
+    void FinishChannelRun(const ChannelRunPtr& run);
+    void LoadStoredChannels();
+
+    // ---- A chat run (.ChatSync.cpp)
+    void StartChatSync();
+    void SyncChatPage(const ChatRunPtr& run, int64_t cursor);
+    void ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply, Page page);
+    void FinishChatRun(const ChatRunPtr& run, bool ok);
+
+    // ---- Repair (.ChatRepair.cpp): all chats once more, by itself once for each account
+    struct ChatRepair {
+        int64_t startTick = 0;
+        int pages = 0;
+        bool channelPartFailed = false;  // the room list didn't come whole
+        Done done;
+    };
+    enum class RepairScope { Chats, ChatsAndChannels };
+    enum class RepairPlan { Schedule, Leave };
+    // At the end of each run through the chats: ends the repair that it was, or plans one.
+    void RunChatRepairCheck(bool ok, RepairPlan plan);
+    void ScheduleChatRepair();
+    void RunAutoChatRepair();
+    // False when it couldn't begin; `done` isn't called then.
+    bool StartChatRepair(const char* label, RepairScope scope, Done done);
+
+    // ---- Rooms that stored chats name but that aren't there (.Restore.cpp)
+    void RestoreMissingRooms(const std::vector<std::string>& channelCodes, const Json::Value& events);
+
+    // ---- Member lists (.Roster.cpp)
+    enum class RosterScope { MarkedRooms, AllGroups };
+    void StartRosterFill(RosterScope scope);
+    void BeginRosterRun(RosterScope scope);
+    void RosterFillNext(const RosterRunPtr& run);
+    void FetchRosterMembers(const RosterRunPtr& run, const std::string& channelCode);
+    void OnRosterMembers(const RosterRunPtr& run, const std::string& channelCode, const Json::Value& reply);
+    void FinishRosterFill(const RosterRunPtr& run, const QString& stopReason = {});
+    void EndRosterFill();  // and its planned retry
+
+    // ---- Pushes (.Pushes.cpp)
+    void RecordChannelPushEvent(int commandCode, const Json::Value& body);
+
+    // ---- One room, all rooms (.Opening.cpp, .List.cpp)
+    std::optional<Json::Value> BuildChannelJson(const QString& channelCode) const;
+    Json::Value DumpChannels() const;
+
+    // ---- For all
+    QString GetOwnUserId() const { return router_->GetUserId(); }
+    void EmitMakeChannelEvent(const Json::Value& channel);
+    void UpdateLastChat(const Json::Value& rows);  // [{"channelCode", "lastChatDate", "lastChatContents"}]
+    void UpdateMemberPresenceSubscriptions();      // of everybody in a cached room
+    static void SubscribeMembers(const Json::Value& members);
+    void RaiseReady(const char* eventName);
+    void RaiseChannelReadyLater();  // after 1200 ms
+
+    CChannelCache& channelCache_;
+    const CUserDirectory& userDirectory_;
+    std::function<void(const QString&)> readyCallback_;
+
+    bool channelListReady_ = false;  // the pages may read the list
+    bool channelSyncDone_ = false;   // it has come, and no channel run is under way
+
+    ChannelRunPtr channelRun_;  // null while none runs
+    ChatRunPtr chatRun_;
+    RosterRunPtr rosterRun_;
+    std::optional<ChatRepair> chatRepair_;
+
+    int rosterRetries_ = 0;
+    Timer rosterRetryTimer_{[this] { BeginRosterRun(RosterScope::MarkedRooms); }};
+    Timer chatRepairTimer_{[this] { RunAutoChatRepair(); }};
+    Timer channelReadyTimer_{[this] { RaiseReady("channelReady"); }};
+
+    // Replaced at the end of the session: what waits with GetTarget() of the old one is over.
+    std::unique_ptr<UiAnchor> session_ = std::make_unique<UiAnchor>();
+};

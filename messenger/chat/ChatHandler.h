@@ -1,0 +1,101 @@
+// The chats themselves: sends them, marks them read, applies what the server tells of them, and gives the
+// pages their windows into a room's history, always out of chats.db.
+//
+// A sent chat goes the same way as one that comes from somebody else: into cache and store, then to every
+// page as "SendChatEvent". Chats that the server lists during a synchronisation are CChannelSyncHandler's.
+//
+// The bridge owns it. UI thread; chats are written and read by jobs on the Chat lane, which keeps their
+// order.
+//
+// A topic a file: ChatHandler.cpp (session, names), .Sending.cpp, .ReadMarks.cpp, .Pushes.cpp, .Loading.cpp,
+// .Rooms.cpp.
+#pragma once
+
+#include <json/value.h>
+
+#include <QString>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "messenger/channels/ChannelCache.h"
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/ChatRequests.h"
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/page/ICommandHandler.h"
+#include "messenger/sync/SyncSeqEngine.h"
+#include "platform/UiThread.h"
+
+class CChatHandler final : public ICommandHandler {
+public:
+    // All must outlive it.
+    CChatHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory,
+                 CChannelSyncHandler& channels, CSyncSeqEngine& syncEngine);
+
+    // ICommandHandler
+    void Reset() override;
+    bool OnPush(int commandCode, const Json::Value& body) override;
+
+    // ---- The pages' commands
+
+    void sendChat(const JsRequestContext& context, const Json::Value& request);
+    void readChat(const JsRequestContext& context, const Json::Value& request);
+
+    // Newest first.
+    void getChatList(const JsRequestContext& context, const Json::Value& request);
+    void peekChatList(const JsRequestContext& context, const Json::Value& request);
+    // Oldest first: around a chat, where the user goes on reading, and further up and down from there.
+    void getChatAround(const JsRequestContext& context, const Json::Value& request);
+    void getChatEntryWindow(const JsRequestContext& context, const Json::Value& request);
+    void getChatWindowBefore(const JsRequestContext& context, const Json::Value& request);
+    void getChatWindowAfter(const JsRequestContext& context, const Json::Value& request);
+
+    void createChatRoom(const JsRequestContext& context, const Json::Value& request);
+    void createGroupChatRoom(const JsRequestContext& context, const Json::Value& request);
+
+private:
+    // ---- Sending (.Sending.cpp)
+    void OnSendChatResponse(const JsRequestContext& context, const Json::Value& sent,
+                            const QString& localPath, const CSendChatResponse& reply);
+
+    // ---- Read marks (.ReadMarks.cpp): one request at a time for each room
+    void OnReadChatResponse(const JsRequestContext& context, const QString& channelCode,
+                            const CReadChatResponse& reply);
+    void OnReadChatError(const JsRequestContext& context, const QString& channelCode, int code,
+                         const QString& text);
+    void ResendTrailingRead(const QString& channelCode);
+    // No badge on it any more, in cache and store.
+    void ClearUnreadCount(const QString& channelCode);
+
+    // ---- Pushes (.Pushes.cpp)
+    void OnSendChatPush(const Json::Value& chat);
+    void OnReadChatPush(const Json::Value& body);
+    void OnModChatPush(const Json::Value& chat);
+    // A chat has come for a room that isn't known here, or not whole: fetches the room and stores the chat
+    // again. Tell `channels_` (CountAsListed).
+    void RestoreRoomOfChat(const QString& channelCode, const Json::Value& chat);
+    // For a sent chat too, in this order:
+    void EmitFirstChatOfEmptyDm(const QString& channelCode);
+    void UpdateRoomLastChat(const Json::Value& chat, const QString& localPath = {});  // and stores the chat
+
+    // ---- Windows into the history (.Loading.cpp)
+
+    // While chats are being synchronised, nothing found doesn't mean that nothing is there.
+    void RejectChatSyncNotReady(const JsRequestContext& context, const QString& rejectName);
+
+    // ---- For all
+    QString GetOwnUserId() const { return router_->GetUserId(); }
+    // Gives each chat of an array its "sendUserName".
+    void AttachSenderNames(Json::Value& chats) const;
+
+    CChannelCache& channelCache_;
+    const CUserDirectory& userDirectory_;
+    CChannelSyncHandler& channels_;
+    CSyncSeqEngine& syncEngine_;
+
+    std::set<QString> readsInFlight_;  // rooms
+    std::set<QString> readsTrailing_;  // of these, to be read once more
+
+    // Replaced at the end of the session: what waits with GetTarget() of the old one is over.
+    std::unique_ptr<UiAnchor> session_ = std::make_unique<UiAnchor>();
+};

@@ -3,6 +3,7 @@
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/page/BurnRedaction.h"
 
 namespace {
 
@@ -57,11 +58,12 @@ void CWebView2Bridge::RejectError(const QString& defaultName, int code, const QS
 
 void CWebView2Bridge::ResolveInMain(const QString& defaultName, const Json::Value& value) {
     const QString name = currentRequest_.CallbackName(defaultName, Outcome::Resolve);
-    ExecuteScriptInMain(BuildCallbackScript(name, JsonToCString(value)));
+    const QString json = RedactBurnForWindow(kMainWindow, JsonToCString(value));
+    ExecuteScriptInMain(BuildCallbackScript(name, json));
 }
 
 void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) {
-    const QString script = BuildCallbackScript(name, json);
+    const QString script = BuildCallbackScript(name, RedactBurnForWindow(kMainWindow, json));
     if (IsLoginCallbackName(name)) {
         DeliverLoginCallback(name, script);
     } else {
@@ -89,7 +91,7 @@ void CWebView2Bridge::ExecuteScriptInMain(const QString& script) {
 }
 
 void CWebView2Bridge::PostToMain(const QString& json) {
-    if (mainPage_) mainPage_->PostJson(json);
+    if (mainPage_) mainPage_->PostJson(RedactBurnForWindow(kMainWindow, json));
 }
 
 void CWebView2Bridge::BroadcastEvent(const QString& json) {
@@ -103,7 +105,7 @@ PageHost* CWebView2Bridge::FindSourcePage(const JsRequestContext& context) const
 
 bool CWebView2Bridge::PostToSource(const JsRequestContext& context, const QString& json) {
     PageHost* page = FindSourcePage(context);
-    if (page) page->PostJson(json);
+    if (page) page->PostJson(RedactBurnForWindow(context.sourceWindow, json));
     return page;
 }
 

@@ -6,6 +6,7 @@
 #include "messenger/common/Config.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
@@ -47,6 +48,7 @@ CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, IMainWindow& 
     InstallNewWindowPolicy(*page_, "main");
     InstallExternalSchemePolicy(*page_, "main");
     InstallProcessFailedPolicy(*page_, processFailure_, "main", [this] { page_->Reload(); }, {});
+    page_->SetContentLoadingHandler([] { WindowCapsRegistry::Instance().Forget(kMainWindow); });
     page_->SetNavigationCompletedHandler([this](const NavigationResult&) { OnNavigationCompleted(); });
     appPageUrl_ = GetDefaultFrontendPageUrl("index.html");
     page_->Load(appPageUrl_);

@@ -1,4 +1,5 @@
 #include "messenger/common/Json.h"
+#include "messenger/page/WindowCapsRegistry.h"
 #include "tests/messenger/bridge/BridgeFixture.h"
 
 TEST_F(BridgeTest, CarriesAnyTextUnchanged) {
@@ -66,4 +67,24 @@ TEST_F(BridgeTest, LetsGoOfThePageAndEndsTheSessionOnce) {
     EXPECT_EQ(CallsAfter(R"({"action":"getAppInfo"})"), QStringList());
     bridge.reset();
     EXPECT_EQ(handler.resets, 1);
+}
+
+TEST_F(BridgeTest, GivesDisappearingMessagesOnlyToAPageThatKnowsThem) {
+    const Json::Value chat = ParseJsonUtf8(R"({"chatType":32770,"contents":"secret"})");
+    extensions.AddCommand("ask", [&](const JsRequestContext& context, const Json::Value&) {
+        Bridge().Resolve("", chat);
+        Bridge().ResolveInMain("", chat);
+        Bridge().PostToSource(context, JsonToCString(chat));
+        Bridge().BroadcastEvent(JsonToCString(chat));
+    });
+    const auto heardSecrets = [&] {
+        page.posts.clear();
+        const QStringList calls = CallsAfter(R"({"action":"ask","_callbackId":1})");
+        return (calls + page.posts).filter("secret");
+    };
+    WindowCapsRegistry& caps = WindowCapsRegistry::Instance();
+    EXPECT_EQ(heardSecrets(), QStringList());
+    caps.SetWindowBurnCaps(kMainWindow, "doc", WindowCapsRegistry::BurnCaps::Yes);
+    EXPECT_EQ(heardSecrets().size(), 4);
+    caps.Forget(kMainWindow);
 }

@@ -60,7 +60,7 @@ def join(organisation):
 
 def describe_department(department):
     return {"deptId": department.dept_id, "parentDept": department.parent_id, "deptName": department.name,
-            "deptOrder": 0, "deptStatus": 0}
+            "deptOrder": int(department.dept_id.removeprefix("d")), "deptStatus": 0}
 
 
 def cut_page(rows, cursor, size):

@@ -61,11 +61,14 @@ class Page:
 
     def sign_in(self, login_id, password="trial"):
         """By the form, as people do."""
+        self.fill_in_sign_in(login_id, password)
+        self.click("#sign-in-button")
+
+    def fill_in_sign_in(self, login_id, password="trial"):
         self.wait_for_view("sign-in")
         for field, text in (("#user-id", login_id), ("#password", password)):
             self.run(f"document.querySelector('{field}').select()")
             self.type(text)
-        self.click("#sign-in-button")
 
     def ask(self, action, **details):
         """How the program answers this request of the page: ["Resolve", its answer] or ["Reject", the error]."""
@@ -81,6 +84,10 @@ class Page:
                         ".getBoundingClientRect(); return [box.x + box.width / 2, box.y + box.height / 2]; })()")
         for kind in ("mousePressed", "mouseReleased"):
             self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
+
+    def click_when_there(self, selector):
+        self.wait_for(f"document.querySelector({json.dumps(selector)}) != null")
+        self.click(selector)
 
     def type(self, text):
         self.command("Input.insertText", text=text)

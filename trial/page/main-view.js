@@ -16,11 +16,13 @@ export async function openMainView(userId) {
   me.dataset.userId = userId;
   load();
   const person = await findPerson(userId);
+  if (me.dataset.userId !== userId) return; // signed out meanwhile
   fillPersonLine(me, person);
   showGreeting(person);
 }
 
 export function closeMainView() {
+  delete me.dataset.userId;
   me.replaceChildren();
   clearBuddies();
   clearOrganisation();
@@ -34,6 +36,7 @@ async function load() {
   loadBuddies();
 }
 
+window._getOrgListResolve = load; // the program sends the list unasked when much has changed
 onEvent('orgReady', load);
 onEvent('buddyReady', load);
 onPush(['OrgUserEvent', 'OrgDeptEvent', 'OrgUserRemovedEvent', 'OrgDeptRemovedEvent'], load);

@@ -2,7 +2,7 @@
 
 import { makePersonLine, flatten } from './people.js';
 import { ask } from './program.js';
-import { make } from './views.js';
+import { clearList, isNews, make } from './views.js';
 
 const ORG_NOT_LOADED = 1;
 
@@ -10,6 +10,7 @@ const chart = document.querySelector('#organisation');
 
 // False while the program itself is still loading the organisation: "orgReady" tells when it is there.
 export async function loadOrganisation() {
+  const isFirst = !chart.querySelector('details');
   try {
     showContents(chart, await ask('getOrgList'));
   } catch ({ errorCode, errorMessage }) {
@@ -17,12 +18,12 @@ export async function loadOrganisation() {
     else chart.replaceChildren(make('p', { className: 'hint' }, errorMessage ?? `조직도를 불러오지 못했습니다. (${errorCode})`));
     return false;
   }
-  if (chart.children.length === 1) chart.firstElementChild.open = true;
+  if (isFirst && chart.children.length === 1) chart.firstElementChild.open = true;
   for (const department of chart.querySelectorAll('details[open]')) loadDepartment(department);
   return true;
 }
 
-export const clearOrganisation = () => chart.replaceChildren();
+export const clearOrganisation = () => clearList(chart);
 
 function showPlaceholders() {
   if (chart.querySelector('details')) return;
@@ -37,10 +38,11 @@ async function loadDepartment(department) {
 
 // Departments that are there already stay, and stay open.
 function showContents(place, { depts, users = [] }) {
+  if (!isNews(place, [depts, users])) return;
   const known = new Map([...place.children].map((element) => [element.dataset.deptId, element]));
   place.replaceChildren(
     ...users.map(flatten).sort(bySeniority).map((person) => makePersonLine(person)),
-    ...depts.map(({ deptId, deptName }) => {
+    ...depts.sort((one, other) => one.deptOrder - other.deptOrder).map(({ deptId, deptName }) => {
       const department = known.get(deptId) ?? makeDepartment(deptId);
       department.querySelector('summary').textContent = deptName;
       return department;

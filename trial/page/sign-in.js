@@ -1,6 +1,6 @@
 // The sign-in form.
 
-import { ask, askByName } from './program.js';
+import { askByName, tell } from './program.js';
 import { showView } from './views.js';
 
 const form = document.querySelector('#sign-in');
@@ -35,7 +35,7 @@ async function signIn(event) {
   setBusy(true);
   try {
     const answer = await askByName('login', { userId: userId.value.trim(), password: password.value });
-    await ask('SetCredential', { userId: userId.value.trim(), autoLogin: staySignedIn.checked });
+    tell('SetCredential', { userId: userId.value.trim(), autoLogin: staySignedIn.checked });
     onSignedIn(answer);
   } catch ({ errorCode, errorMessage }) {
     showSignInNotice(errorMessage || `로그인하지 못했습니다. (${errorCode})`);

@@ -9,6 +9,21 @@ export function showView(id) {
 
 export const isView = (id) => root.dataset.view === id;
 
+const answers = new WeakMap();
+
+// False when the list shows this answer already: one that is filled anew loses the focus and the selection.
+export function isNews(list, answer) {
+  const text = JSON.stringify(answer);
+  if (answers.get(list) === text) return false;
+  answers.set(list, text);
+  return true;
+}
+
+export function clearList(list) {
+  answers.delete(list);
+  list.replaceChildren();
+}
+
 export function make(tag, { data = {}, ...properties } = {}, ...children) {
   const element = Object.assign(document.createElement(tag), properties);
   Object.assign(element.dataset, data);

@@ -8,6 +8,11 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"windowMinimize", CommandOf(this, &Bridge::windowMinimize)},
         {"windowMaximize", CommandOf(this, &Bridge::windowMaximize)},
         {"windowRestore", CommandOf(this, &Bridge::windowRestore)},
+        {"windowToggleMaximize", CommandOf(this, &Bridge::windowToggleMaximize)},
+        {"windowDrag", [](const JsRequestContext&, const Json::Value&) {}},  // "mousedown" moves the window
+        {"setCaptionHeight", CommandOf(this, &Bridge::setCaptionHeight)},
+        {"mousemove", CommandOf(this, &Bridge::mousemove)},
+        {"mousedown", CommandOf(this, &Bridge::mousedown)},
         {"finishApp", CommandOf(this, &Bridge::finishApp)},
 
         {"login", CommandOf(this, &Bridge::login)},

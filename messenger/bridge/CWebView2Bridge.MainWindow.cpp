@@ -1,6 +1,7 @@
 // Commands of the main window. None of them answers the page.
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/common/Json.h"
 
 void CWebView2Bridge::focusMainWindow(const Json::Value&) {
     if (mainWindow_) mainWindow_->ShowAndActivateWindow();
@@ -20,6 +21,22 @@ void CWebView2Bridge::windowMaximize(const Json::Value&) {
 
 void CWebView2Bridge::windowRestore(const Json::Value&) {
     if (mainWindow_) mainWindow_->Restore();
+}
+
+void CWebView2Bridge::windowToggleMaximize(const Json::Value& request) {
+    if (mainWindow_) mainWindow_->ToggleMaximizeFromPage(JsonGetInt(request, "y", -1));
+}
+
+void CWebView2Bridge::setCaptionHeight(const Json::Value& request) {
+    if (mainWindow_) mainWindow_->SetCaptionHeight(JsonGetInt(request, "height"));
+}
+
+void CWebView2Bridge::mousemove(const Json::Value& request) {
+    if (mainWindow_) mainWindow_->OnPageMouseMove(JsonGetInt(request, "x", -1), JsonGetInt(request, "y", -1));
+}
+
+void CWebView2Bridge::mousedown(const Json::Value& request) {
+    if (mainWindow_) mainWindow_->OnPageMouseDown(JsonGetInt(request, "x", -1), JsonGetInt(request, "y", -1));
 }
 
 void CWebView2Bridge::finishApp(const Json::Value&) {

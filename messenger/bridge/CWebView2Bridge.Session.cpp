@@ -52,6 +52,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
 }
 
 void CWebView2Bridge::OnSessionStarted() {
+    if (mainWindow_) mainWindow_->SetTrayPresence(1);
     SessionLog("[Session] 온라인 (로그인=" + login_.GetLoginMethodText() + ")");
     reconnect_.OnSuccess();
 }
@@ -74,6 +75,7 @@ void CWebView2Bridge::ResetPresenceSubscriptions() {
 }
 
 void CWebView2Bridge::CompleteLogout() {
+    if (mainWindow_) mainWindow_->SetTrayPresence(0);
     readyEvents_.clear();
     for (ICommandHandler* handler : handlers_) handler->Reset();
     if (mainPage_) mainPage_->SetZoomFactor(1);  // the sign-in page is always shown at its own size

@@ -152,6 +152,10 @@ private:
     void windowMinimize(const Json::Value& request);
     void windowMaximize(const Json::Value& request);
     void windowRestore(const Json::Value& request);
+    void windowToggleMaximize(const Json::Value& request);
+    void setCaptionHeight(const Json::Value& request);
+    void mousemove(const Json::Value& request);
+    void mousedown(const Json::Value& request);
     void finishApp(const Json::Value& request);
     void login(const Json::Value& request);
     void autoLogin(const Json::Value& request);

@@ -17,11 +17,21 @@ public:
     // One step back: from minimised to what it was before, maximised say; from maximised to its own size.
     virtual void Restore() = 0;
 
+    // The page draws the window's caption and tells where the mouse is in it: in page pixels, from the page's
+    // upper left corner. What lies below the caption is the page's own business.
+    virtual void SetCaptionHeight(int height) = 0;  // 30 at first; 1 to 300
+    virtual void OnPageMouseMove(int x, int y) = 0;
+    virtual void OnPageMouseDown(int x, int y) = 0;  // begins to move or resize the window
+    virtual void ToggleMaximizeFromPage(int y) = 0;
+
     // The window of a signed-in user, which can be sized and appears where it was last. Nothing happens when
     // it is that already.
     virtual void EnterMainLayout() = 0;
     // The small window for signing in. Remembers where the other one was.
     virtual void EnterLoginLayout() = 0;
+
+    // What the tray icon shows of the user: 0 offline, 1 online, 2 away, or another of the server's numbers.
+    virtual void SetTrayPresence(int presence) = 0;
 
     // Whether the configuration now names another address for the main page than the one that was loaded.
     virtual bool IsIndexUrlChanged() const = 0;

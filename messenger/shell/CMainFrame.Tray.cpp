@@ -1,14 +1,13 @@
 #include "messenger/shell/CMainFrame.h"
-
 #include "messenger/common/AppSettings.h"
+#include "messenger/common/Log.h"
 #include "platform/Folders.h"
 
 namespace {
 
-// The skin's picture of somebody who isn't there; the program's own icon where the skin has none.
-QIcon LoadOfflineIcon(const QIcon& programIcon) {
-    const QIcon icon(GetProgramDir() + "/Skins/icon_offline.ico");
-    return icon.availableSizes().isEmpty() ? programIcon : icon;
+QString GetPresenceName(int presence) {
+    static const QStringList names = {"offline", "online", "away", "other", "class", "meet"};
+    return names.value(presence, QString::number(presence));
 }
 
 }  // namespace
@@ -18,10 +17,11 @@ void CMainFrame::AddTrayIcon() {
 
     trayMenu_.addAction("열기", [this] { ShowAndActivateWindow(); });
     trayMenu_.addSeparator();
-    trayMenu_.addAction("로그아웃")->setEnabled(false);  // nobody is signed in
+    QAction* logout = trayMenu_.addAction("로그아웃", [this] { OnTrayLogout(); });
     trayMenu_.addAction("종료", [this] { RequestExit(); });
+    connect(&trayMenu_, &QMenu::aboutToShow, this, [=, this] { logout->setEnabled(isMainLayout_); });
 
-    trayIcon_.emplace(LoadOfflineIcon(windowIcon()));
+    trayIcon_.emplace(LoadPresenceIcon(presence_));
     trayIcon_->setToolTip(AppSettings::Get().GetDisplayName());
     trayIcon_->setContextMenu(&trayMenu_);
     connect(&*trayIcon_, &QSystemTrayIcon::activated, this, &CMainFrame::OnTrayNotify);
@@ -32,6 +32,29 @@ void CMainFrame::RemoveTrayIcon() {
     if (trayIcon_) trayIcon_->hide();
 }
 
+// The skin's picture; the program's own icon where the skin has none.
+const QIcon& CMainFrame::LoadPresenceIcon(int presence) {
+    const auto [known, isNew] = presenceIcons_.try_emplace(presence);
+    if (isNew) {
+        const QIcon icon(GetProgramDir() + "/Skins/icon_" + GetPresenceName(presence) + ".ico");
+        known->second = icon.availableSizes().isEmpty() ? windowIcon() : icon;
+    }
+    return known->second;
+}
+
+void CMainFrame::SetTrayPresence(int presence) {
+    if (presence == presence_) return;
+    DebugLog(QString("[Tray] presence %1 → %2").arg(presence_).arg(presence));
+    presence_ = presence;
+    if (trayIcon_) trayIcon_->setIcon(LoadPresenceIcon(presence));
+}
+
 void CMainFrame::OnTrayNotify(QSystemTrayIcon::ActivationReason reason) {
     if (reason == QSystemTrayIcon::Trigger || reason == QSystemTrayIcon::DoubleClick) ShowAndActivateWindow();
+}
+
+// The page signs out itself, and shows that it does.
+void CMainFrame::OnTrayLogout() {
+    ShowAndActivateWindow();
+    view_.GetBridge().BroadcastEvent(R"({"event":"forceLogout","reason":"USER_LOGOUT"})");
 }

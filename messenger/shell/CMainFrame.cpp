@@ -1,21 +1,29 @@
 #include "messenger/shell/CMainFrame.h"
 
 #include <QCloseEvent>
-#include <QCoreApplication>
-#include <QScreen>
+#include <QGuiApplication>
 #include <QTimer>
-#include <QVBoxLayout>
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
+#include "messenger/common/Config.h"
 #include "messenger/common/Log.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
 
 namespace {
 
+constexpr char kBounds[] = "mainWindow.bounds";
 constexpr QSize kLoginSize(430, 760);
 constexpr QSize kMainSize(1043, 760);
+constexpr QSize kMinimumMainSize(455, 760);
+
+// Nothing when the main layout hasn't been used yet, or its place lies on a screen that is gone.
+std::optional<QRect> LoadBounds() {
+    const std::optional<QRect> bounds = ParseBounds(GetConfig(kBounds));
+    return bounds && IsRectOnAnyMonitor(*bounds) ? bounds : std::nullopt;
+}
 
 }  // namespace
 
@@ -25,10 +33,13 @@ CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credenti
       view_(std::move(page), *this, credentials, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     setWindowIcon(QIcon(":/shell/icon.png"));
-    PlaceInTheMiddle(kLoginSize);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(view_.GetWidget());
+    SetPage(*view_.GetWidget());
+    SetFixedBounds(PlaceInTheMiddle(kLoginSize, FindMonitor(LoadBounds().value_or(QRect()))));
+
+    // Who stays signed in doesn't see the other layout first, unless the keyring takes its time.
+    credentials.WhenLoaded([this, frame = anchor_.GetTarget(), &credentials] {
+        if (frame.IsAlive() && !isShown_ && credentials.HasSavedLogin()) EnterMainLayout();
+    });
 
     // The tray comes with the window, so that the desktop's answer doesn't hold up the page. It comes before
     // when the server lets the page wait.
@@ -36,24 +47,29 @@ CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credenti
 }
 
 void CMainFrame::ShowFirstTime() {
+    isShown_ = true;
     ShowAndActivateWindow();
     AddTrayIcon();
 }
 
-void CMainFrame::PlaceInTheMiddle(QSize size) {
-    const QRect workArea = screen()->availableGeometry();
-    size = size.boundedTo(workArea.size());
-    resize(size);
-    move(workArea.center() - QRect({}, size).center());
-}
-
 void CMainFrame::EnterMainLayout() {
-    if (!std::exchange(isMainLayout_, true)) PlaceInTheMiddle(kMainSize);
+    if (std::exchange(isMainLayout_, true)) return;
+    const std::optional<QRect> last = LoadBounds();
+    const QScreen& screen = last ? FindMonitor(*last) : *QGuiApplication::primaryScreen();
+    const QSize minimum = ClampSizeToMonitor(kMinimumMainSize, screen);
+    SetBounds(
+        last ? QRect(last->topLeft(), last->size().expandedTo(minimum)) : PlaceInTheMiddle(kMainSize, screen),
+        minimum);
 }
 
 void CMainFrame::EnterLoginLayout() {
+    SaveBounds();
     isMainLayout_ = false;
-    PlaceInTheMiddle(kLoginSize);
+    SetFixedBounds(PlaceInTheMiddle(kLoginSize, FindMonitor(GetBounds())));
+}
+
+void CMainFrame::SaveBounds() {
+    if (isMainLayout_ && isVisible() && !isMinimized()) SetConfig(kBounds, FormatBounds(GetBounds()));
 }
 
 void CMainFrame::OnCopyData(const QString& url) {
@@ -69,6 +85,7 @@ void CMainFrame::ShowAndActivateWindow() {
 }
 
 void CMainFrame::HideWindow() {
+    SaveBounds();  // the program may end before the window is seen again
     if (QSystemTrayIcon::isSystemTrayAvailable()) {
         hide();
     } else {
@@ -76,9 +93,9 @@ void CMainFrame::HideWindow() {
     }
 }
 
-void CMainFrame::Restore() {
-    const Qt::WindowStates state = windowState();
-    setWindowState(state & ~(state & Qt::WindowMinimized ? Qt::WindowMinimized : Qt::WindowMaximized));
+void CMainFrame::Minimize() {
+    SaveBounds();
+    showMinimized();
 }
 
 void CMainFrame::OnClose(QCloseEvent* event) {
@@ -91,6 +108,7 @@ void CMainFrame::RequestExit() {
     exitRequested_ = true;
     beforeExit_();
     SessionLog("[App] 종료 요청 (finishApp/트레이 종료)");
+    SaveBounds();
     view_.GetBridge().OnAppExit();
     RemoveTrayIcon();
     hide();

@@ -1,18 +1,24 @@
 // The messenger's main window, with the main view in it, and its icon in the tray. Closing it only hides it:
 // the program ends by RequestExit() alone. Made by the application object. UI thread.
+//
+// It has two layouts: a small one of fixed size for signing in, and the main one, whose place and size are
+// remembered. It appears when the first page has been loaded.
+//
+// A topic a file: the window itself in CMainFrame.cpp, the tray icon in .Tray.cpp.
 #pragma once
 
 #include <QMenu>
 #include <QSystemTrayIcon>
-#include <QWidget>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 
 #include "messenger/page/IMainWindow.h"
 #include "messenger/shell/CMorvaneTalkView.h"
+#include "messenger/windows/FramelessWindow.h"
 
-class CMainFrame : public QWidget, public IMainWindow {
+class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
     // `beforeExit` runs first of all when the program begins to end.
     CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credentials,
@@ -27,11 +33,16 @@ public:
     // IMainWindow
     void ShowAndActivateWindow() override;
     void HideWindow() override;
-    void Minimize() override { showMinimized(); }
-    void Maximize() override { showMaximized(); }
-    void Restore() override;
+    void Minimize() override;
+    void Maximize() override { MaximizeWindow(); }
+    void Restore() override { RestoreWindow(); }
+    void SetCaptionHeight(int height) override { view_.SetCaptionHeight(height); }
+    void OnPageMouseMove(int x, int y) override { view_.OnPageMouseMove(x, y); }
+    void OnPageMouseDown(int x, int y) override { view_.OnPageMouseDown(x, y); }
+    void ToggleMaximizeFromPage(int y) override { view_.ToggleMaximizeFromPage(y); }
     void EnterMainLayout() override;
     void EnterLoginLayout() override;
+    void SetTrayPresence(int presence) override;
     bool IsIndexUrlChanged() const override { return view_.IsIndexUrlChanged(); }
     bool NavigateToIndexIfChanged() override { return view_.NavigateToIndexIfChanged(); }
     void RequestExit() override;
@@ -41,17 +52,23 @@ protected:
 
 private:
     void OnClose(QCloseEvent* event);
-    void PlaceInTheMiddle(QSize size);
     void ShowFirstTime();
+    void SaveBounds();
 
     void AddTrayIcon();
     void RemoveTrayIcon();
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
+    void OnTrayLogout();
+    const QIcon& LoadPresenceIcon(int presence);
 
     std::function<void()> beforeExit_;
     QMenu trayMenu_;
     std::optional<QSystemTrayIcon> trayIcon_;
-    bool exitRequested_ = false;
+    std::map<int, QIcon> presenceIcons_;
+    int presence_ = 0;
+    bool isShown_ = false;  // has been, once
     bool isMainLayout_ = false;
+    bool exitRequested_ = false;
     CMorvaneTalkView view_;
+    UiAnchor anchor_;
 };

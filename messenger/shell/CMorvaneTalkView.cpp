@@ -7,6 +7,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/WindowCapsRegistry.h"
+#include "messenger/shell/CMainFrame.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
@@ -35,9 +36,10 @@ constexpr char kVariantReset[] =
 
 }  // namespace
 
-CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, IMainWindow& frame,
+CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, CMainFrame& frame,
                                    CredentialStore& credentials, std::function<void()> onFirstLoad)
-    : page_(std::move(page)),
+    : frame_(frame),
+      page_(std::move(page)),
       bridge_({kelClient_, httpClient_, router_, userDirectory_, channelCache_, credentials}),
       onFirstLoad_(std::move(onFirstLoad)) {
     WireSession();

@@ -76,11 +76,21 @@ TEST_F(BridgeTest, PrefersItsOwnCommandToAnExtensions) {
 }
 
 TEST_F(BridgeTest, AsksTheWindowForWhatThePageWants) {
-    for (const char* action :
-         {"focusMainWindow", "closeApp", "windowMinimize", "windowMaximize", "windowRestore"}) {
-        EXPECT_EQ(CallsAfter(QString(R"({"action":"%1"})").arg(action)), QStringList()) << action;
+    for (const auto& [request, asked] :
+         std::vector<std::pair<QString, QString>>{{R"("focusMainWindow")", "show"},
+                                                  {R"("closeApp")", "hide"},
+                                                  {R"("windowMinimize")", "minimize"},
+                                                  {R"("windowMaximize")", "maximize"},
+                                                  {R"("windowRestore")", "restore"},
+                                                  {R"("setCaptionHeight","height":36)", "caption 36"},
+                                                  {R"("mousemove","x":7,"y":2)", "move 7,2"},
+                                                  {R"("mousedown","x":7,"y":2)", "press 7,2"},
+                                                  {R"("mousedown","x":"7")", "press -1,-1"},
+                                                  {R"("windowToggleMaximize","y":2)", "toggle 2"},
+                                                  {R"("windowToggleMaximize")", "toggle -1"}}) {
+        EXPECT_EQ(CallsAfter(R"({"action":)" + request + "}"), QStringList()) << request.toStdString();
+        EXPECT_EQ(std::exchange(window.asked, {}), QStringList(asked)) << request.toStdString();
     }
-    EXPECT_EQ(window.asked, QStringList({"show", "hide", "minimize", "maximize", "restore"}));
 }
 
 TEST_F(BridgeTest, EndsTheProgramOnlyWhenTheRequestIsThrough) {

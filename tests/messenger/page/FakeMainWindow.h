@@ -8,6 +8,7 @@
 class FakeMainWindow : public IMainWindow {
 public:
     QStringList asked;
+    int presence = 0;
     bool isIndexUrlChanged = false;
 
     void ShowAndActivateWindow() override { asked += "show"; }
@@ -15,6 +16,11 @@ public:
     void Minimize() override { asked += "minimize"; }
     void Maximize() override { asked += "maximize"; }
     void Restore() override { asked += "restore"; }
+    void SetCaptionHeight(int height) override { asked += QString("caption %1").arg(height); }
+    void OnPageMouseMove(int x, int y) override { asked += QString("move %1,%2").arg(x).arg(y); }
+    void OnPageMouseDown(int x, int y) override { asked += QString("press %1,%2").arg(x).arg(y); }
+    void ToggleMaximizeFromPage(int y) override { asked += QString("toggle %1").arg(y); }
+    void SetTrayPresence(int newPresence) override { presence = newPresence; }
     void EnterMainLayout() override { asked += "main layout"; }
     void EnterLoginLayout() override { asked += "login layout"; }
     bool IsIndexUrlChanged() const override { return isIndexUrlChanged; }

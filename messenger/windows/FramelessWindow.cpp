@@ -1,0 +1,149 @@
+#include "messenger/windows/FramelessWindow.h"
+
+#include <QGuiApplication>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QVBoxLayout>
+#include <QWindow>
+#include <utility>
+
+#include "messenger/windows/WindowBounds.h"
+
+namespace {
+
+constexpr int kCorner = 16;  // how far from a corner an edge resizes in both directions
+constexpr int kDragDistance = 3;
+
+// The rim: a line outside, the rest of it hardly to be seen beside a light page.
+constexpr QColor kActiveBorder(0xB4, 0xB4, 0xB4);
+constexpr QColor kInactiveBorder(0xD2, 0xD2, 0xD2);
+constexpr QColor kInnerRim(0xF0, 0xF4, 0xF9);
+
+Qt::CursorShape GetResizeCursor(Qt::Edges edges) {
+    if (!edges) return Qt::ArrowCursor;
+    if (edges == (Qt::TopEdge | Qt::LeftEdge) || edges == (Qt::BottomEdge | Qt::RightEdge)) {
+        return Qt::SizeFDiagCursor;
+    }
+    if (edges == (Qt::TopEdge | Qt::RightEdge) || edges == (Qt::BottomEdge | Qt::LeftEdge)) {
+        return Qt::SizeBDiagCursor;
+    }
+    return edges & (Qt::LeftEdge | Qt::RightEdge) ? Qt::SizeHorCursor : Qt::SizeVerCursor;
+}
+
+}  // namespace
+
+void FramelessWindow::SetPage(QWidget& page) {
+    setWindowFlag(Qt::FramelessWindowHint);
+    setMouseTracking(true);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kWindowRim);
+    layout->addWidget(&page);
+    page.setCursor(Qt::ArrowCursor);  // until the page chooses one; else it would keep that of the rim
+}
+
+QRect FramelessWindow::GetBounds() const {
+    if (!isMaximized()) return geometry() - kWindowRim;
+    // Where the desktop maximised the window, the new geometry may have come before the news of it.
+    return (lastGeometry_ == windowHandle()->geometry() ? geometryBefore_ : lastGeometry_) - kWindowRim;
+}
+
+void FramelessWindow::RememberGeometry() {
+    if (isMaximized() || !windowHandle()) return;
+    const QRect geometry = windowHandle()->geometry();
+    if (geometry != lastGeometry_) geometryBefore_ = std::exchange(lastGeometry_, geometry);
+}
+
+void FramelessWindow::SetBounds(const QRect& bounds, QSize minimum) {
+    ApplyBounds(bounds, minimum.grownBy(kWindowRim), QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX));
+}
+
+void FramelessWindow::SetFixedBounds(const QRect& bounds) {
+    const QSize size = bounds.size().grownBy(kWindowRim);
+    ApplyBounds(bounds, size, size);
+}
+
+void FramelessWindow::ApplyBounds(const QRect& bounds, QSize minimum, QSize maximum) {
+    // Qt brings a minimised window back when it gets another size.
+    if (isMinimized()) {
+        whenRestored_ = [=, this] { ApplyBounds(bounds, minimum, maximum); };
+        return;
+    }
+    setWindowState(windowState() & ~Qt::WindowMaximized);
+    setMinimumSize(minimum);
+    setMaximumSize(maximum);
+    setGeometry(bounds + kWindowRim);
+}
+
+void FramelessWindow::StartMove() {
+    AwaitDrag([](QWindow& window) { window.startSystemMove(); });
+}
+
+void FramelessWindow::StartResize(Qt::Edges edges) {
+    if (IsResizable()) AwaitDrag([=](QWindow& window) { window.startSystemResize(edges); });
+}
+
+// A click must stay a click: the desktop takes over when the mouse moves. Asked at once, it may get to know
+// only after the button has been released, and the window would then hang on the mouse.
+void FramelessWindow::AwaitDrag(std::function<void(QWindow&)> startDrag) {
+    if (!isVisible() || !(QGuiApplication::mouseButtons() & Qt::LeftButton)) return;
+    startDrag_ = std::move(startDrag);
+    pressedAt_ = QCursor::pos();
+    windowHandle()->installEventFilter(this);
+}
+
+bool FramelessWindow::eventFilter(QObject* window, QEvent* event) {
+    if (window != windowHandle() || !startDrag_) return QWidget::eventFilter(window, event);
+    if (event->type() == QEvent::MouseButtonRelease) startDrag_ = {};
+    if (event->type() == QEvent::MouseMove &&
+        (QCursor::pos() - pressedAt_).manhattanLength() >= kDragDistance) {
+        std::exchange(startDrag_, {})(*windowHandle());
+    }
+    return false;
+}
+
+void FramelessWindow::MaximizeWindow() {
+    if (!IsFixed()) showMaximized();
+}
+
+void FramelessWindow::ToggleMaximize() {
+    isMaximized() ? RestoreWindow() : MaximizeWindow();
+}
+
+void FramelessWindow::RestoreWindow() {
+    const Qt::WindowStates state = windowState();
+    setWindowState(state & ~(state & Qt::WindowMinimized ? Qt::WindowMinimized : Qt::WindowMaximized));
+}
+
+Qt::Edges FramelessWindow::FindEdges(QPoint point) const {
+    if (!IsResizable() || (rect() - kWindowRim).contains(point)) return {};
+    Qt::Edges edges;
+    if (point.x() < kCorner) edges |= Qt::LeftEdge;
+    if (point.x() >= width() - kCorner) edges |= Qt::RightEdge;
+    if (point.y() < kCorner) edges |= Qt::TopEdge;
+    if (point.y() >= height() - kCorner) edges |= Qt::BottomEdge;
+    return edges;
+}
+
+void FramelessWindow::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::WindowStateChange) {
+        layout()->setContentsMargins(isMaximized() ? QMargins() : kWindowRim);
+        if (whenRestored_ && !isMinimized()) std::exchange(whenRestored_, {})();
+    }
+    if (event->type() == QEvent::ActivationChange) update();
+}
+
+void FramelessWindow::mouseMoveEvent(QMouseEvent* event) {
+    setCursor(GetResizeCursor(FindEdges(event->position().toPoint())));
+}
+
+void FramelessWindow::mousePressEvent(QMouseEvent* event) {
+    const Qt::Edges edges = FindEdges(event->position().toPoint());
+    if (edges && event->button() == Qt::LeftButton) StartResize(edges);
+}
+
+void FramelessWindow::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), isActiveWindow() ? kActiveBorder : kInactiveBorder);
+    painter.fillRect(rect().adjusted(1, 1, -1, -1), kInnerRim);
+}

@@ -1,0 +1,60 @@
+// A window without the desktop's title bar and borders: the page that fills it draws the title bar. A thin
+// rim around the page resizes the window; the page sees to the top edge, where the rim is only a line. The
+// desktop itself does the moving and resizing, as with any window. UI thread.
+#pragma once
+
+#include <QRect>
+#include <QWidget>
+#include <functional>
+
+class FramelessWindow : public QWidget {
+public:
+    // The page, once.
+    void SetPage(QWidget& page);
+
+    // Where the page is, or was before the window was maximised. All sizes here are those of the page.
+    QRect GetBounds() const;
+
+    // Both end being maximised. A minimised window stays minimised.
+    void SetBounds(const QRect& bounds, QSize minimum);
+    void SetFixedBounds(const QRect& bounds);
+
+    bool IsFixed() const { return minimumSize() == maximumSize(); }
+    // By dragging its edges.
+    bool IsResizable() const { return !IsFixed() && !isMaximized(); }
+
+    // The left mouse button was pressed on something that moves the window, or these edges of it: they follow
+    // the mouse until it is released. Nothing happens when it has been already.
+    void StartMove();
+    void StartResize(Qt::Edges edges);
+
+    // Nothing happens to a window of fixed size.
+    void MaximizeWindow();
+    void ToggleMaximize();
+    // One step back: from minimised to what it was before, from maximised to its own size.
+    void RestoreWindow();
+
+protected:
+    bool eventFilter(QObject* window, QEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void moveEvent(QMoveEvent*) override { RememberGeometry(); }
+    void resizeEvent(QResizeEvent*) override { RememberGeometry(); }
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void ApplyBounds(const QRect& bounds, QSize minimum, QSize maximum);
+    void RememberGeometry();
+    Qt::Edges FindEdges(QPoint point) const;
+    void AwaitDrag(std::function<void(QWindow&)> startDrag);
+
+    std::function<void()> whenRestored_;  // gives a minimised window its new bounds
+
+    // The last two that the window had while it wasn't maximised.
+    QRect lastGeometry_;
+    QRect geometryBefore_;
+
+    std::function<void(QWindow&)> startDrag_;  // while the button is down and the mouse rests
+    QPoint pressedAt_;
+};

@@ -1,0 +1,47 @@
+#include "messenger/windows/WindowBounds.h"
+
+#include <QGuiApplication>
+#include <QRegularExpression>
+#include <algorithm>
+
+QString FormatBounds(const QRect& bounds) {
+    return QString("%1,%2,%3,%4").arg(bounds.x()).arg(bounds.y()).arg(bounds.width()).arg(bounds.height());
+}
+
+std::optional<QRect> ParseBounds(const QString& text) {
+    static const QRegularExpression form(R"(^(-?\d{1,6}),(-?\d{1,6}),(\d{1,6}),(\d{1,6})(?!\d))");
+    const QRegularExpressionMatch match = form.match(text);
+    if (!match.hasMatch()) return std::nullopt;
+    const QRect bounds(match.captured(1).toInt(), match.captured(2).toInt(), match.captured(3).toInt(),
+                       match.captured(4).toInt());
+    if (bounds.width() < 200 || bounds.height() < 150) return std::nullopt;
+    return bounds;
+}
+
+bool IsRectOnAnyMonitor(const QRect& rect) {
+    const QList<QScreen*> screens = QGuiApplication::screens();
+    return std::any_of(screens.begin(), screens.end(),
+                       [&](const QScreen* screen) { return screen->geometry().intersects(rect); });
+}
+
+const QScreen& FindMonitor(const QRect& rect) {
+    const auto shownArea = [&](const QScreen& screen) {
+        const QSize shown = screen.geometry().intersected(rect).size();
+        return shown.isEmpty() ? 0 : qint64(shown.width()) * shown.height();
+    };
+    const QScreen* best = QGuiApplication::primaryScreen();
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        if (shownArea(*screen) > shownArea(*best)) best = screen;
+    }
+    return *best;
+}
+
+QSize ClampSizeToMonitor(QSize size, const QScreen& screen) {
+    return size.boundedTo(screen.availableSize().shrunkBy(kWindowRim));
+}
+
+QRect PlaceInTheMiddle(QSize size, const QScreen& screen) {
+    QRect window({}, ClampSizeToMonitor(size, screen).grownBy(kWindowRim));
+    window.moveCenter(screen.availableGeometry().center());
+    return window - kWindowRim;
+}

@@ -1,8 +1,12 @@
-#include "messenger/sync/SyncSeqEngine.h"
+// The changes after the cursor, page by page. A page is stored together with the cursor's new place or not at
+// all, so that a flow which breaks off is continued from there by the next one.
+
+#include <algorithm>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ServerClock.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/sync/SyncSeqEngine.h"
 
 void CSyncSeqEngine::ReadCursor(const FlowPtr& flow) {
     constexpr int kMaxReads = 3;
@@ -31,13 +35,22 @@ void CSyncSeqEngine::OnCursorRead(const FlowPtr& flow, const RowRead& read) {
     SendDiff(flow);
 }
 
-void CSyncSeqEngine::SendDiff(const FlowPtr& flow) {
+Json::Value CSyncSeqEngine::MakePageRequest(const Flow& flow) {
     Json::Value body;
-    body["d"] = flow->adapter->Domain();
-    if (flow->adapter->IsPerRoom()) body["s"] = flow->room;
+    body["d"] = flow.adapter->Domain();
+    if (flow.adapter->IsPerRoom()) body["s"] = flow.room;
+    body["limit"] = 200;
+    return body;
+}
+
+void CSyncSeqEngine::SendDiff(const FlowPtr& flow) {
+    if (++flow->cursor.pages > kMaxPages) {
+        DebugLog(QString("[SyncSeq] diff 페이지 상한 초과 stream=%1").arg(StreamLogName(flow->stream)));
+        return OnFlowStep(flow, FlowOutcome::Fail);
+    }
+    Json::Value body = MakePageRequest(*flow);
     body["g"] = flow->cursor.gen;
     body["after"] = std::to_string(flow->cursor.seq);
-    body["limit"] = 200;
     if (!flow->cursor.mrv.empty()) body["mrv"] = flow->cursor.mrv;
     if (!flow->cursor.token.empty()) body["token"] = flow->cursor.token;
     router_.SendRaw(
@@ -55,37 +68,113 @@ void CSyncSeqEngine::SendDiff(const FlowPtr& flow) {
         });
 }
 
-// The main road: error codes other than 0 end the flow.
 void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, const Json::Value& reply) {
-    const Json::Value* events = JsonGetObjectArray(reply, "events");
-    if (JsonErrorCode(reply) != 0 || !events) return OnFlowStep(flow, FlowOutcome::Fail);
-    const int64_t coveredTo = JsonToSeq(JsonGetMember(reply, "coveredTo")).value_or(flow->cursor.seq);
-    const bool hasMore = JsonGetBool(reply, "hasMore");
-    const std::string token = JsonGetString(reply, "token");
+    const int errorCode = JsonErrorCode(reply);
+    const bool isLastPage = errorCode == SyncSeqError::MembershipChanged &&
+                            (reply.isMember("events") || reply.isMember("coveredTo"));
+    if (errorCode != 0 && !isLastPage) return OnDiffError(flow, errorCode);
 
-    struct Applied {
-        size_t events = 0;
-        SyncSeqAfter after;
-    };
-    const auto applied = std::make_shared<Applied>();
-    const auto apply = [flow, applied, events = *events, gen = flow->cursor.gen, after = flow->cursor.seq,
-                        coveredTo](Database& store) {
-        const ISyncSeqAdapter& adapter = *flow->adapter;
-        const auto kept = FilterNewerItems(store, adapter, flow->stream, gen, events);
-        if (!kept) return false;
-        if (!kept->empty() && !adapter.ApplyDiffPage(store, flow->room, *kept, applied->after)) return false;
-        applied->events = kept->size();
-        return RecordItemVersions(store, adapter, flow->stream, gen, *kept) &&
-               store.AdvanceSyncStreamSeq(flow->stream, gen, after, coveredTo, ServerNowMs());
-    };
-    Write(flow, apply, [this, flow, applied, coveredTo, hasMore, token](bool written) {
-        if (written) NotifyApplied(flow->adapter->Domain(), applied->after);
+    if (const QString fault = FindDiffFault(*flow, reply); !fault.isEmpty()) {
+        DebugLog(QString("[SyncSeq] diff 응답 거부 stream=%1%2").arg(StreamLogName(flow->stream), fault));
+        return OnFlowStep(flow, FlowOutcome::Fail);
+    }
+    const int64_t after = flow->cursor.seq;
+    const auto page = std::make_shared<DiffPage>(
+        DiffPage{.gen = flow->cursor.gen,
+                 .after = after,
+                 .coveredTo = JsonToSeq(JsonGetMember(reply, "coveredTo")).value_or(after),
+                 .events = reply["events"],
+                 .received = reply["events"].size(),
+                 .hasMore = JsonGetBool(reply, "hasMore"),
+                 .token = JsonGetString(reply, "token"),
+                 .membershipChanged = isLastPage});
+    const auto store = [flow, page](Database& store) { return StoreDiffPage(store, *flow, *page); };
+    Write(flow, store, [this, flow, page](bool written) {
+        if (written) NotifyApplied(flow->adapter->Domain(), page->changes);
         if (!IsFlowCurrent(flow)) return;
-        if (!written) return OnFlowStep(flow, FlowOutcome::Fail);
-        if (applied->events > 0) flow->changed = true;
-        flow->cursor.seq = coveredTo;
-        flow->cursor.token = token;
-        if (hasMore) return SendDiff(flow);
-        OnFlowStep(flow, FlowOutcome::Done);
+        if (written) return OnDiffApplied(flow, *page);
+        DebugLog(QString("[SyncSeq] diff 적용 실패 stream=%1 after=%2 coveredTo=%3 — 되돌림")
+                     .arg(StreamLogName(flow->stream))
+                     .arg(page->after)
+                     .arg(page->coveredTo));
+        OnFlowStep(flow, FlowOutcome::Fail);
     });
+}
+
+void CSyncSeqEngine::OnDiffError(const FlowPtr& flow, int errorCode) {
+    const QString name = StreamLogName(flow->stream);
+    const bool isRoom = flow->adapter->IsPerRoom();
+    if (errorCode == SyncSeqError::MembershipChanged) {
+        DebugLog(QString("[SyncSeq] diff -52 stream=%1 (사전 검사) — %2")
+                     .arg(name, isRoom ? "방 목록부터 맞춘다" : "다시 받기로"));
+        return OnFlowStep(flow, FlowOutcome::MembershipChanged);
+    }
+    DebugLog(QString("[SyncSeq] diff 오류 stream=%1 errorCode=%2").arg(name).arg(errorCode));
+    switch (errorCode) {
+        case SyncSeqError::IncrementalOff:
+            return OnFlowStep(flow, FlowOutcome::IncrementalOff);
+        case SyncSeqError::NotInRoom:
+            return OnFlowStep(flow, isRoom ? FlowOutcome::Inactive : FlowOutcome::Fail);
+        case SyncSeqError::TokenExpired:
+            // The cursor may still be good without it.
+            if (std::exchange(flow->cursor.tokenRetried, true)) {
+                return OnFlowStep(flow, FlowOutcome::Refetch);
+            }
+            flow->cursor.token.clear();
+            return SendDiff(flow);
+        case -42:
+        case -41:
+        case -40:  // the server can't continue from this cursor
+            return OnFlowStep(flow, FlowOutcome::Refetch);
+        default:
+            return OnFlowStep(flow, FlowOutcome::Fail);
+    }
+}
+
+QString CSyncSeqEngine::FindDiffFault(const Flow& flow, const Json::Value& reply) {
+    const auto repeats = [&reply](const char* member, const std::string& text) {
+        return JsonGetMember(reply, member) == Json::Value(text);
+    };
+    const bool isRoom = flow.adapter->IsPerRoom();
+    if (!repeats("d", flow.adapter->Domain())) return " field=d — 요청한 스트림이 아님";
+    if (isRoom && !repeats("s", flow.room)) return " field=s — 요청한 방이 아님";
+    if (!repeats("g", flow.cursor.gen)) return " field=g — 요청한 세대가 아님";
+
+    const Json::Value* events = JsonGetObjectArray(reply, "events");
+    if (!events) return " field=events — 배열이 아니거나 없음";
+    if (JsonSeqOutOfRange(reply, "coveredTo") || AnyItemSeqOutOfRange(*events)) return " — 번호가 범위 밖";
+    const auto strangers = std::count_if(events->begin(), events->end(), [&](const Json::Value& event) {
+        return isRoom && !IsGoneItem(event) && !flow.adapter->ItemInRoom(event, flow.room);
+    });
+    if (strangers > 0) return QString(" field=events — 다른 방 사건 %1건").arg(strangers);
+
+    const int64_t coveredTo = JsonToSeq(JsonGetMember(reply, "coveredTo")).value_or(flow.cursor.seq);
+    if (coveredTo >= flow.cursor.seq) return {};
+    return QString(" — coveredTo(%1) < after(%2)").arg(coveredTo).arg(flow.cursor.seq);
+}
+
+bool CSyncSeqEngine::StoreDiffPage(Database& store, const Flow& flow, DiffPage& page) {
+    const ISyncSeqAdapter& adapter = *flow.adapter;
+    const auto kept = FilterNewerItems(store, adapter, flow.stream, page.gen, std::move(page.events));
+    if (!kept) return false;
+    if (!kept->empty() && !adapter.ApplyDiffPage(store, flow.room, *kept, page.changes)) return false;
+    page.applied = kept->size();
+    return RecordItemVersions(store, adapter, flow.stream, page.gen, *kept) &&
+           store.AdvanceSyncStreamSeq(flow.stream, page.gen, page.after, page.coveredTo, ServerNowMs());
+}
+
+void CSyncSeqEngine::OnDiffApplied(const FlowPtr& flow, const DiffPage& page) {
+    DebugLog(QString("[SyncSeq] diff 페이지 stream=%1 after=%2 coveredTo=%3 사건=%4 적용=%5 hasMore=%6")
+                 .arg(StreamLogName(flow->stream))
+                 .arg(page.after)
+                 .arg(page.coveredTo)
+                 .arg(page.received)
+                 .arg(page.applied)
+                 .arg(page.hasMore));
+    if (page.applied > 0) flow->changed = true;
+    flow->cursor.seq = page.coveredTo;
+    flow->cursor.token = page.token;
+    if (page.membershipChanged) return OnFlowStep(flow, FlowOutcome::MembershipChanged);
+    if (page.hasMore) return SendDiff(flow);
+    OnFlowStep(flow, FlowOutcome::Done);
 }

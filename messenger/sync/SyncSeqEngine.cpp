@@ -163,7 +163,7 @@ void CSyncSeqEngine::OnFlowStep(const FlowPtr& flow, FlowOutcome outcome) {
         case FlowOutcome::Inactive:
             return MarkInactive(flow);
         case FlowOutcome::MembershipChanged:
-            return OnMembershipChanged(flow);
+            return flow->adapter->IsPerRoom() ? OnMembershipChanged(flow) : MarkDisabled(flow);
         case FlowOutcome::Fail:
             return FinishFlow(flow, SyncSeqResult::Failed);
     }
@@ -242,15 +242,16 @@ void CSyncSeqEngine::Write(const FlowPtr& flow, std::function<bool(Database& sto
         std::move(completion));
 }
 
+CSyncSeqEngine::RowRead CSyncSeqEngine::ReadRow(const ISyncSeqAdapter& adapter, const std::string& stream) {
+    RowRead read;
+    Database* store = adapter.Store();
+    read.ok = store && store->ReadSyncStream(stream, read.row);
+    return read;
+}
+
 void CSyncSeqEngine::ReadCursorRow(const ISyncSeqAdapter& adapter, const std::string& stream,
                                    std::function<void(const RowRead& read)> onRead) {
     PostDbJobWithReply(
-        anchor_.GetTarget(), adapter.DbLane(),
-        [&adapter, stream] {
-            RowRead read;
-            Database* store = adapter.Store();
-            read.ok = store && store->ReadSyncStream(stream, read.row);
-            return read;
-        },
+        anchor_.GetTarget(), adapter.DbLane(), [&adapter, stream] { return ReadRow(adapter, stream); },
         std::move(onRead));
 }

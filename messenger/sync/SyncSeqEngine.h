@@ -121,7 +121,7 @@ private:
         IncrementalOff,  // the server has stopped numbering the domain
         Fail,
         Inactive,           // the user isn't in the room
-        MembershipChanged,  // of the room: the list of rooms comes first
+        MembershipChanged,  // as Refetch, but for a room the list of rooms comes first
     };
 
     struct Flow {
@@ -207,21 +207,62 @@ private:
         bool ok = false;
         std::optional<SyncStreamRow> row = {};  // none: the stream has no cursor
     };
+    static RowRead ReadRow(const ISyncSeqAdapter& adapter, const std::string& stream);  // on its lane
     void ReadCursorRow(const ISyncSeqAdapter& adapter, const std::string& stream,
                        std::function<void(const RowRead& read)> onRead);
 
+    // What both kinds of pages ask for.
+    static Json::Value MakePageRequest(const Flow& flow);
+    static constexpr int kMaxPages = 10000;  // in a row, against a server that never comes to an end
+
     // ---- Diff pages (.Diff.cpp)
+
+    struct DiffPage {
+        std::string gen;
+        int64_t after;  // where the cursor was
+        int64_t coveredTo;
+        Json::Value events;  // until it is stored
+        unsigned received;
+        bool hasMore;
+        std::string token;
+        bool membershipChanged;  // the last one before that
+        // By storing it:
+        unsigned applied = 0;
+        SyncSeqAfter changes = {};
+    };
+
     void ReadCursor(const FlowPtr& flow);
     void OnCursorRead(const FlowPtr& flow, const RowRead& read);
     void SendDiff(const FlowPtr& flow);
     void OnDiffResponse(const FlowPtr& flow, const Json::Value& reply);
+    void OnDiffError(const FlowPtr& flow, int errorCode);
+    // For the log; empty when the page can be used.
+    static QString FindDiffFault(const Flow& flow, const Json::Value& reply);
+    static bool StoreDiffPage(Database& store, const Flow& flow, DiffPage& page);
+    void OnDiffApplied(const FlowPtr& flow, const DiffPage& page);
 
     // ---- The whole stream anew (.Snapshot.cpp)
     void StartRefetch(const FlowPtr& flow);
+    void StartSnapshot(const FlowPtr& flow);
+    void SendSnapshot(const FlowPtr& flow);
+    void OnSnapshotResponse(const FlowPtr& flow, const Json::Value& reply);
+    void OnSnapshotError(const FlowPtr& flow, int errorCode);
+    static QString FindSnapshotFault(const Flow& flow, const Json::Value& reply);
+    void CommitSnapshot(const FlowPtr& flow);
+    static bool StoreSnapshot(Database& store, const Flow& flow, SyncSeqAfter& changes);
+    void OnSnapshotCommitted(const FlowPtr& flow);
 
     // ---- What takes a flow off its way (.Fallback.cpp)
     void OnIncrementalDisabled(const FlowPtr& flow);
+    static void TakePushes(StreamSlot& slot, std::vector<PushPtr>& pushes);
+    // Other than the given one. `stopped` takes the completions of all who wait.
+    static void StopOtherFlow(StreamSlot& slot, const FlowPtr& flow, std::vector<Completion>& stopped);
+    void RunLegacyRefetch(const FlowPtr& flow);
+    void OnLegacyRefetchDone(const FlowPtr& flow, bool ok);
+
     void OnMembershipChanged(const FlowPtr& flow);
+    void OnRoomListAfterMinus52(const FlowPtr& flow, SyncSeqResult result);
+    void OnMembershipRead(const FlowPtr& flow, CChatDB::OwnMembership membership);
     void MarkInactive(const FlowPtr& flow);
 
     // ---- Pushes (.Pushes.cpp)
@@ -236,23 +277,43 @@ private:
         EveryRoom,     // that the server says is behind, too
     };
     struct RoomsRound {
-        SyncGeneration generation;
         Origin origin;
-        RoundScope scope;
         std::vector<Completion> callbacks;
         std::vector<std::string> queue = {};  // may repeat a room
         size_t next = 0;                      // in the queue
         std::set<std::string> done = {};      // started in this round
         int inFlight = 0;
         bool ok = true;
-        bool pumping = false;
     };
+    using RoundPtr = std::shared_ptr<RoomsRound>;
 
     void RequestRoomsRound(Origin origin, RoundScope scope, Completion done = {});
+    void StartRoomsRound(Origin origin, RoundScope scope, std::vector<Completion> callbacks);
+    void SendRoomsDiscover(const RoundPtr& round, const std::vector<SyncStreamRow>& cursors);
+    void OnRoomsDiscoverResponse(const RoundPtr& round, unsigned asked, const Json::Value& reply);
+    // Starts the next rooms; ends the round when there is nothing left of it.
+    void PumpRoomsRound(const RoundPtr& round);
+    void FinishRoomsRound(const RoundPtr& round, SyncSeqResult result);
 
     // ---- The regular check, delayed ones, and who hears of changes (.Heads.cpp)
+
+    // Asks about all domains that one request can ask about.
+    struct HeadsCheck {
+        std::vector<const ISyncSeqAdapter*> adapters;
+        std::map<std::string, RowRead> cursors = {};  // by domain
+        std::set<std::string> asked = {};
+        std::set<std::string> behind = {};
+    };
+    using HeadsCheckPtr = std::shared_ptr<HeadsCheck>;
+
     void ScheduleHeadsRound();
     void RunHeadsRound();
+    void SendHeads(const HeadsCheckPtr& check);
+    void OnHeadsResponse(HeadsCheck& check, const Json::Value& reply);
+    // The server's view of a cursor, as both checks send it.
+    static Json::Value DescribeCursor(const SyncStreamRow& cursor);
+    void ReconcileDomainsInOrder(const std::set<std::string>& domains);
+
     enum class When { Now, Soon };  // after 1500 ms, together with what else comes until then
     void ScheduleCheck(const std::string& stream, When when);
     void NotifyApplied(const std::string& domain, const SyncSeqAfter& after);
@@ -274,7 +335,7 @@ private:
     std::set<std::string> touchedRooms_;  // by the list of rooms, not reconciled yet
     std::set<std::string> changedDomains_;
 
-    std::shared_ptr<RoomsRound> roomsRound_;  // null while none runs
+    RoundPtr roomsRound_;  // null while none runs
     // Another round was asked for meanwhile:
     bool roomsRerun_ = false;
     Origin roomsRerunOrigin_ = Origin::Scheduled;

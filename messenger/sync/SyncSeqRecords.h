@@ -82,6 +82,15 @@ struct SyncSeqSnapshot : CChatDB::RoomSnapshot {  // authoritativeFrom, items, r
     int64_t takenAt = 0;  // server time before the first page was asked for: what came later isn't in it
 };
 
+// What the server answers in place of a page, or in the case of MembershipChanged with the last one.
+namespace SyncSeqError {
+constexpr int MembershipChanged = -52;  // the user left the room, or came back into it
+constexpr int SnapshotExpired = -48;
+constexpr int IncrementalOff = -46;  // the server no longer numbers the domain
+constexpr int TokenExpired = -45;
+constexpr int NotInRoom = -44;
+}  // namespace SyncSeqError
+
 // ---- Reading the server's JSON
 
 // From 0 to 2^63 - 2, as an integer or as its digits. No value for anything else, 5.0 included.

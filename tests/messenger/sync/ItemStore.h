@@ -53,6 +53,7 @@ public:
     std::atomic<bool> isStoreOpen = true;
     std::atomic<CChatDB::OwnMembership> membership = CChatDB::OwnMembership::Member;
     std::atomic<bool> isPushReady = true;
+    mutable std::atomic<int64_t> snapshotTakenAt = 0;  // of the last one applied
 
     std::string Domain() const override { return domain_; }
     std::string ParentDomain() const override {
@@ -102,7 +103,9 @@ public:
     }
     bool ApplySnapshot(Database&, const SyncSeqSnapshot& snapshot, SyncSeqAfter& after) const override {
         const std::string stream = MakeStreamKey(domain_, snapshot.room);
-        return store_.ExecBound("DELETE FROM items WHERE stream = ?", stream) >= 0 &&
+        snapshotTakenAt = snapshot.takenAt;
+        return snapshot.items.isArray() &&
+               store_.ExecBound("DELETE FROM items WHERE stream = ?", stream) >= 0 &&
                Apply(snapshot.room, snapshot.items, after) &&
                Apply(snapshot.room, snapshot.tombstones, after);
     }

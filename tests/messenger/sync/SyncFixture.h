@@ -29,10 +29,17 @@ protected:
             [this](const std::string& domain, const SyncSeqAfter&) { told.push_back("applied " + domain); });
         engine.SetOnDomainChanged([this](const std::string& domain) { told.push_back("changed " + domain); });
         servers.SignIn("me");
-        engine.OnHiResponse(
-            ParseJsonUtf8(R"({"v": 1, "domains": ["msg", "noti", "room", "uch", "sentread"]})"));
+        BeginAnew();
     }
     ~SyncFixture() override { WaitForPendingDbJobs(5000); }  // they use the adapters
+
+    // Another connection that serves all domains. Nothing of the one before is left.
+    void BeginAnew() {
+        engine.OnHiResponse(
+            ParseJsonUtf8(R"({"v": 1, "domains": ["msg", "noti", "room", "uch", "sentread"]})"));
+        servers.AnswerAllLate();
+        TakeTold();
+    }
 
     // ---- What the engine says, in order: "applied msg", "changed msg", and the completions made by Tell()
     // as "name ok", "name failed" or "name dropped".
@@ -51,6 +58,18 @@ protected:
     // ---- The server. Requests by the names of their commands: GetCommDiff, GetCommSnapshot, GetCommHeads,
     // and the same with Noti.
 
+    // What comes next: the name of a request that waits, or else what was told last.
+    std::string AwaitNext() {
+        const auto findRequest = [this] {
+            for (const char* command : {"GetCommDiff", "GetCommSnapshot", "GetCommHeads", "GetNotiDiff",
+                                        "GetNotiSnapshot", "GetNotiHeads"}) {
+                if (servers.IsWaiting(command)) return std::string(command);
+            }
+            return std::string();
+        };
+        EXPECT_TRUE(WaitUntil([&] { return !findRequest().empty() || !told.empty(); }));
+        return findRequest().empty() && !told.empty() ? told.back() : findRequest();
+    }
     // The body of the oldest one that waits; until it comes, the stores' threads are given time.
     Json::Value Await(const std::string& command) {
         EXPECT_TRUE(WaitUntil([&] { return servers.IsWaiting(command); })) << "never asked: " << command;

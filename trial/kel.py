@@ -11,6 +11,7 @@ and by the fault "kel":
 
     silent            it accepts connections, and says nothing at all
     closing           it closes them right after the TLS handshake
+    mute              it answers nobody any more, also on lines that stand
     HI unanswered
     HI refused
     other host        its certificate is for another host
@@ -141,7 +142,7 @@ class KelServer:
         while True:
             command, invoke_id, body = await connection.receive()
             answer = self._answer(connection, command, body)
-            if answer is not None:
+            if answer is not None and self._fault != "mute":
                 connection.send(command, invoke_id, {"errorCode": 0} | answer)
 
     def _answer(self, connection, command, body):

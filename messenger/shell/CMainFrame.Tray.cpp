@@ -13,8 +13,6 @@ QString GetPresenceName(int presence) {
 }  // namespace
 
 void CMainFrame::AddTrayIcon() {
-    if (trayIcon_) return;
-
     trayMenu_.addAction("열기", [this] { ShowAndActivateWindow(); });
     trayMenu_.addSeparator();
     QAction* logout = trayMenu_.addAction("로그아웃", [this] { OnTrayLogout(); });

@@ -41,15 +41,24 @@ CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credenti
         if (frame.IsAlive() && !isShown_ && credentials.HasSavedLogin()) EnterMainLayout();
     });
 
-    // The tray comes with the window, so that the desktop's answer doesn't hold up the page. It comes before
-    // when the server lets the page wait.
-    QTimer::singleShot(std::chrono::seconds(2), this, &CMainFrame::AddTrayIcon);
+    // The window comes before the tray, so that the desktop's answers don't hold up the page; unless the
+    // server lets it wait.
+    QTimer::singleShot(std::chrono::seconds(2), this, &CMainFrame::JoinDesktop);
 }
 
 void CMainFrame::ShowFirstTime() {
     isShown_ = true;
     ShowAndActivateWindow();
+    JoinDesktop();
+}
+
+void CMainFrame::JoinDesktop() {
+    if (systemEvents_) return;
     AddTrayIcon();
+    systemEvents_.emplace([this](SystemEvent event) { OnSystemEvent(event); });
+    connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive) view_.GetKelClient().OnForeground();
+    });
 }
 
 void CMainFrame::EnterMainLayout() {

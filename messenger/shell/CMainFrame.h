@@ -4,7 +4,8 @@
 // It has two layouts: a small one of fixed size for signing in, and the main one, whose place and size are
 // remembered. It appears when the first page has been loaded.
 //
-// A topic a file: the window itself in CMainFrame.cpp, the tray icon in .Tray.cpp.
+// A topic a file: the window itself in CMainFrame.cpp, the tray icon in .Tray.cpp, sleep, locks and the end
+// of the desktop's session in .System.cpp.
 #pragma once
 
 #include <QMenu>
@@ -17,6 +18,7 @@
 #include "messenger/page/IMainWindow.h"
 #include "messenger/shell/CMorvaneTalkView.h"
 #include "messenger/windows/FramelessWindow.h"
+#include "platform/SystemEvents.h"
 
 class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
@@ -29,6 +31,10 @@ public:
 
     // A later start of the program asks for the window.
     void OnShowMainWnd() { ShowAndActivateWindow(); }
+
+    // The desktop is about to end this program with the others.
+    enum class EndOfSession { Logoff, Shutdown };
+    void OnEndSession(EndOfSession end);
 
     // IMainWindow
     void ShowAndActivateWindow() override;
@@ -55,11 +61,13 @@ private:
     void ShowFirstTime();
     void SaveBounds();
 
+    void JoinDesktop();
     void AddTrayIcon();
     void RemoveTrayIcon();
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
     void OnTrayLogout();
     const QIcon& LoadPresenceIcon(int presence);
+    void OnSystemEvent(SystemEvent event);
 
     std::function<void()> beforeExit_;
     QMenu trayMenu_;
@@ -70,5 +78,6 @@ private:
     bool isMainLayout_ = false;
     bool exitRequested_ = false;
     CMorvaneTalkView view_;
+    std::optional<SystemEvents> systemEvents_;
     UiAnchor anchor_;
 };

@@ -109,6 +109,7 @@ void CMorvaneTalkApp::CreateMainFrame() {
 
 bool CMorvaneTalkApp::event(QEvent* event) {
     if (event->type() != QEvent::Quit || !mainFrame_) return QApplication::event(event);
+    mainFrame_->OnEndSession(CMainFrame::EndOfSession::Logoff);
     mainFrame_->RequestExit();
     return true;
 }

@@ -21,6 +21,7 @@ class Installation:
         self.folder = Path(folder).resolve()
         self.home = self.folder / "home"
         self.program = self.folder / "MorvaneTalk/current" / PROGRAM
+        self.variables = {}  # more of the program's environment
         self._organisation = organisation
 
         shutil.rmtree(self.program.parent, ignore_errors=True)
@@ -45,7 +46,7 @@ class Installation:
             "HOME": str(self.home),
             "XDG_RUNTIME_DIR": str(self._runtime),
             "SSL_CERT_FILE": str(self._organisation.authority.certificate),
-        } | (desktop or {"QT_QPA_PLATFORM": "offscreen"})
+        } | (desktop or {"QT_QPA_PLATFORM": "offscreen"}) | self.variables
 
     def start(self, *arguments, desktop=None, **how):
         return Messenger([self.program, *arguments], self.environment(desktop), how)

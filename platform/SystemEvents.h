@@ -1,0 +1,40 @@
+// What happens to the machine and to the user's session on it. Logind tells of sleep, shutdown and the
+// session; the desktop tells of its screen saver. Who isn't there tells nothing. UI thread.
+#pragma once
+
+#include <QDBusConnection>
+#include <QDBusUnixFileDescriptor>
+#include <QVariantMap>
+#include <functional>
+
+enum class SystemEvent {
+    Suspend,  // sleep waits until the call has returned
+    Resume,
+    Shutdown,  // or a restart; it waits, too
+    Lock,
+    Unlock,
+    ConsoleConnect,     // the session is shown on the machine's screen again
+    ConsoleDisconnect,  // another user's is
+    ScreenSaverOn,
+    ScreenSaverOff,
+};
+
+class SystemEvents : public QObject {
+    Q_OBJECT
+public:
+    explicit SystemEvents(std::function<void(SystemEvent)> onEvent);
+
+private Q_SLOTS:
+    void OnPrepareForSleep(bool begins);
+    void OnPrepareForShutdown(bool begins);
+    void OnSessionChanged(const QString& interface, const QVariantMap& changed);
+    void OnScreenSaver(bool active);
+
+private:
+    void HoldUpSleep();
+    void WatchSession();
+
+    const std::function<void(SystemEvent)> onEvent_;
+    QDBusConnection systemBus_ = QDBusConnection::systemBus();
+    QDBusUnixFileDescriptor delay_;  // sleep and shutdown wait while it is open, for some seconds at most
+};

@@ -1,0 +1,51 @@
+"""Makes a machine sleep, lock its screen and shut down, as far as programs can tell. None is touched."""
+
+import contextlib
+import subprocess
+from pathlib import Path
+
+import processes
+
+# Debian's packages for Python are there for the system's own.
+SERVER = ["/usr/bin/python3", Path(__file__).with_name("logind_server.py")]
+
+
+class Logind:
+    """A stand-in for logind on a system bus of its own, until `close()`. `environment` is what programs need to find it."""
+
+    def __init__(self):
+        self._running = contextlib.ExitStack()
+        bus = self._start(["dbus-daemon", "--session", "--nofork", "--print-address=1"], stderr=subprocess.DEVNULL)
+        self.environment = {"DBUS_SYSTEM_BUS_ADDRESS": processes.read_line(bus.stdout.fileno())}
+        self._server = self._start(SERVER, env=self.environment, stdin=subprocess.PIPE)
+        self._await_answer()
+
+    def tell(self, event):
+        """"sleep", "wake", "shutdown", "lock", "unlock", "leave" (for another user's session) or "return".
+
+        Sleep and shutdown begin when no program holds them up any more, or after five seconds.
+        """
+        self._server.stdin.write(f"{event}\n".encode())
+        self._server.stdin.flush()
+        self._await_answer()
+
+    def close(self):
+        self._running.close()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.close()
+
+    def _await_answer(self):
+        answer = processes.read_line(self._server.stdout.fileno())
+        if answer != "done":
+            raise RuntimeError(f"logind: {answer}")
+
+    def _start(self, command, **how):
+        process = processes.start(command, stdout=subprocess.PIPE, **how)
+        for stream in filter(None, (process.stdin, process.stdout)):
+            self._running.callback(stream.close)
+        self._running.callback(processes.stop, process)
+        return process

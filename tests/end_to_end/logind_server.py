@@ -1,0 +1,91 @@
+"""The process behind `Logind`: it takes events on its standard input and says when each has been told."""
+
+import asyncio
+import os
+import sys
+
+from dbus_next import PropertyAccess
+from dbus_next.aio import MessageBus
+from dbus_next.service import ServiceInterface, dbus_property, method, signal
+
+ROOT = "/org/freedesktop/login1"
+SESSION = f"{ROOT}/session/_31"
+LONGEST_DELAY = 5
+
+
+class Manager(ServiceInterface):
+    def __init__(self):
+        super().__init__("org.freedesktop.login1.Manager")
+        self._delays = []
+
+    @method()
+    def Inhibit(self, what: "s", who: "s", why: "s", mode: "s") -> "h":
+        ours, theirs = os.pipe()
+        self._delays.append(ours)
+        asyncio.get_running_loop().call_later(0.2, os.close, theirs)  # it has been sent by then
+        return theirs
+
+    @signal()
+    def PrepareForSleep(self, begins) -> "b":
+        return begins
+
+    @signal()
+    def PrepareForShutdown(self, begins) -> "b":
+        return begins
+
+    async def await_delays(self):
+        """Until every program that holds sleep up has closed its end of the pipe."""
+        for delay in self._delays:
+            await asyncio.wait_for(asyncio.to_thread(os.read, delay, 1), LONGEST_DELAY)
+            os.close(delay)
+        self._delays.clear()
+
+
+class User(ServiceInterface):
+    def __init__(self):
+        super().__init__("org.freedesktop.login1.User")
+
+    @dbus_property(PropertyAccess.READ)
+    def Display(self) -> "(so)":
+        return ["1", SESSION]
+
+
+class Session(ServiceInterface):
+    def __init__(self):
+        super().__init__("org.freedesktop.login1.Session")
+
+    @dbus_property(PropertyAccess.READ)
+    def LockedHint(self) -> "b":
+        return False
+
+    @dbus_property(PropertyAccess.READ)
+    def Active(self) -> "b":
+        return True
+
+
+async def main():
+    bus = await MessageBus(bus_address=os.environ["DBUS_SYSTEM_BUS_ADDRESS"], negotiate_unix_fd=True).connect()
+    manager, session = Manager(), Session()
+    bus.export(ROOT, manager)
+    bus.export(f"{ROOT}/user/self", User())
+    bus.export(SESSION, session)
+    await bus.request_name("org.freedesktop.login1")
+
+    events = {
+        "sleep": lambda: manager.PrepareForSleep(True),
+        "wake": lambda: manager.PrepareForSleep(False),
+        "shutdown": lambda: manager.PrepareForShutdown(True),
+        "lock": lambda: session.emit_properties_changed({"LockedHint": True}),
+        "unlock": lambda: session.emit_properties_changed({"LockedHint": False}),
+        "leave": lambda: session.emit_properties_changed({"Active": False}),
+        "return": lambda: session.emit_properties_changed({"Active": True}),
+    }
+    print("done", flush=True)
+    while event := (await asyncio.to_thread(sys.stdin.readline)).strip():
+        events[event]()
+        if event in ("sleep", "shutdown"):
+            await manager.await_delays()
+        print("done", flush=True)
+
+
+asyncio.run(main())

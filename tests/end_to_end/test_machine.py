@@ -1,0 +1,45 @@
+from fixture import EndToEndTest
+from logind import Logind
+from processes import wait_until
+
+
+class Machine(EndToEndTest):
+    """What happens to the machine while somebody is signed in."""
+
+    def setUp(self):
+        super().setUp()
+        self.logind = self.keep(Logind())
+        self.installation.variables |= self.logind.environment
+        with self.installation.program.with_name("app.ini").open("a") as settings:
+            settings.write("[dev]\nsessionLog=1\n")
+        self.page = self.keep(self.start_messenger().page())
+        self.page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
+        self.assertEqual(self.page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        self.page.run("events = []; addEventListener('message', ({ data }) => events.push(data.event))")
+
+    def session_log(self):
+        [log] = (self.installation.home / ".config/MorvaneTalk/log").glob("session_*.log")
+        return log.read_text()
+
+    def test_notices_after_sleep_that_the_line_is_dead_and_comes_back(self):
+        self.logind.tell("sleep")
+        self.organisation.faults = {"kel": "mute"}
+        self.logind.tell("wake")
+        self.page.wait_for("events.includes('kelDisconnected')")  # by itself it would notice after a minute
+        self.organisation.faults = {}
+        self.page.wait_for("events.includes('kelConnected')")
+        self.assertEqual(self.organisation.heard.count("HI u1"), 2)
+
+    def test_notes_what_happens_to_the_desktops_session(self):
+        for event, line in {
+            "sleep": "절전 진입", "wake": "절전 복귀(자동)", "lock": "화면 잠금", "unlock": "잠금 해제",
+            "leave": "콘솔 세션 분리", "return": "콘솔 세션 연결",
+        }.items():
+            self.logind.tell(event)
+            wait_until(lambda: f"[System] {line}\n" in self.session_log(), line)
+
+    def test_signs_off_before_the_machine_shuts_down(self):
+        self.logind.tell("shutdown")
+        self.assertIn("[App] 시스템 종료/재시작", self.session_log())
+        self.assertIn("OS_SHUTDOWN", self.session_log())
+        self.page.wait_for("events.includes('kelDisconnected')")

@@ -158,14 +158,19 @@ private:
     };
     using FlowPtr = std::shared_ptr<Flow>;
 
-    struct PendingPush {
+    // What a push brings to one stream, for the store's thread.
+    struct PushedChange {
+        const ISyncSeqAdapter& adapter;
         int code;
         Json::Value body;
         SyncSeqEnvelope envelope;
         std::string stream;
         std::string itemKey;  // empty when it brings more than one change
-        SyncPushCallbacks callbacks;
         SyncGeneration generation;
+    };
+    struct PendingPush {
+        std::shared_ptr<const PushedChange> change;
+        SyncPushCallbacks callbacks;
         size_t size = 0;  // of the body as text, once it has been in the gap buffer
     };
     using PushPtr = std::shared_ptr<PendingPush>;
@@ -266,9 +271,36 @@ private:
     void MarkInactive(const FlowPtr& flow);
 
     // ---- Pushes (.Pushes.cpp)
+
+    enum class PushVerdict {
+        Unreadable,  // the store or the cursor
+        Covered,     // the store has it already
+        Applied,
+        RolledBack,   // couldn't be applied, or not before the connection ended
+        Gap,          // something before it is missing
+        Undecidable,  // ask the server
+        UnknownRoom,
+        NotReady,  // the store lacks what it builds on
+    };
+    struct PushJudge {
+        PushVerdict verdict = PushVerdict::Unreadable;
+        std::optional<SyncStreamRow> cursor = {};
+        SyncSeqAfter after = {};
+    };
+
+    bool OwnsPush(int pushCode, const Json::Value& body, const SyncSeqEnvelope& envelope) const;
     void HoldOrJudgePush(const PushPtr& push);
     void JudgePush(const PushPtr& push);
+    static PushJudge JudgePushJob(const PushedChange& change);
+    static bool ApplyPushTxn(Database& store, const PushedChange& change, SyncSeqAfter& after);
+    void OnPushJudged(const PushPtr& push, const PushJudge& judge);
+
+    void HoldGapPush(const PushPtr& push);
+    // After the stream has come up to `seq`.
+    void ReleaseGapPushes(const std::string& stream, const std::string& gen, int64_t seq);
     static void ClearGapBuffer(StreamSlot& slot);
+
+    void OnSendAckCursorRead(const SyncSeqEnvelope& envelope, const RowRead& read);
 
     // ---- All rooms together (.Rooms.cpp)
 

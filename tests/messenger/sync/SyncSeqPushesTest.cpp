@@ -1,0 +1,279 @@
+#include "tests/messenger/sync/SyncFixture.h"
+
+using std::chrono_literals::operator""ms;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class SyncSeqPushes : public SyncFixture {
+protected:
+    // An entry of "syncSeq": "msg 6-6", "room/r1 6-8".
+    static Json::Value Envelope(const std::string& text, const std::string& gen = "g1") {
+        const size_t space = text.find(' ');
+        const size_t dash = text.find('-', space);
+        Json::Value envelope;
+        envelope["d"] = StreamDomain(text.substr(0, space));
+        if (envelope["d"] == "room") envelope["s"] = StreamRoomCode(text.substr(0, space));
+        envelope["g"] = gen;
+        envelope["from"] = text.substr(space + 1, dash - space - 1);
+        envelope["to"] = text.substr(dash + 1);
+        return envelope;
+    }
+
+    // Pushes {"key": key, "text": key}. What becomes of it is told as "key delivered", "key applied" or "key
+    // covered".
+    bool Push(const std::string& key, const std::vector<Json::Value>& envelopes, const std::string& room = "",
+              const std::string& text = "", int pushCode = ItemAdapter::kItemPush) {
+        Json::Value body;
+        body["key"] = key;
+        body["text"] = text.empty() ? key : text;
+        if (!room.empty()) body["room"] = room;
+        for (const Json::Value& envelope : envelopes) body["syncSeq"].append(envelope);
+        const auto tell = [this, key](const std::string& what) {
+            return [this, line = key + " " + what] { told.push_back(line); };
+        };
+        return engine.HandlePush(pushCode, body, {tell("delivered"), tell("applied"), tell("covered")});
+    }
+    bool Push(const std::string& key, const std::string& envelope) { return Push(key, {Envelope(envelope)}); }
+
+    void ReplyNothingNew() { Reply("GetCommDiff", R"("events": [])"); }
+};
+
+TEST_F(SyncSeqPushes, AreStoredWithTheCursorWhenTheyFollowIt) {
+    PutCursor("msg", 5);
+    PutCursor("room/r1", 2);
+    EXPECT_TRUE(Push("a", "msg 6-6"));
+    EXPECT_TRUE(Push("b", "msg 7-9"));
+    EXPECT_TRUE(Push("c", {Envelope("room/r1 3-3")}, "r1"));
+    AwaitTold("b applied");
+    AwaitTold("c applied");
+    EXPECT_THAT(store->GetItems("msg"), ElementsAre("a=a", "b=b"));
+    EXPECT_THAT(store->GetItems("room/r1"), ElementsAre("c=c"));
+    EXPECT_EQ(GetCursor("msg"), "LIVE 9");
+    EXPECT_EQ(GetCursor("room/r1"), "LIVE 3");
+    EXPECT_EQ(std::ranges::count(told, "applied msg"), 2);
+
+    // Only a single change says which version of its item it is.
+    const auto versions = store->Query("SELECT * FROM sync_item_ver WHERE stream = 'msg'");
+    ASSERT_EQ(versions->size(), 1);
+    std::optional<int64_t> version;
+    EXPECT_TRUE(store->ReadSyncItemVersion("msg", "a", "g1", version));
+    EXPECT_EQ(version, 6);
+}
+
+TEST_F(SyncSeqPushes, GoTheirWayByWhatTheStoreHas) {
+    struct Case {
+        const char* push;
+        const char* gen;
+        const char* state;
+        const char* told;  // empty: the server is asked for what it brings
+        bool isAsked;
+        const char* text = "hello";
+        bool isStoreOpen = true;
+        bool isReady = true;
+    };
+    for (const Case& test : {
+             Case{"msg 4-5", "g1", "LIVE", "push covered", false},
+             Case{"msg 4-5", "g1", "CATCHING_UP", "push covered", false},
+             Case{"msg 6-6", "g1", "CATCHING_UP", "", true},
+             Case{"msg 6-6", "g2", "LIVE", "", true},
+             Case{"msg 5-6", "g1", "LIVE", "", true},
+             Case{"msg 6-6", "g1", "LIVE", "", true, "unstorable"},
+             Case{"msg 6-6", "g1", "LIVE", "push delivered", true, "hello", true, false},
+             Case{"msg 6-6", "g1", "LIVE", "push delivered", false, "hello", false},
+         }) {
+        SCOPED_TRACE(std::string(test.push) + " " + test.gen + " " + test.state + " " + test.text);
+        PutCursor("msg", 5, test.state);
+        msg.isStoreOpen = test.isStoreOpen;
+        msg.isPushReady = test.isReady;
+        EXPECT_TRUE(Push("push", {Envelope(test.push, test.gen)}, "", test.text));
+        Settle();
+        EXPECT_EQ(servers.IsWaiting("GetCommDiff"), test.isAsked);
+        if (test.isAsked) ReplyNothingNew();
+        Settle();
+        const std::string told = test.told;
+        EXPECT_EQ(TakeTold(), told.empty() ? std::vector<std::string>() : std::vector{told});
+        EXPECT_THAT(store->GetItems("msg"), IsEmpty());
+        EXPECT_EQ(GetCursor("msg"), test.isAsked ? "LIVE 5" : std::string(test.state) + " 5");
+    }
+}
+
+TEST_F(SyncSeqPushes, OfAnUnknownRoomGoTheOrdinaryWay) {
+    EXPECT_TRUE(Push("a", {Envelope("room/r1 1-1")}, "r1"));
+    AwaitTold("a delivered");
+    EXPECT_EQ(GetCursor("room/r1"), "none");
+}
+
+TEST_F(SyncSeqPushes, ThatNoDomainCanApplyAloneAreDeliveredAndFetchedAgain) {
+    for (const char* stream : {"msg", "sentread", "room/r1", "uch"}) PutCursor(stream, 5);
+    const auto ask = [this](const std::vector<std::string>& domains) {
+        for (const std::string& domain : domains) {
+            EXPECT_EQ(Await("GetCommDiff")["d"], domain);
+            ReplyNothingNew();
+        }
+        Settle();
+        EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    };
+    EXPECT_TRUE(Push("two", {Envelope("msg 6-6"), Envelope("sentread 6-6")}));
+    EXPECT_THAT(TakeTold(), ElementsAre("two delivered"));
+    ask({"msg", "sentread"});
+    EXPECT_TRUE(Push("other room", {Envelope("room/r1 6-6")}, "r2"));
+    ask({"room"});
+    EXPECT_TRUE(Push("other code", {Envelope("uch 6-6")}, "", "", ItemAdapter::kItemPush + 1));
+    ask({"uch"});
+    EXPECT_THAT(TakeTold(), ElementsAre("other room delivered", "other code delivered"));
+
+    // These don't concern the engine.
+    engine.OnHiResponse(ParseJsonUtf8(R"({"v": 1, "domains": ["msg"]})"));
+    EXPECT_FALSE(Push("none", std::vector<Json::Value>()));
+    EXPECT_FALSE(Push("not agreed", "noti 6-6"));
+    EXPECT_FALSE(Push("backwards", "msg 6-5"));
+    EXPECT_FALSE(engine.HandlePush(ItemAdapter::kItemPush, "text", {}));
+    // Of two, one that is agreed is left.
+    EXPECT_TRUE(Push("one", {Envelope("msg 6-6"), Envelope("sentread 6-6")}));
+    AwaitTold("one applied");
+}
+
+TEST_F(SyncSeqPushes, WaitForTheOneBeforeThemAndFollowItInOrder) {
+    PutCursor("msg", 5);
+    for (const char* envelope : {"msg 9-9", "msg 7-8", "msg 7-7"}) Push(envelope, envelope);
+    Settle();
+    EXPECT_THAT(TakeTold(), IsEmpty());
+    Push("msg 6-6", "msg 6-6");
+    AwaitTold("msg 9-9 applied");
+    std::erase(told, "applied msg");
+    EXPECT_THAT(TakeTold(), ElementsAre("msg 6-6 applied", "msg 7-8 applied", "msg 9-9 applied"));
+    EXPECT_EQ(GetCursor("msg"), "LIVE 9");
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+}
+
+TEST_F(SyncSeqPushes, AreFetchedWhenTheOneBeforeThemDoesNotCome) {
+    PutCursor("msg", 5);
+    Push("b", "msg 7-7");
+    Settle();
+    clock.Advance(1499ms);
+    Settle();
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    clock.Advance(1ms);
+    Reply("GetCommDiff", R"("events": [{"seq": 6, "key": "a", "text": "one"},
+                                       {"seq": 7, "key": "b", "text": "two"}], "coveredTo": 7)");
+    Settle();
+    EXPECT_EQ(GetCursor("msg"), "LIVE 7");
+    // Nothing of it is left to come again.
+    Push("c", "msg 8-8");
+    AwaitTold("c applied");
+    EXPECT_THAT(store->GetItems("msg"), ElementsAre("a=one", "b=two", "c=c"));
+}
+
+TEST_F(SyncSeqPushes, WaitForTheFlowOfTheirStream) {
+    PutCursor("msg", 5);
+    engine.Reconcile("msg", Tell("flow"));
+    Await("GetCommDiff");
+    Push("a", "msg 6-6");
+    Push("b", "msg 7-7");
+    Settle();
+    EXPECT_THAT(TakeTold(), IsEmpty());
+    Reply("GetCommDiff", R"("events": [{"seq": 6, "key": "a", "text": "one"}], "coveredTo": 6)");
+    AwaitTold("b applied");
+    std::erase(told, "applied msg");
+    EXPECT_THAT(TakeTold(), ElementsAre("flow ok", "a covered", "b applied"));
+    EXPECT_THAT(store->GetItems("msg"), ElementsAre("a=one", "b=b"));
+}
+
+TEST_F(SyncSeqPushes, AreFetchedAfterTheFlowWhenTooManyWaitForIt) {
+    PutCursor("msg", 5);
+    engine.Reconcile("msg", Tell("flow"));
+    Await("GetCommDiff");
+    for (int seq = 6; seq < 6 + 257; ++seq) {
+        Push("a", "msg " + std::to_string(seq) + "-" + std::to_string(seq));
+    }
+    ReplyNothingNew();
+    AwaitTold("flow ok");
+    EXPECT_EQ(Await("GetCommDiff")["after"], "5");
+    ReplyNothingNew();
+    Settle();
+    EXPECT_THAT(TakeTold(), ElementsAre("flow ok"));
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+}
+
+TEST_F(SyncSeqPushes, AreFetchedAtOnceWhenTooMuchIsMissing) {
+    const auto expectAsked = [this] {
+        std::vector<std::string> asked;
+        for (int stream = 0; stream < 2; ++stream) {
+            asked.push_back(Await("GetCommDiff")["d"].asString());
+            ReplyNothingNew();
+        }
+        Settle();
+        EXPECT_THAT(asked, testing::UnorderedElementsAre("msg", "uch"));
+        EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    };
+    PutCursor("msg", 5);
+    PutCursor("uch", 5);
+    Push("first", "uch 7-7");
+    for (int seq = 7; seq < 7 + 255; ++seq) {
+        Push("a", "msg " + std::to_string(seq) + "-" + std::to_string(seq));
+    }
+    Settle();
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    Push("last", "msg 900-900");
+    expectAsked();
+
+    // By their size.
+    const std::string text(4'500'000, 'x');
+    Push("small", "uch 7-7");
+    Push("large", {Envelope("msg 7-7")}, "", text);
+    Settle();
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    Push("large", {Envelope("msg 8-8")}, "", text);
+    expectAsked();
+    EXPECT_THAT(TakeTold(), IsEmpty());
+}
+
+TEST_F(SyncSeqPushes, OfAConnectionThatEndsAreNeitherStoredByItNorLost) {
+    PutCursor("msg", 5);
+    PutCursor("uch", 5);
+    Push("gap", "uch 7-7");
+    Settle();
+    {
+        const auto busy = store->LockStore();
+        Push("a", "msg 6-6");
+        engine.OnDisconnected();
+    }
+    AwaitTold("a delivered");
+    EXPECT_THAT(TakeTold(), ElementsAre("a delivered"));
+    EXPECT_THAT(store->GetItems("msg"), IsEmpty());
+    EXPECT_EQ(GetCursor("msg"), "LIVE 5");
+}
+
+TEST_F(SyncSeqPushes, ThatNobodyCanHandleStillBringTheStreamUpToDate) {
+    PutCursor("msg", 5);
+    Json::Value body;
+    body["syncSeq"].append(Envelope("msg 6-6"));
+    EXPECT_TRUE(engine.HandlePush(1, body, {[] { throw std::runtime_error("unexpected"); }, {}, {}}));
+    EXPECT_EQ(Await("GetCommDiff")["after"], "5");
+}
+
+TEST_F(SyncSeqPushes, AreMissedAfterTheUsersOwnSends) {
+    const auto isFetched = [this](const Json::Value& envelopes, CSyncSeqEngine::Envelopes which) {
+        engine.CheckAfterSend(envelopes, which);
+        Settle();
+        EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+        clock.Advance(1500ms);
+        Settle();
+        const bool isAsked = servers.IsWaiting("GetCommDiff");
+        if (isAsked) ReplyNothingNew();
+        Settle();
+        return isAsked;
+    };
+    Json::Value envelopes;
+    envelopes.append(Envelope("uch 5-5"));
+    envelopes.append(Envelope("msg 6-6"));
+    PutCursor("uch", 5);
+    PutCursor("msg", 5);
+    EXPECT_TRUE(isFetched(envelopes, CSyncSeqEngine::Envelopes::All));
+    EXPECT_FALSE(isFetched(envelopes, CSyncSeqEngine::Envelopes::First));
+    PutCursor("msg", 6);
+    EXPECT_FALSE(isFetched(envelopes, CSyncSeqEngine::Envelopes::All)) << "the push has come";
+    PutCursor("msg", 5, "INACTIVE");
+    EXPECT_FALSE(isFetched(envelopes, CSyncSeqEngine::Envelopes::All));
+    EXPECT_FALSE(isFetched(Json::Value(), CSyncSeqEngine::Envelopes::All));
+}

@@ -67,11 +67,10 @@ bool HasFlag(const std::vector<bool>& mask) {
 // ---- While a search runs over everybody
 
 bool Contains(std::string_view text, std::string_view key) {
-    return text.find(key) != std::string_view::npos;
+    return !key.empty() && text.find(key) != std::string_view::npos;
 }
 
 bool MatchInSelectedFields(std::string_view text, const std::vector<bool>& mask, std::string_view key) {
-    if (key.empty()) return false;
     for (const bool isSelected : mask) {
         const size_t end = text.find(kEndOfValue);
         if (isSelected && Contains(text.substr(0, end), key)) return true;
@@ -128,17 +127,41 @@ std::optional<SearchFieldMasks> CUserDirectory::SelectSearchFields(const Json::V
     return masks;
 }
 
-UserKeyword::UserKeyword(std::string_view typed) {
-    AppendLowerAscii(text, typed);
-    phone = text;
-    std::erase(phone, '-');
+const CUserDirectory::SearchTexts& CUserDirectory::GetSearchTexts() const {
+    if (searchTexts_.madeFor == this && searchTexts_.revision == revision_) return searchTexts_;
+    searchTexts_.madeFor = this;
+    searchTexts_.revision = revision_;
+    std::string& text = searchTexts_.text;
+    text.clear();
+    searchTexts_.rows.clear();
+    for (const Entries::value_type& user : entries_) {
+        text += user.second.searchText_;
+        const auto phoneStart = static_cast<uint32_t>(text.size());
+        text += user.second.phoneText_;
+        searchTexts_.rows.push_back({&user, phoneStart, static_cast<uint32_t>(text.size())});
+    }
+    return searchTexts_;
 }
 
-bool UserEntry::Matches(const UserKeyword& keyword, const std::optional<SearchFieldMasks>& masks) const {
-    if (masks) {
-        return MatchInSelectedFields(searchText_, masks->fieldMask, keyword.text) ||
-               MatchInSelectedFields(phoneText_, masks->phoneMask, keyword.phone);
+std::vector<const CUserDirectory::Entries::value_type*> CUserDirectory::FindByKeyword(
+    std::string_view typed, const std::optional<SearchFieldMasks>& masks) const {
+    std::string keyword;
+    AppendLowerAscii(keyword, typed);
+    std::string phoneKeyword = keyword;
+    std::erase(phoneKeyword, '-');
+
+    std::vector<const Entries::value_type*> found;
+    const SearchTexts& texts = GetSearchTexts();
+    const std::string_view all = texts.text;
+    uint32_t start = 0;
+    for (const auto& [user, phoneStart, end] : texts.rows) {
+        const std::string_view fields = all.substr(start, phoneStart - start);
+        const std::string_view phones = all.substr(phoneStart, end - phoneStart);
+        const bool matches = masks ? MatchInSelectedFields(fields, masks->fieldMask, keyword) ||
+                                         MatchInSelectedFields(phones, masks->phoneMask, phoneKeyword)
+                                   : Contains(fields, keyword) || Contains(phones, phoneKeyword);
+        if (matches) found.push_back(user);
+        start = end;
     }
-    return Contains(searchText_, keyword.text) ||
-           (!keyword.phone.empty() && Contains(phoneText_, keyword.phone));
+    return found;
 }

@@ -22,14 +22,6 @@
 #include "messenger/common/SearchText.h"
 #include "messenger/directory/UserSortKey.h"
 
-// What somebody has typed into a user search, prepared once for all users.
-struct UserKeyword {
-    explicit UserKeyword(std::string_view typed);
-
-    std::string text;   // in lower case
-    std::string phone;  // the same without "-"
-};
-
 // The fields that a search is limited to: a flag for each search field and for each phone field.
 struct SearchFieldMasks {
     std::vector<bool> fieldMask;
@@ -42,10 +34,6 @@ public:
     // somebody of whom only a nick or a missing photo is known.
     const Json::Value& GetJson() const { return userJson_; }
     const std::string& GetNick() const { return nick_; }
-
-    // Whether a search field contains the keyword, or a phone number does, however its digits are grouped.
-    // Without masks, all fields count.
-    bool Matches(const UserKeyword& keyword, const std::optional<SearchFieldMasks>& masks = {}) const;
 
     // Both are made when they are first asked for after a change. The text has the members of "userInfo" at
     // the top, and the nick.
@@ -122,17 +110,37 @@ public:
     // Limits a search to the fields in an array of names. Nothing when that names none: then all count.
     std::optional<SearchFieldMasks> SelectSearchFields(const Json::Value& types) const;
 
+    // Everybody with the keyword in a search field, or in a phone number, however its digits are grouped; by
+    // user id. Without masks, all fields count. Good until the next change.
+    std::vector<const Entries::value_type*> FindByKeyword(
+        std::string_view typed, const std::optional<SearchFieldMasks>& masks = {}) const;
+
     // Everybody whose name, login id or department fits what was typed, initial consonants included; the best
     // first.
     std::vector<std::string> SearchPeople(const QString& query) const;
 
 private:
+    // The search texts of all users in one piece: going from user to user would take most of a search's time.
+    struct SearchTexts {
+        struct Row {
+            const Entries::value_type* user;
+            uint32_t phoneStart;
+            uint32_t end;  // where the next one starts
+        };
+        const CUserDirectory* madeFor = nullptr;  // not for a copy of it
+        int revision = 0;
+        std::string text;
+        std::vector<Row> rows;
+    };
+
     void OnUserChanged(UserEntry& entry);
     void RebuildSearchIndex(UserEntry& entry) const;
+    const SearchTexts& GetSearchTexts() const;
 
     Entries entries_;
     int revision_ = 0;
     std::vector<std::string> searchFields_;
     std::vector<std::string> phoneFields_;
     std::string searchKeyList_;  // both, joined
+    mutable SearchTexts searchTexts_;
 };

@@ -53,13 +53,11 @@ bool IsInCompany(const UserEntry& entry, const std::string& companyCode) {
 
 std::vector<UserSearchHit> FindHits(const CUserDirectory& directory, const Json::Value& request,
                                     const std::optional<SearchFieldMasks>& masks) {
-    const UserKeyword keyword(JsonGetString(request, "keyword"));
     const std::string companyCode = JsonGetString(request, "companyCode");
-
     std::vector<UserSearchHit> hits;
-    for (const auto& [userId, entry] : directory.GetEntries()) {
-        if (!companyCode.empty() && !IsInCompany(entry, companyCode)) continue;
-        if (entry.Matches(keyword, masks)) hits.push_back({&userId, &entry});
+    for (const auto* user : directory.FindByKeyword(JsonGetString(request, "keyword"), masks)) {
+        const auto& [userId, entry] = *user;
+        if (companyCode.empty() || IsInCompany(entry, companyCode)) hits.push_back({&userId, &entry});
     }
     return hits;
 }

@@ -4,6 +4,7 @@
 
 #include <QString>
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <tuple>
 
@@ -71,12 +72,12 @@ std::string MakeKoSortKey(std::string_view text) {
     static const UCollator* const collator = OpenKoreanCollator();
     if (!collator || text.empty()) return {};
     const std::u16string units = QString::fromUtf8(text).toStdU16String();
-    const auto writeKey = [&](uint8_t* key, int32_t size) {
-        return ucol_getSortKey(collator, units.data(), static_cast<int32_t>(units.size()), key, size);
-    };
-    std::string key(writeKey(nullptr, 0), '\0');
-    writeKey(reinterpret_cast<uint8_t*>(key.data()), static_cast<int32_t>(key.size()));
-    return key;
+    // More than names need; what comes after doesn't change their order.
+    std::array<char, 256> key;
+    const int32_t size =
+        ucol_getSortKey(collator, units.data(), static_cast<int32_t>(units.size()),
+                        reinterpret_cast<uint8_t*>(key.data()), static_cast<int32_t>(key.size()));
+    return {key.data(), std::min<size_t>(size, key.size())};
 }
 
 UserSortKey MakeUserSortKey(const Json::Value& user) {

@@ -216,8 +216,8 @@ TEST_F(SignIn, PutsTheServersSettingsIntoForce) {
                    R"({"key":"quorvel.rest.endpoints.chat.SendChat","value":"/api/v2/send"}]})");
     EXPECT_EQ(servers.router.GetEndpointPath(KelCommand::SendChat), "/api/v2/send");
     userDirectory.UpsertUser("u5", ParseJsonUtf8(R"({"userName":"kim","nickName":"lee"})"));
-    EXPECT_TRUE(userDirectory.FindUser("u5")->Matches(UserKeyword("lee")));
-    EXPECT_FALSE(userDirectory.FindUser("u5")->Matches(UserKeyword("kim")));
+    EXPECT_EQ(userDirectory.FindByKeyword("lee").size(), 1);
+    EXPECT_EQ(userDirectory.FindByKeyword("kim").size(), 0);
 
     Ask(R"({"action":"logout"})");
     EXPECT_EQ(servers.router.GetEndpointPath(KelCommand::SendChat), "/api/comm/sendchat");

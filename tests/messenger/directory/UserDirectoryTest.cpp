@@ -20,9 +20,9 @@ CUserDirectory MakeDirectory(const std::vector<std::pair<std::string, std::strin
 std::vector<std::string> FindUsers(const CUserDirectory& directory, const std::string& keyword,
                                    const std::string& types = "") {
     std::vector<std::string> found;
-    const auto masks = directory.SelectSearchFields(ParseJsonUtf8(types));
-    for (const auto& [userId, entry] : directory.GetEntries()) {
-        if (entry.Matches(UserKeyword(keyword), masks)) found.push_back(userId);
+    for (const auto* user :
+         directory.FindByKeyword(keyword, directory.SelectSearchFields(ParseJsonUtf8(types)))) {
+        found.push_back(user->first);
     }
     return found;
 }

@@ -21,7 +21,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"SetCredential", CommandOf(&login_, &CLoginHandler::SetCredential)},
         {"GetCredential", CommandOf(&login_, &CLoginHandler::GetCredential)},
 
+        {"getOrgList", CommandOf(&orgSync_, &COrgSyncHandler::getOrgList)},
+        {"getOrgSubList", CommandOf(&orgSync_, &COrgSyncHandler::getOrgSubList)},
         {"searchUsers", CommandOf(&orgSync_, &COrgSyncHandler::searchUsers)},
+        {"openUserDetail", CommandOf(&orgSync_, &COrgSyncHandler::openUserDetail)},
+        {"syncBuddy", CommandOf(&orgSync_, &COrgSyncHandler::syncBuddy)},
+
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},
 

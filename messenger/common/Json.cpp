@@ -79,6 +79,7 @@ Integer GetInteger(const Json::Value& value, Integer fallback) {
 
 // Readers and writers are kept: making one takes longer than most texts.
 Json::Value ParseJsonUtf8(std::string_view text) {
+    if (text.empty()) return {};
     Json::Value value;
     if (ReadStrictJson(text, value)) return value;
 

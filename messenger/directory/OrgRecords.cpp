@@ -2,6 +2,16 @@
 
 #include "messenger/common/Json.h"
 
+namespace {
+
+// Null for whatever isn't an array.
+const Json::Value& GetArray(const Json::Value& body, const char* member) {
+    const Json::Value& value = JsonGetMember(body, member);
+    return value.isArray() ? value : Json::Value::nullSingleton();
+}
+
+}  // namespace
+
 Json::Value CSyncOrgRequest::ToJson() const {
     Json::Value body;
     body["userId"] = userId.toStdString();
@@ -14,12 +24,12 @@ Json::Value CSyncOrgRequest::ToJson() const {
 }
 
 void CSyncOrgResponse::Parse(const Json::Value& body) {
-    CRestJsonResponse::Parse(body);
+    CKelResponseBase::Parse(body);
     orgEventOffset = JsonGetInt64(body, "orgEventOffset");
-    depts = JsonGetMember(body, "depts");
-    users = JsonGetMember(body, "users");
-    removedUserIds = JsonGetMember(body, "removedUserIds");
-    removedDeptIds = JsonGetMember(body, "removedDeptIds");
+    depts = GetArray(body, "depts");
+    users = GetArray(body, "users");
+    removedUserIds = GetArray(body, "removedUserIds");
+    removedDeptIds = GetArray(body, "removedDeptIds");
     nextUserCursor = JsonGetCString(body, "nextUserCursor");
     nextDeptCursor = JsonGetCString(body, "nextDeptCursor");
     hasMoreUsers = JsonGetBool(body, "hasMoreUsers");
@@ -36,9 +46,9 @@ Json::Value CSyncBuddyRequest::ToJson() const {
 }
 
 void CSyncBuddyResponse::Parse(const Json::Value& body) {
-    CRestJsonResponse::Parse(body);
-    buddies = JsonGetMember(body, "buddies");
-    removedBuddies = JsonGetMember(body, "removedBuddies");
+    CKelResponseBase::Parse(body);
+    buddies = GetArray(body, "buddies");
+    removedBuddies = GetArray(body, "removedBuddies");
     buddyEventOffset = JsonGetInt64(body, "buddyEventOffset");
 }
 
@@ -58,5 +68,5 @@ Json::Value BuildSubscribeRequest(const Json::Value& topics, const Json::Value& 
 
 void CSubscribeResponse::Parse(const Json::Value& body) {
     CRestJsonResponse::Parse(body);
-    users = JsonGetMember(body, "users");
+    users = GetArray(body, "users");
 }

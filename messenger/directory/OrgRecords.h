@@ -1,5 +1,5 @@
 // What the organisation sync asks the server, and what it gets. A member of the answer that is missing or of
-// another kind leaves its field as it was. Any thread.
+// another kind leaves its field as it was; lists are arrays or null. Any thread.
 #pragma once
 
 #include <json/value.h>
@@ -20,7 +20,7 @@ struct CSyncOrgRequest {
     Json::Value ToJson() const;
 };
 
-struct CSyncOrgResponse : CRestJsonResponse {
+struct CSyncOrgResponse : CKelResponseBase {
     int64_t orgEventOffset = 0;
     Json::Value depts;
     Json::Value users;
@@ -43,7 +43,7 @@ struct CSyncBuddyRequest {
     Json::Value ToJson() const;
 };
 
-struct CSyncBuddyResponse : CRestJsonResponse {
+struct CSyncBuddyResponse : CKelResponseBase {
     Json::Value buddies;
     Json::Value removedBuddies;
     int64_t buddyEventOffset = 0;

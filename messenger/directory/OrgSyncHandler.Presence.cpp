@@ -1,25 +1,51 @@
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/SubscribeMgr.h"
 
 namespace {
 
-Json::Value BuildPresenceTopics() {
-    Json::Value topics(Json::arrayValue);
-    for (const char* topic : {"INFO", "NICK", "ICON_PC", "ICON_MOBILE", "ICON_UC", "PHOTO"}) {
-        topics.append(topic);
-    }
-    return topics;
+Json::Value MakeTexts(std::initializer_list<std::string> texts) {
+    Json::Value array(Json::arrayValue);
+    for (const std::string& text : texts) array.append(text);
+    return array;
 }
 
 }  // namespace
 
+void COrgSyncHandler::SubscribeOrgInfo() {
+    const std::string ownId = router_->GetUserId().toStdString();
+    if (ownId.empty()) return;
+    router_->Send<CSubscribeResponse>(
+        KelCommand::Subscribe, BuildSubscribeRequest(MakeTexts({"INFO"}), MakeTexts({ownId})),
+        [](const CSubscribeResponse& reply) {
+            DebugLog(reply.IsOk() ? QString("[Org] 조직 변경 알림(INFO) 구독 OK")
+                                  : QString("[Org] 조직 변경 알림(INFO) 구독 거절 (err=%1)").arg(reply.code));
+        },
+        [](int code, const QString&) {
+            DebugLog(QString("[Org] 조직 변경 알림(INFO) 구독 요청 실패 (err=%1)").arg(code));
+        });
+}
+
+void COrgSyncHandler::SubscribeNewcomers(const Json::Value& userIds) {
+    CSubscribeMgr& subscriptions = CSubscribeMgr::GetInstance();
+    Json::Value newcomers(Json::arrayValue);
+    for (const Json::Value& userId : userIds) {
+        if (!subscriptions.IsSubscribed(Utf8StringToCString(userId.asString()))) newcomers.append(userId);
+    }
+    if (!newcomers.empty()) subscriptions.AddBatch(newcomers, Subscribe::Now);
+}
+
 bool COrgSyncHandler::OnUserEvent(const Json::Value& userIds) {
     if (!userIds.isArray() || userIds.empty()) return false;
-    const uint32_t sent = router_->Send<CSubscribeResponse>(
-        KelCommand::Subscribe, BuildSubscribeRequest(BuildPresenceTopics(), userIds),
-        [this](const CSubscribeResponse& reply) {
-            if (reply.IsOk()) bridge_->EmitPresenceUpdate(reply.users);
-        },
-        {});
+    const Json::Value topics = MakeTexts({"INFO", "NICK", "ICON_PC", "ICON_MOBILE", "ICON_UC", "PHOTO"});
+    const uint32_t sent =
+        router_->Send<CSubscribeResponse>(KelCommand::Subscribe, BuildSubscribeRequest(topics, userIds),
+                                          [this](const CSubscribeResponse& reply) {
+                                              if (reply.IsOk()) bridge_->EmitPresenceUpdate(reply.users);
+                                          },
+                                          {});
     return sent != 0;
 }

@@ -5,10 +5,11 @@
 // Org lane: a delta run brings what changed since the stored sync versions; a full fetch brings everybody,
 // page by page, and at its end deletes who wasn't in it; a push brings one change.
 //
-// The bridge owns it. UI thread. Whatever arrives for a run that is over changes nothing.
+// The bridge owns it. UI thread.
 //
-// A topic a file: OrgSyncHandler.cpp (start of a session, loading, reset), .Delta.cpp, .FullFetch.cpp,
-// .DeleteGuard.cpp, .Buddies.cpp, .Pushes.cpp, .Queries.cpp, .Presence.cpp, .Search.cpp, .Users.cpp.
+// A topic a file: OrgSyncHandler.cpp (start of a session, loading, reset), .Pages.cpp (what the two fetches
+// share), .Delta.cpp, .FullFetch.cpp, .DeleteGuard.cpp, .Buddies.cpp, .Pushes.cpp, .Queries.cpp,
+// .Presence.cpp, .Search.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -17,24 +18,24 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
-#include <vector>
 
+#include "messenger/directory/OrgModel.h"
 #include "messenger/directory/OrgRecords.h"
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/net/IUserSubscriber.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/OrgDB.h"
+#include "platform/Timer.h"
 #include "platform/UiThread.h"
 
 class COrgSyncHandler final : public ICommandHandler, public IUserSubscriber {
 public:
     // The directory must outlive it.
-    explicit COrgSyncHandler(CUserDirectory& directory) : directory_(directory) {}
+    explicit COrgSyncHandler(CUserDirectory& directory) : directory_(directory), model_(directory) {}
 
     // Takes "orgReady" and "buddyReady", each possibly several times in a session.
     void SetReadyCallback(std::function<void(const QString& eventName)> onReady) {
@@ -67,114 +68,120 @@ public:
     void getOrgList(const Json::Value& request);
     void getOrgSubList(const Json::Value& request);
     void searchUsers(const Json::Value& request);
-    void openUserDetail(const Json::Value& request);
+    void openUserDetail(const JsRequestContext& context, const Json::Value& request);
     void syncBuddy(const JsRequestContext& context, const Json::Value& request);
 
 private:
-    using IdLists = std::map<std::string, std::vector<std::string>>;  // sorted, without repeats
+    enum class SessionStart { No, Yes };
+    enum class NextPage { None, Fetch, GiveUp };
 
-    // What a delta reply removed that was there before.
-    struct RemovedIds {
-        Json::Value depts = Json::arrayValue;
-        Json::Value users = Json::arrayValue;
+    // How far org.db has come, by the server's count.
+    struct SyncPoint {
+        int64_t syncTime = 0;
+        int64_t eventOffset = 0;
     };
-    enum class Publish { No, Yes };
-    enum class FullResync { NotAsked, Started, Ignored };
-    enum class GuardKind { None, EmptyResult, SelfMissing, DeleteRatio };
     struct LocalOrgCount {
         uint64_t users = 0;
         uint64_t depts = 0;
     };
+    struct StoredOrg;
 
-    // Session start
-    void LoadDirectoryFromDb();
-    void RebuildOrgIndex();
-    void StartInitialDelta();
-    void RequestBuddies();
-    void FinishOrgPart();  // "orgReady", then the buddy list that waited for it
+    // One catching-up with the server. Only the newest one counts: what arrives for another changes nothing.
+    struct SyncRun {
+        bool isReadingStore = false;
+        bool isFullFetch = false;
+        bool endsOrgPart = false;  // "orgReady" waits for it
+        CSyncOrgRequest request;   // for the next page
+        int pageCount = 0;
+        SyncPoint reached;                      // by its first page: what changes meanwhile comes again
+        std::atomic<bool> storeFailed = false;  // set by its jobs
 
-    // Delta runs: one at a time, 5 seconds apart
+        // For the delete guard: who was in the answers, and how many there should be.
+        std::set<std::string> receivedUsers;
+        std::set<std::string> receivedDepts;
+        LocalOrgCount baseline;
+    };
+
+    // What a job changes in org.db. Who is removed and also named anew is there afterwards.
+    struct OrgChanges {
+        Json::Value depts = {};
+        Json::Value users = {};
+        Json::Value removedDeptIds = {};
+        Json::Value removedUserIds = {};
+    };
+
+    // Every run begins with the store: it tells from where on to ask.
+    void RunSyncOrg(SessionStart sessionStart);
+    static StoredOrg LoadDirectoryFromDb(bool withPeople, const std::string& searchKeys);
+    void TakeOverStored(StoredOrg& stored);
+
+    // Page after page
+    void FetchPage();
+    void OnFetchFailed();
+    NextPage TurnPage(const CSyncOrgResponse& reply);
+    void PutPage(const CSyncOrgResponse& reply);
+    void StoreChanges(OrgChanges changes, std::function<void(OrgDB&)> finish = {});
+    std::function<void(OrgDB&)> MakeVersionsWriter() const;
+    void PublishOrgList();
+    void FinishOrgPart();
+    void FinishSyncRun();
+
+    // Delta runs: 5 seconds apart
     void RequestOrgDelta();
-    void RunSyncOrg();
-    void FinishSyncRun(uint32_t runId);
-    void OnSyncTimer();  // 5 seconds after the last one, for a run that was asked for meanwhile
-    FullResync OnFullResyncRequired(const CSyncOrgResponse& reply);
-    void ApplyDeltaResponse(const CSyncOrgResponse& reply, Publish publish);
-    RemovedIds OnSyncOrgDeltaPage(const CSyncOrgResponse& reply);
-    void PublishOrgChanges(const CSyncOrgResponse& reply, const RemovedIds& removed);
+    void StartDelta(const SyncPoint& since);
+    void OnDeltaResponse(const CSyncOrgResponse& reply);
+    void ApplyDeltaResponse(const CSyncOrgResponse& reply);
+    void PublishOrgChanges(const CSyncOrgResponse& reply, const Json::Value& removedDepts,
+                           const Json::Value& removedUsers);
+    void OnFullResyncRequired();
 
-    // Full fetch
+    // Full fetches, and the guard against an incomplete one
     void StartFullSync();
-    void FetchFullPage();
     void OnFullPageResponse(const CSyncOrgResponse& reply);
-    void OnSyncOrgFullPage(const CSyncOrgResponse& reply, bool isLast);
-    void OnFullFetchStored(int generation, bool deletesApplied);
-    void FinishFullSync();
-    void OnOrgSyncComplete();  // ... without success
-
-    // The guard against an incomplete fetch that would delete half the organisation
-    GuardKind ApplyFullResyncDeletes(RemovedIds& deletes);
+    void StoreLastPage(OrgChanges changes);
+    bool ApplyFullResyncDeletes(OrgChanges& changes);
+    bool MayDelete(const OrgChanges& changes);
     LocalOrgCount CountLocalOrg() const;
 
     // Buddies
+    void RequestBuddies(int64_t eventOffset);
     void ApplyPendingBuddySync();
-    void ApplySyncBuddyResult(const CSyncBuddyResponse& reply, int64_t sentOffset);
-    void OnBuddyPush(int commandCode, const Json::Value& body);
-    Json::Value LoadBuddyList() const;
-    void ReplaceFavouriteChannels(std::set<std::string> channelCodes);
-    void ApplyFavouriteChannels();
+    void ApplySyncBuddyResult();
+    void SubscribeBuddyPresence(const Json::Value& buddies);
 
     // Pushes and queries
     void ApplyOrgPush(int commandCode, const Json::Value& body);
-    Json::Value BuildOrgList() const;
-    Json::Value BuildOrgSubList(const std::string& deptId) const;
+    void OnBuddyPush(int commandCode, const Json::Value& body);
+    void BroadcastPush(int commandCode, const Json::Value& data);
     void RejectOrgNotReady(const QString& functionName, const QString& command);
 
     // Presence
     void SubscribeOrgInfo();
-    void SubscribeBuddyPresence(const Json::Value& buddies);
+    void SubscribeNewcomers(const Json::Value& userIds);  // whom nobody has subscribed yet
 
     CUserDirectory& directory_;
+    OrgModel model_;
     std::function<void(const QString&)> readyCallback_;
     int64_t loginStartTick_ = 0;
 
-    // The departments by id. Those without a parent are listed under "".
     bool orgLoaded_ = false;
-    std::map<std::string, Json::Value> depts_;
-    IdLists childDepts_;
-    IdLists usersByDept_;
     std::set<std::string> subscribedDepts_;  // whose people's presence the main page has
 
-    // Delta runs
-    bool deltaInFlight_ = false;
-    bool deltaPending_ = false;  // another one was asked for meanwhile
-    uint32_t runId_ = 0;         // of the newest
-    int64_t lastRunEnd_ = 0;     // by TickMs(); 0: none
+    std::shared_ptr<SyncRun> run_;  // null when none is going on
+    bool deltaPending_ = false;     // another one was asked for meanwhile
+    int64_t lastRunEnd_ = 0;        // by TickMs(); 0: none
     int64_t lastResyncAccepted_ = 0;
-
-    // The full fetch
-    bool fullFetchRunning_ = false;
-    int fullFetchGeneration_ = 0;
-    QString userCursor_;
-    QString deptCursor_;
-    int pageCount_ = 0;
-    int64_t fetchSyncTime_ = 0;  // of its first page, as the next one
-    int64_t fetchEventOffset_ = 0;
-    std::shared_ptr<std::atomic<bool>> fetchStoreFailed_;  // set by its jobs
-    std::set<std::string> receivedUsers_;
-    std::set<std::string> receivedDepts_;
-    LocalOrgCount baseline_;
+    Timer syncTimer_{[this] { RequestOrgDelta(); }};
     OrgResyncGuardState guard_;
 
     // The buddy list comes once in a session and waits until the organisation is there.
-    struct HeldBuddies {
-        CSyncBuddyResponse reply;
+    struct BuddySync {
         int64_t sentOffset = 0;
+        bool isAnswered = false;
+        std::optional<CSyncBuddyResponse> reply;  // until it is stored
     };
-    std::optional<HeldBuddies> heldBuddies_;
+    std::shared_ptr<BuddySync> buddySync_;
     bool orgSyncDone_ = false;
-    bool buddyReplyArrived_ = false;
-    std::set<std::string> favouriteChannels_;
 
     UiAnchor anchor_;
 };

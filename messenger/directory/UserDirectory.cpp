@@ -66,6 +66,19 @@ void CUserDirectory::Clear() {
     ++revision_;
 }
 
+void CUserDirectory::TakeOver(CUserDirectory&& users) {
+    users.SetSearchKeys(searchKeyList_);
+    for (const auto& [userId, known] : entries_) {
+        const auto entry = users.entries_.find(userId);
+        if (entry == users.entries_.end()) continue;
+        if (entry->second.nick_.empty()) entry->second.nick_ = known.nick_;
+        entry->second.photoNotFound_ = known.photoNotFound_;
+    }
+    users.entries_.merge(entries_);
+    entries_ = std::move(users.entries_);
+    ++revision_;
+}
+
 const UserEntry* CUserDirectory::FindUser(std::string_view userId) const {
     const auto entry = entries_.find(userId);
     return entry == entries_.end() ? nullptr : &entry->second;

@@ -75,6 +75,9 @@ public:
     void SetNick(const std::string& userId, const std::string& nick);
     void RemoveUser(std::string_view userId);
     void Clear();
+    // Stores all these users. Another thread may have filled that directory: it costs hardly any time here
+    // when both have the same search keys.
+    void TakeOver(CUserDirectory&& users);
 
     bool IsEmpty() const { return entries_.empty(); }
     // One more with every change that a search could notice.
@@ -106,6 +109,7 @@ public:
         bool isDefault = false;
     };
     AppliedSearchKeys SetSearchKeys(std::string_view list);
+    const std::string& GetSearchKeys() const { return searchKeyList_; }
 
     // Limits a search to the fields in an array of names. Nothing when that names none: then all count.
     std::optional<SearchFieldMasks> SelectSearchFields(const Json::Value& types) const;

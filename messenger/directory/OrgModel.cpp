@@ -1,0 +1,127 @@
+#include "messenger/directory/OrgModel.h"
+
+#include <utility>
+
+#include "messenger/common/Json.h"
+
+namespace {
+
+std::string GetDeptId(const Json::Value& user) {
+    return JsonScalarToString(JsonGetMember(user, "deptId"));
+}
+
+std::string GetParentId(const Json::Value& dept) {
+    return JsonScalarToString(JsonGetMember(dept, "parentDept"));
+}
+
+}  // namespace
+
+void OrgModel::Load(const Json::Value& depts, CUserDirectory&& users) {
+    for (const Json::Value& dept : depts) PutDept(JsonGetString(dept, "deptId"), dept);
+    for (const auto& [userId, entry] : users.GetEntries()) UnlistUser(userId);
+    directory_.TakeOver(std::move(users));
+    for (const auto& [userId, entry] : directory_.GetEntries()) ListUser(userId);
+}
+
+void OrgModel::PutDept(const std::string& deptId, const Json::Value& dept) {
+    RemoveDept(deptId);
+    depts_[deptId] = dept;
+    childDepts_[GetParentId(dept)].insert(deptId);
+}
+
+const Json::Value& OrgModel::MergeDept(const std::string& deptId, const Json::Value& update) {
+    Json::Value dept = Json::objectValue;
+    if (const auto known = depts_.find(deptId); known != depts_.end()) dept = known->second;
+    for (const std::string& member : update.getMemberNames()) dept[member] = update[member];
+    PutDept(deptId, dept);
+    return depts_[deptId];
+}
+
+bool OrgModel::RemoveDept(const std::string& deptId) {
+    const auto dept = depts_.find(deptId);
+    if (dept == depts_.end()) return false;
+    RemoveFromIndex(childDepts_, GetParentId(dept->second), deptId);
+    depts_.erase(dept);
+    return true;
+}
+
+void OrgModel::PutUser(const std::string& userId, const Json::Value& user) {
+    UnlistUser(userId);
+    directory_.UpsertUser(userId, user);
+    ListUser(userId);
+}
+
+const Json::Value& OrgModel::MergeUser(const std::string& userId, const Json::Value& update) {
+    UnlistUser(userId);
+    const Json::Value& user = directory_.MergeUser(userId, update);
+    ListUser(userId);
+    return user;
+}
+
+bool OrgModel::RemoveUser(const std::string& userId) {
+    if (!directory_.FindUser(userId)) return false;
+    UnlistUser(userId);
+    directory_.RemoveUser(userId);
+    return true;
+}
+
+void OrgModel::Clear() {
+    depts_.clear();
+    childDepts_.clear();
+    usersByDept_.clear();
+}
+
+Json::Value OrgModel::BuildOrgList() const {
+    Json::Value list;
+    list["resultCode"] = 0;
+    list["depts"] = Json::arrayValue;
+    // Servers write both for a department that has none above it.
+    AppendChildDepts(list["depts"], "");
+    AppendChildDepts(list["depts"], "0");
+    return list;
+}
+
+Json::Value OrgModel::BuildOrgSubList(const std::string& deptId) const {
+    Json::Value list;
+    list["resultCode"] = 0;
+    list["depts"] = Json::arrayValue;
+    AppendChildDepts(list["depts"], deptId);
+
+    Json::Value& users = list["users"] = Json::arrayValue;
+    if (const auto userIds = usersByDept_.find(deptId); userIds != usersByDept_.end()) {
+        for (const std::string& userId : userIds->second) {
+            const UserEntry* entry = directory_.FindUser(userId);
+            if (!entry) continue;
+            Json::Value& user = users.append(entry->GetJson());
+            JsonMergeUserInfo(user);
+            if (!entry->GetNick().empty()) user["nick"] = entry->GetNick();
+        }
+    }
+    list["userList"] = users;
+    return list;
+}
+
+void OrgModel::AppendChildDepts(Json::Value& depts, const std::string& parentId) const {
+    const auto children = childDepts_.find(parentId);
+    if (children == childDepts_.end()) return;
+    for (const std::string& deptId : children->second) depts.append(depts_.at(deptId));
+}
+
+void OrgModel::ListUser(const std::string& userId) {
+    const UserEntry* entry = directory_.FindUser(userId);
+    const std::string deptId = entry ? GetDeptId(entry->GetJson()) : "";
+    if (!deptId.empty()) usersByDept_[deptId].insert(userId);
+}
+
+void OrgModel::UnlistUser(const std::string& userId) {
+    if (const UserEntry* entry = directory_.FindUser(userId)) {
+        RemoveFromIndex(usersByDept_, GetDeptId(entry->GetJson()), userId);
+    }
+}
+
+void OrgModel::RemoveFromIndex(IdLists& lists, const std::string& key, const std::string& id) {
+    const auto list = lists.find(key);
+    if (list == lists.end()) return;
+    list->second.erase(id);
+    if (list->second.empty()) lists.erase(list);
+}

@@ -1,0 +1,159 @@
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbReply.h"
+
+namespace {
+
+enum BuddyKind { kPerson = 0, kChannel = 2 };  // as stored, whatever the server calls it
+constexpr int kFavouriteBit = 4;
+
+// A server that is asked from offset 0 answers with the whole list, later with what it likes to repeat.
+void StoreBuddies(OrgDB& org, const CSyncBuddyResponse& reply, int64_t sentOffset) {
+    org.RunInTransaction([&] {
+        if (reply.buddyEventOffset < org.GetSyncVersion("buddyEvent")) return false;  // overtaken
+        const bool isWholeList = sentOffset == 0 && reply.buddies.isArray();
+        const bool isStored = (!isWholeList || org.DeleteAllBuddies() >= 0) &&
+                              org.UpsertBuddies(reply.buddies) >= 0 &&
+                              org.DeleteBuddies(reply.removedBuddies) >= 0;
+        if (isStored && reply.buddyEventOffset > 0) {
+            DebugLog(QString("[PushCursor] buddyEvent 커서 전진 %1 (출처=syncBuddy 응답)")
+                         .arg(reply.buddyEventOffset));
+            org.SetSyncVersion(reply.buddyEventOffset, "buddyEvent");
+        }
+        return isStored || !isWholeList;
+    });
+}
+
+Json::Value LoadBuddies() {
+    OrgDB* org = DBMgr::GetInstance().GetOrgDB();
+    return org ? org->LoadBuddies() : Json::arrayValue;
+}
+
+// The rooms in the buddy list are the ones that the room list marks as favourites.
+void ApplyFavouriteChannels() {
+    std::vector<std::string> channelCodes;
+    for (const Json::Value& buddy : LoadBuddies()) {
+        if (JsonGetInt(buddy, "buddyType") == kChannel) channelCodes.push_back(buddy["buddyId"].asString());
+    }
+    PostDbJob(DBQueue::Lane::Chat, [channelCodes] {
+        CChatDB* chat = DBMgr::GetInstance().GetChatDB();
+        if (chat) chat->ReplaceChannelStateBit(kFavouriteBit, channelCodes);
+    });
+}
+
+void ApplyBuddyPush(OrgDB& org, int commandCode, const std::string& buddyId, const Json::Value& body) {
+    const auto getParent = [&](const char* member) {
+        const Json::Value& parent = JsonGetMember(body, member);
+        return parent.isNull() ? "0" : JsonScalarToString(parent);
+    };
+    switch (commandCode) {
+        case KelPush::BuddyAddEvent:
+        case KelPush::AddLinkEvent: {
+            Json::Value buddies = Json::arrayValue;
+            buddies.append(body);
+            org.UpsertBuddies(buddies);
+            break;
+        }
+        case KelPush::BuddyDelEvent:
+        case KelPush::DelLinkEvent: {
+            const std::string parent = JsonGetString(body, "buddyParent");
+            parent.empty() ? org.DeleteBuddyEverywhere(buddyId) : org.DeleteBuddy(buddyId, parent);
+            break;
+        }
+        case KelPush::BuddyModEvent: {
+            const std::string name = JsonGetString(body, "buddyName");
+            if (!name.empty()) org.RenameBuddy(buddyId, getParent("buddyParent"), name);
+            break;
+        }
+        case KelPush::BuddyMoveEvent:
+            org.MoveBuddy(buddyId, getParent("oldParent"), getParent("newParent"));
+            break;
+    }
+}
+
+}  // namespace
+
+void COrgSyncHandler::RequestBuddies(int64_t eventOffset) {
+    buddySync_ = std::make_shared<BuddySync>();
+    buddySync_->sentOffset = eventOffset;
+    const CSyncBuddyRequest request{.userId = router_->GetUserId(), .buddyEventOffset = eventOffset};
+    router_->Send<CSyncBuddyResponse>(
+        KelCommand::SyncBuddy, request.ToJson(),
+        [this, sync = buddySync_](const CSyncBuddyResponse& reply) {
+            if (sync != buddySync_) return;
+            if (reply.IsOk()) sync->reply = reply;
+            sync->isAnswered = true;
+            ApplyPendingBuddySync();
+        },
+        [this, sync = buddySync_](int code, const QString& message) {
+            if (sync != buddySync_) return;
+            bridge_->RejectCtxError({}, "_syncBuddyReject", code, message);
+            sync->isAnswered = true;
+            ApplyPendingBuddySync();
+        });
+}
+
+void COrgSyncHandler::ApplyPendingBuddySync() {
+    if (!orgSyncDone_ || !buddySync_ || !buddySync_->isAnswered) return;
+    orgSyncDone_ = false;
+    buddySync_->isAnswered = false;
+    if (buddySync_->reply) {
+        ApplySyncBuddyResult();
+    } else if (readyCallback_) {
+        readyCallback_("buddyReady");
+    }
+}
+
+void COrgSyncHandler::ApplySyncBuddyResult() {
+    const auto reply = std::make_shared<CSyncBuddyResponse>(std::move(*buddySync_->reply));
+    buddySync_->reply.reset();
+    PostDbJobWithReply(
+        anchor_.GetTarget(), DBQueue::Lane::Org,
+        [reply, sentOffset = buddySync_->sentOffset] {
+            if (OrgDB* org = DBMgr::GetInstance().GetOrgDB()) StoreBuddies(*org, *reply, sentOffset);
+            ApplyFavouriteChannels();
+        },
+        [this, sync = buddySync_] {
+            if (sync == buddySync_ && readyCallback_) readyCallback_("buddyReady");
+        });
+}
+
+void COrgSyncHandler::syncBuddy(const JsRequestContext& context, const Json::Value&) {
+    if (buddySync_ && buddySync_->reply) ApplySyncBuddyResult();
+    PostDbJobWithReply(anchor_.GetTarget(), DBQueue::Lane::Org, LoadBuddies,
+                       [this, context](Json::Value buddies) {
+                           directory_.FillBuddyNames(buddies);
+                           Json::Value answer;
+                           answer["buddies"] = buddies;
+                           bridge_->ResolveCtx(context, "_syncBuddyResolve", answer);
+                           SubscribeBuddyPresence(buddies);
+                       });
+}
+
+void COrgSyncHandler::OnBuddyPush(int commandCode, const Json::Value& body) {
+    const std::string buddyId = JsonGetString(body, "buddyId");
+    if (buddyId.empty()) return;
+    PostDbJobWithReply(
+        anchor_.GetTarget(), DBQueue::Lane::Org,
+        [commandCode, buddyId, body] {
+            if (OrgDB* org = DBMgr::GetInstance().GetOrgDB())
+                ApplyBuddyPush(*org, commandCode, buddyId, body);
+        },
+        [this, commandCode, body] { BroadcastPush(commandCode, body); });
+}
+
+void COrgSyncHandler::SubscribeBuddyPresence(const Json::Value& buddies) {
+    std::set<std::string> people = {router_->GetUserId().toStdString()};
+    for (const Json::Value& buddy : buddies) {
+        if (JsonGetInt(buddy, "buddyType") == kPerson) people.insert(JsonGetString(buddy, "buddyId"));
+    }
+    Json::Value userIds = Json::arrayValue;
+    for (const std::string& userId : people) userIds.append(userId);
+    SubscribeNewcomers(userIds);
+}

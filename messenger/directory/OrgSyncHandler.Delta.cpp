@@ -1,0 +1,110 @@
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/net/KelCommands.h"
+#include "platform/Clock.h"
+
+namespace {
+
+constexpr int64_t kRunPauseMs = 5000;
+constexpr int64_t kResyncPauseMs = 180'000;
+constexpr unsigned kMaxEvents = 20;
+
+}  // namespace
+
+void COrgSyncHandler::RequestOrgDelta() {
+    const int64_t sinceLastRun = TickMs() - lastRunEnd_;
+    const bool mustPause = lastRunEnd_ != 0 && sinceLastRun < kRunPauseMs;
+    if (!run_ && !mustPause) return RunSyncOrg(SessionStart::No);
+    deltaPending_ = true;
+    if (!run_ && !syncTimer_.IsActive()) {
+        syncTimer_.StartOnce(std::chrono::milliseconds(kRunPauseMs - sinceLastRun));
+    }
+}
+
+void COrgSyncHandler::StartDelta(const SyncPoint& since) {
+    run_->request.userId = router_->GetUserId();
+    run_->request.lastSyncTime = since.syncTime;
+    run_->request.orgEventOffset = since.eventOffset;
+    FetchPage();
+}
+
+void COrgSyncHandler::OnDeltaResponse(const CSyncOrgResponse& reply) {
+    if (reply.fullResyncRequired) return OnFullResyncRequired();
+    const NextPage next = TurnPage(reply);
+    ApplyDeltaResponse(reply);
+    StoreChanges({reply.depts, reply.users, reply.removedDeptIds, reply.removedUserIds},
+                 next == NextPage::None ? MakeVersionsWriter() : nullptr);
+    next == NextPage::Fetch ? FetchPage() : FinishSyncRun();
+}
+
+void COrgSyncHandler::ApplyDeltaResponse(const CSyncOrgResponse& reply) {
+    Json::Value removedDepts = Json::arrayValue;
+    Json::Value removedUsers = Json::arrayValue;
+    for (const Json::Value& deptId : reply.removedDeptIds) {
+        if (model_.RemoveDept(JsonScalarToString(deptId))) removedDepts.append(deptId);
+    }
+    for (const Json::Value& userId : reply.removedUserIds) {
+        if (model_.RemoveUser(JsonScalarToString(userId))) removedUsers.append(userId);
+    }
+    // Who was removed and is named again is there again.
+    PutPage(reply);
+    orgLoaded_ = true;
+    PublishOrgList();
+    if (!run_->endsOrgPart) PublishOrgChanges(reply, removedDepts, removedUsers);
+}
+
+void COrgSyncHandler::PublishOrgChanges(const CSyncOrgResponse& reply, const Json::Value& removedDepts,
+                                        const Json::Value& removedUsers) {
+    const unsigned changes =
+        reply.depts.size() + reply.users.size() + removedDepts.size() + removedUsers.size();
+    if (changes > kMaxEvents) {
+        if (readyCallback_) readyCallback_("orgReady");
+        return;
+    }
+    const auto publish = [this](KelPush::Code push, Json::Value data) {
+        data["command"] = GetPushEventName(push);
+        BroadcastPush(push, data);
+    };
+    const auto publishRemoved = [&](KelPush::Code push, const char* member, const Json::Value& ids) {
+        for (const Json::Value& id : ids) {
+            Json::Value data;
+            data[member] = id;
+            publish(push, data);
+        }
+    };
+    publishRemoved(KelPush::OrgDeptRemovedEvent, "deptId", removedDepts);
+    publishRemoved(KelPush::OrgUserRemovedEvent, "userId", removedUsers);
+    for (const Json::Value& dept : reply.depts) {
+        if (dept.isObject()) publish(KelPush::OrgDeptEvent, dept);
+    }
+    for (const Json::Value& user : reply.users) {
+        if (user.isObject()) publish(KelPush::OrgUserEvent, user);
+    }
+}
+
+void COrgSyncHandler::OnFullResyncRequired() {
+    const int64_t sinceLast = TickMs() - lastResyncAccepted_;
+    if (lastResyncAccepted_ != 0 && sinceLast < kResyncPauseMs) {
+        DebugLog(QString("[Org] syncorg fullResyncRequired 재요구 — 직전 다시 받기 %1초 뒤라 되풀이하지 않음")
+                     .arg(sinceLast / 1000));
+        return FinishSyncRun();
+    }
+    lastResyncAccepted_ = TickMs();
+    DebugLog("[Org] syncorg fullResyncRequired → 커서 0 으로 전체 다시 받기");
+    if (!guard_.baselinePresent) {
+        const LocalOrgCount local = CountLocalOrg();
+        guard_.baselinePresent = true;
+        guard_.baselineUsers = local.users;
+        guard_.baselineDepts = local.depts;
+    }
+    // Without versions the next start fetches everything, should this fetch not come to its end.
+    StoreChanges({}, [guard = guard_](OrgDB& org) {
+        org.ResetSyncVersion("org");
+        org.ResetSyncVersion("orgEvent");
+        org.SeedResyncBaseline(guard.baselineUsers, guard.baselineDepts);
+    });
+    StartFullSync();
+}

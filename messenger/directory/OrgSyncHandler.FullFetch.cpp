@@ -1,0 +1,50 @@
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/store/DbReply.h"
+
+void COrgSyncHandler::StartFullSync() {
+    syncTimer_.Stop();
+    deltaPending_ = false;
+    run_ = std::make_shared<SyncRun>();
+    run_->isFullFetch = true;
+    run_->endsOrgPart = true;
+    run_->request.userId = router_->GetUserId();
+    run_->baseline =
+        guard_.baselinePresent ? LocalOrgCount{guard_.baselineUsers, guard_.baselineDepts} : CountLocalOrg();
+    FetchPage();
+}
+
+void COrgSyncHandler::OnFullPageResponse(const CSyncOrgResponse& reply) {
+    if (reply.lastSyncTime <= 0) return OnFetchFailed();
+    const NextPage next = TurnPage(reply);
+    PutPage(reply);
+    OrgChanges changes{.depts = reply.depts, .users = reply.users};
+    if (next == NextPage::None) {
+        StoreLastPage(std::move(changes));
+    } else {
+        StoreChanges(std::move(changes));
+    }
+    if (next == NextPage::Fetch) return FetchPage();
+
+    orgLoaded_ = true;
+    PublishOrgList();
+    next == NextPage::None ? FinishOrgPart() : OnFetchFailed();
+}
+
+void COrgSyncHandler::StoreLastPage(OrgChanges changes) {
+    const bool deletesApplied = ApplyFullResyncDeletes(changes);
+    const auto writeVersions = MakeVersionsWriter();
+    StoreChanges(std::move(changes), [deletesApplied, guard = guard_, writeVersions](OrgDB& org) {
+        if (!deletesApplied) return org.SaveResyncGuard(guard);
+        org.ClearResyncGuard();
+        writeVersions(org);
+    });
+    // The lane comes to this when all pages are stored.
+    PostDbJobWithReply(
+        anchor_.GetTarget(), DBQueue::Lane::Org, [] {},
+        [this, deletesApplied, run = run_] {
+            if (run != run_) return;
+            // Without stored versions a delta run would fetch everything again.
+            if (run->storeFailed || !deletesApplied) deltaPending_ = false;
+            FinishSyncRun();
+        });
+}

@@ -1,0 +1,79 @@
+#include "tests/messenger/directory/OrgSyncFixture.h"
+
+using namespace std::chrono_literals;
+
+class OrgPush : public OrgSyncFixture {
+protected:
+    OrgPush() { Begin(); }
+
+    bool Push(int code, const std::string& body) {
+        const bool isHandled = handler->OnPush(code, ParseJsonUtf8(body));
+        Settle();
+        return isHandled;
+    }
+    // The ids below a department, as a page sees them.
+    std::string List(const std::string& deptId) {
+        Json::Value request;
+        request["deptId"] = deptId;
+        handler->getOrgSubList(request);
+        const Json::Value answer = ParseJsonText(bridge.TakeHeard().last().section('(', 1).chopped(1));
+        std::string ids;
+        for (const Json::Value& dept : answer["depts"]) ids += dept["deptId"].asString() + " ";
+        for (const Json::Value& user : answer["users"]) ids += user["userId"].asString() + " ";
+        return ids;
+    }
+};
+
+TEST_F(OrgPush, MovesPeopleAndDepartments) {
+    EXPECT_TRUE(Push(0x0380, R"({"command":"x","userId":"kim","deptId":"d1"})"));
+    EXPECT_TRUE(Push(0x0380, R"({"userId":"new","deptId":"d2"})"));
+    EXPECT_EQ(List("d1"), "d2 kim ");
+    EXPECT_EQ(List("d2"), "me new ");
+    EXPECT_EQ(directory.GetUserName("kim"), "김");
+    EXPECT_FALSE(directory.FindUser("kim")->GetJson().isMember("command"));
+
+    Push(0x0381, R"({"deptId":"d2","deptName":"새 이름"})");
+    Push(0x0381, R"({"deptId":"d3","parentDept":"d2"})");
+    EXPECT_EQ(List("d1"), "d2 kim ");
+    EXPECT_EQ(List("d2"), "d3 me new ");
+
+    Push(0x0382, R"({"userId":"kim"})");
+    Push(0x0383, R"({"deptId":"d3"})");
+    Push(0x0382, R"({"userId":7})");
+    EXPECT_EQ(List("d1"), "d2 ");
+    EXPECT_EQ(GetStoredIds(), "d1 d2 me new ");
+    EXPECT_EQ(GetOrgDB().GetUserInfo("me"), "나");
+    EXPECT_FALSE(Push(0x0385, "{}"));
+}
+
+TEST_F(OrgPush, SurvivesAFetchThatWasAnsweredBefore) {
+    clock.Advance(5s);
+    Push(0x0384, "{}");
+    Answer("SyncOrg", R"({"fullResyncRequired":true})");
+    Push(0x0380, R"({"userId":"new","deptId":"d2"})");
+    Answer("SyncOrg", kOrganisation);
+    EXPECT_TRUE(directory.FindUser("new"));
+    EXPECT_EQ(GetStoredIds(), "d1 d2 kim me new ");
+    clock.Advance(5s);
+    Settle();
+    EXPECT_EQ(GetOrgRequest()["lastSyncTime"], 100);
+}
+
+TEST_F(OrgPush, DoesNotReplaceAStoredPersonWhileTheStoreIsBeingRead) {
+    MakeHandler();
+    handler->StartInitialSync();
+    handler->OnPush(0x0380, ParseJsonUtf8(R"({"userId":"kim","deptId":"d1"})"));
+    Settle();
+    EXPECT_EQ(directory.GetUserName("kim"), "김");
+    EXPECT_EQ(GetOrgDB().GetUserInfo("kim"), "김");
+    EXPECT_TRUE(servers.IsWaiting("SyncOrg"));  // which brings the change
+}
+
+TEST_F(OrgPush, SubscribesADepartmentOnceForEachPage) {
+    List("d2");
+    List("d2");
+    EXPECT_EQ(servers.TakeAsked().size(), 1);
+    handler->ClearSubscribedDepartments();
+    List("d2");
+    EXPECT_EQ(servers.TakeAsked().size(), 1);
+}

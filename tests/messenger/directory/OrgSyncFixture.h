@@ -1,0 +1,88 @@
+// A handler whose account has stores, and whose servers the test plays. What pages hear and the ready events
+// stand in one row (TakeHeard()).
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/net/SubscribeMgr.h"
+#include "messenger/store/DBQueue.h"
+#include "tests/messenger/page/HandlerFixture.h"
+#include "tests/messenger/store/StoreTools.h"
+
+class OrgSyncFixture : public HandlerFixture {
+protected:
+    OrgSyncFixture() {
+        MakeHandler();
+        OpenStores("me");
+        servers.SignIn("me");
+    }
+    ~OrgSyncFixture() override {
+        CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
+        CSubscribeMgr::GetInstance().Clear();
+    }
+
+    // As after a restart of the program: only the stores know what was.
+    void MakeHandler() {
+        handler.reset();
+        directory.Clear();
+        handler = std::make_unique<COrgSyncHandler>(directory);
+        Join(*handler);
+        handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
+        CSubscribeMgr::GetInstance().SetSubscriber(handler.get());
+    }
+
+    // Everything that has been posted to the stores is done, with its consequences.
+    void Settle() {
+        do {
+            WaitForPendingDbJobs(10'000);
+            QCoreApplication::processEvents();
+        } while (GetPendingDbJobCounter() > 0);
+    }
+
+    // Lets time pass in a session that stays alive.
+    void Wait(std::chrono::seconds time) {
+        for (; time > std::chrono::seconds(0); time -= std::chrono::seconds(1)) {
+            clock.Advance(std::chrono::seconds(1));
+            while (servers.IsWaiting("noop")) servers.Answer("noop", "{}");
+        }
+        Settle();
+    }
+
+    void StartSession() {
+        handler->StartInitialSync();
+        Settle();
+    }
+    void Answer(const std::string& name, const std::string& json) {
+        servers.Answer(name, json);
+        Settle();
+    }
+    // A session whose organisation and buddy list have come.
+    void Begin(const std::string& organisation = kOrganisation) {
+        StartSession();
+        Answer("SyncOrg", organisation);
+        Answer("SyncBuddy", "{}");
+        servers.TakeAsked();
+        TakeHeard();
+    }
+
+    std::vector<std::string> TakeHeard() {
+        std::vector<std::string> heard;
+        for (const QString& text : bridge.TakeHeard()) heard.push_back(text.toStdString());
+        return heard;
+    }
+    // The body of the SyncOrg request that waits.
+    Json::Value GetOrgRequest() { return servers.GetWaiting("SyncOrg"); }
+    OrgDB& GetOrgDB() { return *DBMgr::GetInstance().GetOrgDB(); }
+    std::string GetStoredIds() {
+        return SelectValues(GetOrgDB(), "deptId", "depts") + SelectValues(GetOrgDB(), "userId", "users");
+    }
+
+    static constexpr char kOrganisation[] = R"({"lastSyncTime":100,"orgEventOffset":7,
+        "depts":[{"deptId":"d1","parentDept":"","deptName":"회사"},{"deptId":"d2","parentDept":"d1"}],
+        "users":[{"userId":"me","deptId":"d2","userInfo":{"userName":"나"}},
+                 {"userId":"kim","deptId":"d2","userInfo":{"userName":"김"}}]})";
+
+    CUserDirectory directory;
+    std::unique_ptr<COrgSyncHandler> handler;
+};

@@ -24,6 +24,7 @@ void CWebView2Bridge::StartAutoSync() {
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
     PostDbJob(DBQueue::Lane::Chat, [] { DBMgr::GetInstance().GetChatDB(); });  // so that it is open in time
+    orgSync_.StartInitialSync();
 }
 
 void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {

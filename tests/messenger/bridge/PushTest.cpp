@@ -8,7 +8,7 @@ class Handler : public ICommandHandler {
 public:
     std::vector<std::string> pushes;
     bool OnPush(int commandCode, const Json::Value& body) override {
-        if (commandCode != KelPush::ModIssueEvent && commandCode != 0x0384) return false;
+        if (commandCode != KelPush::ModIssueEvent) return false;
         pushes.push_back(JsonToUtf8(body));
         return true;
     }
@@ -43,7 +43,7 @@ TEST_F(Push, ReachesThePagesUnderItsNameWhateverItsShape) {
 TEST_F(Push, IsAppliedByItsHandlerAndShownUnlessPagesHaveNoNameForIt) {
     EXPECT_EQ(EventsOf(KelPush::ModIssueEvent, R"({"a":1})").size(), 1);
     EXPECT_EQ(EventsOf(0x0384, R"({"a":2})"), QStringList());
-    EXPECT_EQ(handler.pushes, (std::vector<std::string>{R"({"a":1})", R"({"a":2})"}));
+    EXPECT_EQ(handler.pushes, std::vector<std::string>{R"({"a":1})"});
 }
 
 TEST_F(Push, TellsThePagesWhatTheyCannotKnow) {

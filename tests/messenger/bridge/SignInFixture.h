@@ -14,6 +14,7 @@
 #include "messenger/store/DBMgr.h"
 #include "platform/ManualClock.h"
 #include "tests/messenger/bridge/BridgeFixture.h"
+#include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
 class SignInFixture : public BridgeTest {
@@ -53,6 +54,13 @@ protected:
     void GreetServer() { servers.Connect(); }
     void AcceptHi() { servers.Answer("HI", R"({"errorCode":0,"nick":"하나"})"); }
 
+    // The synchronisation that begins then finds nothing new.
+    void CompleteSync() {
+        SettleDbJobs();
+        for (const char* name : {"Subscribe", "SyncOrg", "SyncBuddy"}) servers.Answer(name, "{}");
+        SettleDbJobs();
+    }
+
     void CompleteLogin(const std::string& userId = "u1") {
         BeginLogin();
         AcceptPassword(userId);
@@ -60,6 +68,7 @@ protected:
         GreetServer();
         AcceptHi();
         ASSERT_TRUE(servers.kelClient.IsSignedIn());
+        CompleteSync();
         TakeCalls();
         page.posts.clear();
         window.asked.clear();

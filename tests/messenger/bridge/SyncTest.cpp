@@ -18,7 +18,6 @@ protected:
 }  // namespace
 
 TEST_F(Sync, IsCompleteOnceWhenAllPartsAreReadyInWhateverOrder) {
-    CompleteLogin();
     for (const char* part : {"notiReady", "channelReady", "messageReady", "notiReady"}) {
         bridge->SignalReadyOnce(part);
     }
@@ -29,7 +28,6 @@ TEST_F(Sync, IsCompleteOnceWhenAllPartsAreReadyInWhateverOrder) {
 }
 
 TEST_F(Sync, TellsAPageThatAsksHowFarItIs) {
-    CompleteLogin();
     bridge->SignalReadyOnce("orgReady");
     bridge->SignalReadyOnce("configReady");
     page.posts.clear();

@@ -58,14 +58,14 @@ TEST_F(Buddies, GoToAPageThatAsksEarly) {
     StartSession();
     Answer("SyncBuddy", kBuddies);
     handler->syncBuddy({.callbackId = "9"}, {});
-    Settle();
+    SettleDbJobs();
     EXPECT_THAT(TakeHeard(), Contains(StartsWith("_9Resolve({\"buddies\":[{")));
     EXPECT_THAT(servers.TakeAsked().back(), HasSubstr(R"("targetList":["kim","me"])"));
 
     Answer("SyncOrg", kOrganisation);
     EXPECT_THAT(TakeHeard(), Contains("buddyReady"));
     handler->syncBuddy({}, {});
-    Settle();
+    SettleDbJobs();
     EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("buddyId":"kim","buddyName":"김")")));
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());  // subscribed already
 }
@@ -89,11 +89,11 @@ TEST_F(Buddies, ChangeByPushesAndPagesHearIt) {
              {0x0485, R"({"buddyId":"a","buddyParent":"g"})", "a<h:C "},
              {0x0481, R"({"buddyId":"a"})", ""}}) {
         EXPECT_TRUE(handler->OnPush(code, ParseJsonUtf8(body)));
-        Settle();
+        SettleDbJobs();
         EXPECT_EQ(GetStored(), stored);
         EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("data":{"buddyId":"a")")));
     }
     handler->OnPush(0x0480, ParseJsonUtf8(R"({"buddyName":"A"})"));
-    Settle();
+    SettleDbJobs();
     EXPECT_THAT(TakeHeard(), IsEmpty());
 }

@@ -25,7 +25,7 @@ protected:
     void AskForEverything() {
         Wait(std::chrono::minutes(3));
         handler->OnPush(0x0384, {});
-        Settle();
+        SettleDbJobs();
         if (GetOrgRequest()["lastSyncTime"] != 0) Answer("SyncOrg", R"({"fullResyncRequired":true})");
     }
     size_t CountPeople() { return directory.GetEntries().size(); }

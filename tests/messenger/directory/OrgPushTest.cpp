@@ -8,7 +8,7 @@ protected:
 
     bool Push(int code, const std::string& body) {
         const bool isHandled = handler->OnPush(code, ParseJsonUtf8(body));
-        Settle();
+        SettleDbJobs();
         return isHandled;
     }
     // The ids below a department, as a page sees them.
@@ -55,7 +55,7 @@ TEST_F(OrgPush, SurvivesAFetchThatWasAnsweredBefore) {
     EXPECT_TRUE(directory.FindUser("new"));
     EXPECT_EQ(GetStoredIds(), "d1 d2 kim me new ");
     clock.Advance(5s);
-    Settle();
+    SettleDbJobs();
     EXPECT_EQ(GetOrgRequest()["lastSyncTime"], 100);
 }
 
@@ -63,7 +63,7 @@ TEST_F(OrgPush, DoesNotReplaceAStoredPersonWhileTheStoreIsBeingRead) {
     MakeHandler();
     handler->StartInitialSync();
     handler->OnPush(0x0380, ParseJsonUtf8(R"({"userId":"kim","deptId":"d1"})"));
-    Settle();
+    SettleDbJobs();
     EXPECT_EQ(directory.GetUserName("kim"), "김");
     EXPECT_EQ(GetOrgDB().GetUserInfo("kim"), "김");
     EXPECT_TRUE(servers.IsWaiting("SyncOrg"));  // which brings the change

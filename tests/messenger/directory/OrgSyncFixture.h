@@ -6,8 +6,8 @@
 
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/SubscribeMgr.h"
-#include "messenger/store/DBQueue.h"
 #include "tests/messenger/page/HandlerFixture.h"
+#include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/StoreTools.h"
 
 class OrgSyncFixture : public HandlerFixture {
@@ -32,30 +32,22 @@ protected:
         CSubscribeMgr::GetInstance().SetSubscriber(handler.get());
     }
 
-    // Everything that has been posted to the stores is done, with its consequences.
-    void Settle() {
-        do {
-            WaitForPendingDbJobs(10'000);
-            QCoreApplication::processEvents();
-        } while (GetPendingDbJobCounter() > 0);
-    }
-
     // Lets time pass in a session that stays alive.
     void Wait(std::chrono::seconds time) {
         for (; time > std::chrono::seconds(0); time -= std::chrono::seconds(1)) {
             clock.Advance(std::chrono::seconds(1));
             while (servers.IsWaiting("noop")) servers.Answer("noop", "{}");
         }
-        Settle();
+        SettleDbJobs();
     }
 
     void StartSession() {
         handler->StartInitialSync();
-        Settle();
+        SettleDbJobs();
     }
     void Answer(const std::string& name, const std::string& json) {
         servers.Answer(name, json);
-        Settle();
+        SettleDbJobs();
     }
     // A session whose organisation and buddy list have come.
     void Begin(const std::string& organisation = kOrganisation) {

@@ -84,7 +84,7 @@ TEST_F(OrgSync, TellsManyChangesByOneEvent) {
         for (int i = 0; i < count; ++i) users += R"(,{"userId":"u)" + std::to_string(i) + "\"}";
         Wait(5s);
         handler->OnPush(0x0384, {});
-        Settle();
+        SettleDbJobs();
         Answer("SyncOrg", R"({"users":[)" + users.substr(1) + "]}");
         const std::vector<std::string> heard = TakeHeard();
         EXPECT_EQ(heard.size() - 1, count == 20 ? 20 : 1);  // after the list of departments
@@ -96,10 +96,10 @@ TEST_F(OrgSync, RunsOnceForAllThatIsAskedWithinFiveSeconds) {
     Begin();
     for (int push = 0; push < 3; ++push) handler->OnPush(0x0384, {});
     clock.Advance(4999ms);
-    Settle();
+    SettleDbJobs();
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     clock.Advance(1ms);
-    Settle();
+    SettleDbJobs();
     EXPECT_THAT(servers.TakeAsked(), ElementsAre(StartsWith("SyncOrg")));
 
     handler->OnPush(0x0384, {});  // while that one is out
@@ -116,7 +116,7 @@ TEST_F(OrgSync, KeepsTheOldVersionsUntilTheLastPageOfChangesIsStored) {
     const auto run = [&] {
         Wait(5s);
         handler->OnPush(0x0384, {});
-        Settle();
+        SettleDbJobs();
         EXPECT_EQ(GetOrgRequest()["lastSyncTime"], 100);
         Answer("SyncOrg", R"({"lastSyncTime":150,"users":[{"userId":"a"}],"hasMoreUsers":true,
                               "nextUserCursor":"a"})");
@@ -138,7 +138,7 @@ TEST_F(OrgSync, FetchesEverythingAgainWhenTheServerAsksButNotTwiceInThreeMinutes
     Begin();
     const auto run = [&] {
         handler->OnPush(0x0384, {});
-        Settle();
+        SettleDbJobs();
         Answer("SyncOrg", R"({"fullResyncRequired":true,"users":[{"userId":"ignored"}]})");
     };
     Wait(5s);
@@ -168,7 +168,7 @@ TEST_F(OrgSync, EndsAFetchThatFailsOrNeverEnds) {
     for (int page = 0; page < 200; ++page) {
         servers.Answer("SyncOrg", R"({"lastSyncTime":1,"users":[{"userId":"me"}],"hasMoreUsers":true})");
     }
-    Settle();
+    SettleDbJobs();
     EXPECT_FALSE(servers.IsWaiting("SyncOrg"));
     EXPECT_THAT(TakeHeard(), Contains("orgReady"));
     EXPECT_EQ(GetOrgDB().GetSyncVersion("org"), 0);
@@ -177,7 +177,7 @@ TEST_F(OrgSync, EndsAFetchThatFailsOrNeverEnds) {
 TEST_F(OrgSync, IgnoresWhatArrivesAfterTheSessionHasEnded) {
     handler->StartInitialSync();
     handler->Reset();
-    Settle();
+    SettleDbJobs();
     EXPECT_FALSE(servers.IsWaiting("SyncOrg"));
 
     StartSession();

@@ -1,0 +1,36 @@
+#include "messenger/common/Json.h"
+#include "tests/messenger/directory/OrgSyncFixture.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class SearchUsersCommand : public OrgSyncFixture {
+protected:
+    std::vector<std::string> Search(const std::string& keyword) {
+        Json::Value request;
+        request["keyword"] = keyword;
+        handler->searchUsers(request);
+        return TakeHeard();
+    }
+};
+
+}  // namespace
+
+TEST_F(SearchUsersCommand, AnswersAndFollowsThePresenceOfWhomItHasNotShownYet) {
+    Begin();
+    const auto answer =
+        ElementsAre(R"(_searchUsersResolve({"users":[{"deptId":"d2","userId":"kim","userName":"김"}]}))");
+    EXPECT_THAT(Search("김"), answer);
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(HasSubstr(R"("targetList":["kim"])")));
+    EXPECT_THAT(Search("김"), answer);
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+}
+
+TEST_F(SearchUsersCommand, DoesNotAnswerTooEarlyOrForNothing) {
+    EXPECT_THAT(Search("김"), IsEmpty());
+    Begin();
+    EXPECT_THAT(Search(""), IsEmpty());
+}

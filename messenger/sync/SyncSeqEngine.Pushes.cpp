@@ -198,12 +198,10 @@ void CSyncSeqEngine::HoldGapPush(const PushPtr& push) {
     DebugLog(
         QString("[SyncSeq] 빈 번호 보류 넘침 (%1건, %2바이트) — 비우고 바로 diff").arg(pushes).arg(bytes));
     std::set<std::string> behind = {stream};
-    for (auto& [name, other] : streams_) {
-        if (other.gapBuffer.empty()) continue;
-        ClearGapBuffer(other);
-        behind.insert(name);
+    for (const auto& [name, other] : streams_) {
+        if (!other.gapBuffer.empty()) behind.insert(name);
     }
-    for (const std::string& name : behind) ScheduleCheck(name, When::Now);
+    for (const std::string& name : behind) ScheduleCheck(name, When::Now);  // its flow empties the buffer
 }
 
 // The one that follows releases the next in its turn.

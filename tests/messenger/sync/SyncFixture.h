@@ -24,7 +24,12 @@
 
 class SyncFixture : public HandlerFixture {
 protected:
-    SyncFixture() {
+    // With other adapters than those of ItemStore.h, for the account's own stores (HandlerFixture.h).
+    explicit SyncFixture(CSyncSeqEngine::AdapterFinder findAdapter = {})
+        : engine(
+              servers.router, findAdapter ? findAdapter : [this](const std::string& domain) {
+                  return FindItemAdapter(domain);
+              }) {
         engine.SetOnApplied(
             [this](const std::string& domain, const SyncSeqAfter&) { told.push_back("applied " + domain); });
         engine.SetOnDomainChanged([this](const std::string& domain) { told.push_back("changed " + domain); });
@@ -123,11 +128,14 @@ protected:
     ItemAdapter sentread{"sentread", *store};
 
     std::vector<std::string> told;
-    CSyncSeqEngine engine{servers.router, [this](const std::string& domain) -> const ISyncSeqAdapter* {
-                              for (const ItemAdapter* adapter : {&msg, &noti, &room, &uch, &sentread}) {
-                                  if (adapter->Domain() == domain) return adapter;
-                              }
-                              return nullptr;
-                          }};
+    CSyncSeqEngine engine;
     UiAnchor anchor;
+
+private:
+    const ISyncSeqAdapter* FindItemAdapter(const std::string& domain) const {
+        for (const ItemAdapter* adapter : {&msg, &noti, &room, &uch, &sentread}) {
+            if (adapter->Domain() == domain) return adapter;
+        }
+        return nullptr;
+    }
 };

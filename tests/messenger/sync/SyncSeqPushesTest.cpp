@@ -166,16 +166,16 @@ TEST_F(SyncSeqPushes, AreFetchedWhenTheOneBeforeThemDoesNotCome) {
 
 TEST_F(SyncSeqPushes, WaitForTheFlowOfTheirStream) {
     PutCursor("msg", 5);
+    Push("b", "msg 7-7");  // the flow begins before this is judged
     engine.Reconcile("msg", Tell("flow"));
     Await("GetCommDiff");
     Push("a", "msg 6-6");
-    Push("b", "msg 7-7");
     Settle();
     EXPECT_THAT(TakeTold(), IsEmpty());
     Reply("GetCommDiff", R"("events": [{"seq": 6, "key": "a", "text": "one"}], "coveredTo": 6)");
-    AwaitTold("b applied");
+    AwaitTold("a covered");
     std::erase(told, "applied msg");
-    EXPECT_THAT(TakeTold(), ElementsAre("flow ok", "a covered", "b applied"));
+    EXPECT_THAT(TakeTold(), ElementsAre("flow ok", "b applied", "a covered"));
     EXPECT_THAT(store->GetItems("msg"), ElementsAre("a=one", "b=b"));
 }
 
@@ -226,6 +226,14 @@ TEST_F(SyncSeqPushes, AreFetchedAtOnceWhenTooMuchIsMissing) {
     Push("large", {Envelope("msg 8-8")}, "", text);
     expectAsked();
     EXPECT_THAT(TakeTold(), IsEmpty());
+
+    // What has found its place counts no more.
+    Push("large", {Envelope("uch 7-7")}, "", text);
+    Push("first", "uch 6-6");
+    AwaitTold("large applied");
+    Push("large", {Envelope("uch 9-9")}, "", text);
+    Settle();
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
 }
 
 TEST_F(SyncSeqPushes, OfAConnectionThatEndsAreNeitherStoredByItNorLost) {

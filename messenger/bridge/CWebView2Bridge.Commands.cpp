@@ -1,4 +1,6 @@
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/login/LoginHandler.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
     using Bridge = CWebView2Bridge;
@@ -18,14 +20,14 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"login", CommandOf(this, &Bridge::login)},
         {"autoLogin", CommandOf(this, &Bridge::autoLogin)},
         {"logout", CommandOf(this, &Bridge::logout)},
-        {"SetCredential", CommandOf(&login_, &CLoginHandler::SetCredential)},
-        {"GetCredential", CommandOf(&login_, &CLoginHandler::GetCredential)},
+        {"SetCredential", CommandOf(login_.get(), &CLoginHandler::SetCredential)},
+        {"GetCredential", CommandOf(login_.get(), &CLoginHandler::GetCredential)},
 
-        {"getOrgList", CommandOf(&orgSync_, &COrgSyncHandler::getOrgList)},
-        {"getOrgSubList", CommandOf(&orgSync_, &COrgSyncHandler::getOrgSubList)},
-        {"searchUsers", CommandOf(&orgSync_, &COrgSyncHandler::searchUsers)},
-        {"openUserDetail", CommandOf(&orgSync_, &COrgSyncHandler::openUserDetail)},
-        {"syncBuddy", CommandOf(&orgSync_, &COrgSyncHandler::syncBuddy)},
+        {"getOrgList", CommandOf(orgSync_.get(), &COrgSyncHandler::getOrgList)},
+        {"getOrgSubList", CommandOf(orgSync_.get(), &COrgSyncHandler::getOrgSubList)},
+        {"searchUsers", CommandOf(orgSync_.get(), &COrgSyncHandler::searchUsers)},
+        {"openUserDetail", CommandOf(orgSync_.get(), &COrgSyncHandler::openUserDetail)},
+        {"syncBuddy", CommandOf(orgSync_.get(), &COrgSyncHandler::syncBuddy)},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},

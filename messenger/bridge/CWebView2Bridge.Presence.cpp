@@ -5,6 +5,7 @@
 
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/directory/UserDirectory.h"
 #include "messenger/net/KelCommands.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
@@ -75,7 +76,7 @@ void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
 Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
     if (!push.isObject()) return push;
 
-    const std::string senderName = orgSync_.GetUserName(JsonGetString(push, "sendUserId"));
+    const std::string senderName = orgSync_->GetUserName(JsonGetString(push, "sendUserId"));
     if (!senderName.empty() && !push.isMember("sendUserName")) push["sendUserName"] = senderName;
 
     const std::string ownId = GetCurrentUserId().toStdString();

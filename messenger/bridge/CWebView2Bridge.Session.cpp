@@ -4,6 +4,9 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/login/LoginHandler.h"
+#include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 
@@ -17,21 +20,29 @@ QString MakeEvent(const QString& name) {
 
 }  // namespace
 
+void CWebView2Bridge::RunTokenRefresh(std::function<void(TokenRefresh)> onDone) {
+    login_->RefreshAccessToken(std::move(onDone));
+}
+
+bool CWebView2Bridge::IsFeatureDisabled(const QString& feature) {
+    return login_->IsFeatureDisabled(feature);
+}
+
 void CWebView2Bridge::login(const Json::Value& request) {
     reconnect_.Enable();
-    login_.Login(request);
+    login_->Login(request);
 }
 
 void CWebView2Bridge::autoLogin(const Json::Value& request) {
     reconnect_.Enable();
-    login_.AutoLogin(request);
+    login_->AutoLogin(request);
 }
 
 void CWebView2Bridge::logout(const JsRequestContext& context, const Json::Value& request) {
     const auto forget = qScopeGuard([this] { logoutRequest_ = {}; });
     logoutRequest_ = context;
     reconnect_.Disable();
-    login_.Logout(request);
+    login_->Logout(request);
 }
 
 void CWebView2Bridge::OnConnectionState(KelConnection connection) {
@@ -53,13 +64,13 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
 
 void CWebView2Bridge::OnSessionStarted() {
     if (mainWindow_) mainWindow_->SetTrayPresence(1);
-    SessionLog("[Session] 온라인 (로그인=" + login_.GetLoginMethodText() + ")");
+    SessionLog("[Session] 온라인 (로그인=" + login_->GetLoginMethodText() + ")");
     reconnect_.OnSuccess();
 }
 
 void CWebView2Bridge::ForceLogout(const QString& reason) {
     reconnect_.Disable();
-    login_.OnTokenExpired(reason);
+    login_->OnTokenExpired(reason);
 }
 
 void CWebView2Bridge::ResetSessionState() {
@@ -71,7 +82,7 @@ void CWebView2Bridge::ResetSessionState() {
 void CWebView2Bridge::ResetPresenceSubscriptions() {
     CSubscribeMgr::GetInstance().Clear();
     resubscribePending_ = false;
-    orgSync_.ClearSubscribedDepartments();
+    orgSync_->ClearSubscribedDepartments();
 }
 
 void CWebView2Bridge::CompleteLogout() {

@@ -8,6 +8,8 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/ChatDB.h"
@@ -15,7 +17,7 @@
 #include "messenger/store/DBQueue.h"
 
 void CWebView2Bridge::StartAutoSync() {
-    orgSync_.SetLoginStartTick(login_.GetLoginStartTick());
+    orgSync_->SetLoginStartTick(login_->GetLoginStartTick());
     readyEvents_.clear();
     if (std::exchange(resubscribePending_, false)) {
         const auto [users, batches] = CSubscribeMgr::GetInstance().ResendAll();
@@ -24,7 +26,7 @@ void CWebView2Bridge::StartAutoSync() {
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
     PostDbJob(DBQueue::Lane::Chat, [] { DBMgr::GetInstance().GetChatDB(); });  // so that it is open in time
-    orgSync_.StartInitialSync();
+    orgSync_->StartInitialSync();
 }
 
 void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {

@@ -1,27 +1,36 @@
 #include "messenger/bridge/CWebView2Bridge.h"
 
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/ChatHandler.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/login/LoginHandler.h"
+#include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
+#include "messenger/sync/SyncSeqEngine.h"
 
 CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRegistry& extensions)
     : session_(session),
-      login_(session.kelClient, session.httpClient, session.userDirectory, session.credentials),
-      orgSync_(session.userDirectory),
-      syncEngine_(session.router),
-      channelSync_(session.channelCache, session.userDirectory),
-      chat_(session.channelCache, session.userDirectory, channelSync_, syncEngine_),
-      handlers_{&login_, &orgSync_, &channelSync_, &chat_} {
+      login_(std::make_unique<CLoginHandler>(session.kelClient, session.httpClient, session.userDirectory,
+                                             session.credentials)),
+      orgSync_(std::make_unique<COrgSyncHandler>(session.userDirectory)),
+      syncEngine_(std::make_unique<CSyncSeqEngine>(session.router)),
+      channelSync_(std::make_unique<CChannelSyncHandler>(session.channelCache, session.userDirectory)),
+      chat_(std::make_unique<CChatHandler>(session.channelCache, session.userDirectory, *channelSync_,
+                                           *syncEngine_)),
+      handlers_{login_.get(), orgSync_.get(), channelSync_.get(), chat_.get()},
+      reconnect_([this] { login_->AutoLogin(Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
         handler->SetBridge(this);
         handler->SetRouter(&session.router);
     }
-    login_.SetAutoSyncStarter([this] { StartAutoSync(); });
-    orgSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
-    channelSync_.SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
-    CSubscribeMgr::GetInstance().SetSubscriber(&orgSync_);
+    login_->SetAutoSyncStarter([this] { StartAutoSync(); });
+    orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    channelSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
     session.kelClient.SetListener(this);
     session.kelClient.SetNoopHooks(
         [] { return GetSyncCacheV3Tracker().BuildCheck(); },

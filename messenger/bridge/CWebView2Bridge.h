@@ -11,30 +11,35 @@
 // server's pushes in .Pushes.cpp and .Presence.cpp, what the windows tell each other in .Windows.cpp.
 #pragma once
 
+#include <functional>
 #include <map>
+#include <memory>
 #include <set>
 #include <vector>
 
-#include "messenger/channels/ChannelCache.h"
-#include "messenger/channels/ChannelSyncHandler.h"
-#include "messenger/chat/ChatHandler.h"
-#include "messenger/directory/OrgSyncHandler.h"
-#include "messenger/directory/UserDirectory.h"
-#include "messenger/login/CredentialStore.h"
-#include "messenger/login/LoginHandler.h"
-#include "messenger/net/HttpClient.h"
 #include "messenger/net/IKelSessionListener.h"
-#include "messenger/net/KelClient.h"
 #include "messenger/net/ReconnectScheduler.h"
-#include "messenger/net/RequestRouter.h"
 #include "messenger/page/Command.h"
 #include "messenger/page/ExtensionRegistry.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/page/IJsBridge.h"
 #include "messenger/page/IMainWindow.h"
-#include "messenger/sync/SyncSeqEngine.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
+
+// The features stay out of this header, so that work on one of them doesn't build anew what uses the bridge.
+class CChannelCache;
+class CChannelSyncHandler;
+class CChatHandler;
+class CHttpClient;
+class CLoginHandler;
+class COrgSyncHandler;
+class CredentialStore;
+class CRequestRouter;
+class CSyncSeqEngine;
+class CUserDirectory;
+class KelClient;
+enum class TokenRefresh;
 
 // What the bridge and its handlers work with. All of it outlives the bridge.
 struct SessionParts {
@@ -59,9 +64,7 @@ public:
     void DispatchWithContext(const JsRequestContext& origin, const QString& text);
 
     // The REST client's refresh runner.
-    void RunTokenRefresh(CHttpClient::RefreshCallback onDone) {
-        login_.RefreshAccessToken(std::move(onDone));
-    }
+    void RunTokenRefresh(std::function<void(TokenRefresh)> onDone);
     // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
     // the same user's.
     void SyncTokenToMain(const QString& token);
@@ -107,7 +110,7 @@ public:
     void ForceLogout(const QString& reason) override;
     void ResetSessionState() override;
     void CompleteLogout() override;
-    bool IsFeatureDisabled(const QString& feature) override { return login_.IsFeatureDisabled(feature); }
+    bool IsFeatureDisabled(const QString& feature) override;
 
     // IKelSessionListener
     void OnPush(int commandCode, const Json::Value& body) override;
@@ -173,13 +176,13 @@ private:
     std::map<QString, Command> commandTable_;
 
     SessionParts session_;
-    CLoginHandler login_;
-    COrgSyncHandler orgSync_;
-    CSyncSeqEngine syncEngine_;
-    CChannelSyncHandler channelSync_;
-    CChatHandler chat_;
+    const std::unique_ptr<CLoginHandler> login_;
+    const std::unique_ptr<COrgSyncHandler> orgSync_;
+    const std::unique_ptr<CSyncSeqEngine> syncEngine_;
+    const std::unique_ptr<CChannelSyncHandler> channelSync_;
+    const std::unique_ptr<CChatHandler> chat_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
-    CReconnectScheduler reconnect_{[this] { login_.AutoLogin(Json::objectValue); }};
+    CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session
     // The line came back, and the server has forgotten whose presence we want to hear of.
     bool resubscribePending_ = false;

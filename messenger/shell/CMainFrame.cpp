@@ -8,6 +8,7 @@
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Config.h"
 #include "messenger/common/Log.h"
+#include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"

@@ -5,6 +5,7 @@
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
+#include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"

@@ -9,7 +9,12 @@
 #include <memory>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/channels/ChannelCache.h"
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/net/HttpClient.h"
+#include "messenger/net/KelClient.h"
 #include "messenger/net/NetworkManager.h"
+#include "messenger/net/RequestRouter.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/net/HttpPool.h"
 #include "platform/net/NetworkThread.h"

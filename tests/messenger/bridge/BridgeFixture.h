@@ -9,6 +9,9 @@
 #include <memory>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/channels/ChannelCache.h"
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/login/CredentialStore.h"
 #include "platform/FakeKeyring.h"
 #include "tests/messenger/net/FakeServers.h"
 #include "tests/messenger/page/FakeMainWindow.h"

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 
+#include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/shell/CMainFrame.h"
 #include "platform/FakeKeyring.h"

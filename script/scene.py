@@ -10,7 +10,7 @@ from page import ScriptError
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
-PICTURE = Path("build/window.png")
+PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
 
@@ -24,24 +24,55 @@ def this_desktop():
 
 def open_window(installation, log):
     with installation.start(desktop=this_desktop(), stderr=log) as messenger:
-        print("The messenger is open. Quit it from its tray icon, or press Ctrl+C here.")
+        print("The messenger is open: sign in as hana, with the password trial.")
+        print("Quit it from its tray icon, or press Ctrl+C here.")
         return messenger.process.wait()
 
 
 def play_scene(installation, log):
     print("No display here: the messenger opens in a virtual one.")
-    with Desktop() as desktop, installation.start(desktop=desktop.environment, stderr=log) as messenger:
-        with messenger.page() as page:
-            sign_in(page)
-            desktop.take_picture(PICTURE, window=desktop.wait_for_window("MorvaneTalk"))
-            print(f"Picture of the window: {PICTURE}")
-        return messenger.stop()
+    PICTURES.mkdir(exist_ok=True)
+    with Desktop() as desktop:
+        for scene in (first_day, next_morning):
+            with installation.start(desktop=desktop.environment, stderr=log) as messenger, messenger.page() as page:
+                scene(page, lambda name: take_picture(desktop, name))
+                exit_code = messenger.stop()
+            if exit_code != 0:
+                break
+    return exit_code
 
 
-def sign_in(page):
-    page.sign_in("hana")
+def take_picture(desktop, name):
+    file = PICTURES / f"{name}.png"
+    desktop.take_picture(file, window=desktop.wait_for_window("MorvaneTalk"))
+    print(f"  {file}")
+
+
+def first_day(page, take_picture):
+    page.fill_in_sign_in("hana")
+    print("Somebody signs in:")
+    take_picture("sign-in")
+    page.click("#sign-in-button")
+
     page.wait_for_view("main")
-    print("Signed in as hana.")
+    page.click_when_there("#organisation [data-dept-id=d2] summary")  # 기획팀
+    page.click_when_there("#organisation [data-user-id=u2]")
+    page.wait_for("document.querySelector('#profile h1').innerText == '이두리'")
+    print("She looks at a colleague of her department:")
+    take_picture("organisation")
+
+    page.click("#search")
+    page.type("민서")
+    people = page.wait_for("[...document.querySelectorAll('#search-results .name')].map((name) => name.innerText)")
+    print(f"She looks for somebody, and finds {', '.join(people)}:")
+    take_picture("search")
+
+
+def next_morning(page, take_picture):
+    page.wait_for_view("main")
+    page.wait_for("document.querySelector('#organisation details') != null")
+    print("At the second start the messenger signs in by itself:")
+    take_picture("second-start")
 
 
 def main():

@@ -80,8 +80,12 @@ class Page:
         }})""")
 
     def click(self, selector):
-        x, y = self.run(f"(() => {{ const box = document.querySelector({json.dumps(selector)})"
-                        ".getBoundingClientRect(); return [box.x + box.width / 2, box.y + box.height / 2]; })()")
+        x, y = self.run(f"""(() => {{
+            const element = document.querySelector({json.dumps(selector)});
+            element.scrollIntoViewIfNeeded();
+            const box = element.getBoundingClientRect();
+            return [box.x + box.width / 2, box.y + box.height / 2];
+        }})()""")
         for kind in ("mousePressed", "mouseReleased"):
             self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
 

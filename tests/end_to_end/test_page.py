@@ -18,6 +18,21 @@ class FrontEnd(EndToEndTest):
         page.sign_in("hana")
         page.wait_for_view("main")
 
+    def test_shows_colleagues_by_department_and_by_name(self):
+        page = self.open_page()
+        page.sign_in("hana")
+        page.click_when_there("#organisation [data-dept-id=d3] summary")
+        page.click_when_there("#organisation [data-user-id=u3]")
+        page.wait_for("document.querySelector('#profile').innerText.includes('sena@trial.example')")
+
+        page.click("#search")
+        page.type("두리")
+        page.click_when_there("#search-results [data-user-id=u2]")
+        page.wait_for("document.querySelector('#profile').innerText.includes('duri@trial.example')")
+
+        page.click("#me")
+        page.wait_for("document.querySelector('#profile').innerText.includes('hana@trial.example')")
+
     def test_tells_when_the_line_is_down_and_when_it_is_back(self):
         page = self.open_page()
         page.sign_in("hana")
@@ -33,7 +48,7 @@ class FrontEnd(EndToEndTest):
         page.wait_for_view("main")
         page.click("#sign-out")
         page.sign_in("duri")
-        page.wait_for_view("main")
+        page.wait_for("document.querySelector('#profile').innerText.includes('이두리 님')")
 
         self.organisation.people.revoke_refresh_tokens()
         self.organisation.kel.stop()

@@ -2,7 +2,7 @@
 
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
-import { clearOrganisation, loadOrganisation } from './organisation.js';
+import { askOrganisation, clearOrganisation, showOrganisation } from './organisation.js';
 import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
@@ -31,9 +31,11 @@ export function closeMainView() {
 }
 
 async function load() {
-  if (!isView('main') || !(await loadOrganisation())) return;
+  const organisation = isView('main') && await askOrganisation();
+  if (!organisation) return;
   enableSearch();
-  loadBuddies();
+  await loadBuddies(); // they stand above: the chart would jump
+  showOrganisation(organisation);
 }
 
 window._getOrgListResolve = load; // the program sends the list unasked when much has changed

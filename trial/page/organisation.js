@@ -8,19 +8,22 @@ const ORG_NOT_LOADED = 1;
 
 const chart = document.querySelector('#organisation');
 
-// False while the program itself is still loading the organisation: "orgReady" tells when it is there.
-export async function loadOrganisation() {
-  const isFirst = !chart.querySelector('details');
+// Nothing while the program itself is still loading the organisation: "orgReady" tells when it is there.
+export async function askOrganisation() {
   try {
-    showContents(chart, await ask('getOrgList'));
+    return await ask('getOrgList');
   } catch ({ errorCode, errorMessage }) {
     if (errorCode === ORG_NOT_LOADED) showPlaceholders();
     else chart.replaceChildren(make('p', { className: 'hint' }, errorMessage ?? `조직도를 불러오지 못했습니다. (${errorCode})`));
-    return false;
+    return null;
   }
+}
+
+export function showOrganisation(roots) {
+  const isFirst = !chart.querySelector('details');
+  showContents(chart, roots);
   if (isFirst && chart.children.length === 1) chart.firstElementChild.open = true;
   for (const department of chart.querySelectorAll('details[open]')) loadDepartment(department);
-  return true;
 }
 
 export const clearOrganisation = () => clearList(chart);

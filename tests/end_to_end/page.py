@@ -56,8 +56,9 @@ class Page:
         return processes.wait_until(value, script, patience)
 
     def wait_for_view(self, name):
-        """Of our own page: "starting", "sign-in" or "main"."""
-        self.wait_for(f"document.querySelector('#root').dataset.view == '{name}'")
+        """Of our own page, "sign-in" or "main", in the window of its size, which follows a moment later."""
+        is_small = json.dumps(name == "sign-in")
+        self.wait_for(f"document.querySelector('#root').dataset.view == '{name}' && innerWidth < 455 == {is_small}")
 
     def sign_in(self, login_id, password="trial"):
         """By the form, as people do."""

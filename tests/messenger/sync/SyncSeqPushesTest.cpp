@@ -1,3 +1,5 @@
+#include <random>
+
 #include "tests/messenger/sync/SyncFixture.h"
 
 using std::chrono_literals::operator""ms;
@@ -284,4 +286,61 @@ TEST_F(SyncSeqPushes, AreMissedAfterTheUsersOwnSends) {
     PutCursor("msg", 5, "INACTIVE");
     EXPECT_FALSE(isFetched(envelopes, CSyncSeqEngine::Envelopes::All));
     EXPECT_FALSE(isFetched(Json::Value(), CSyncSeqEngine::Envelopes::All));
+}
+
+// Pushes get lost, come late, twice and in any order, pages come between them, and the connection breaks. In
+// the end the store has the newest text of every item.
+TEST_F(SyncSeqPushes, AndPagesTogetherMissNothing) {
+    constexpr int kChanges = 1000;
+    const auto itemOf = [](int seq) { return "k" + std::to_string(seq % 7); };
+    std::mt19937 random(1);
+    const auto happens = [&random](int percent) { return static_cast<int>(random() % 100) < percent; };
+
+    int last = 0;  // on the server
+    const auto replyPage = [&] {
+        const int after = std::stoi(Await("GetCommDiff")["after"].asString());
+        const int coveredTo = std::min(after + 10, last);
+        Json::Value events(Json::arrayValue);
+        for (int seq = after + 1; seq <= coveredTo; ++seq) {
+            Json::Value event;
+            event["seq"] = seq;
+            event["key"] = itemOf(seq);
+            event["text"] = std::to_string(seq);
+            events.append(event);
+        }
+        Reply("GetCommDiff", R"("events": )" + JsonToUtf8(events) + R"(, "coveredTo": )" +
+                                 std::to_string(coveredTo) + R"(, "hasMore": )" +
+                                 (coveredTo < last ? "true" : "false"));
+    };
+
+    PutCursor("msg", 0);
+    std::vector<int> underWay;
+    while (last < kChanges) {
+        underWay.push_back(++last);
+        if (happens(5)) underWay.push_back(last);
+        if (happens(3)) std::ranges::shuffle(underWay, random);
+        while (!underWay.empty() && happens(60)) {
+            const int seq = underWay.front();
+            underWay.erase(underWay.begin());
+            const std::string text = std::to_string(seq);
+            if (!happens(1)) Push(itemOf(seq), {Envelope("msg " + text + "-" + text)}, "", text);
+        }
+        if (happens(30)) Settle();
+        if (happens(60) && servers.IsWaiting("GetCommDiff")) replyPage();
+        if (happens(5)) clock.Advance(500ms);
+        if (happens(1)) {
+            BeginAnew();
+            engine.Reconcile("msg");
+        }
+    }
+    TakeTold();
+    engine.Reconcile("msg", Tell("last"));
+    for (Settle(); servers.IsWaiting("GetCommDiff"); Settle()) replyPage();
+    EXPECT_THAT(told, testing::Contains("last ok"));
+    EXPECT_EQ(GetCursor("msg"), "LIVE " + std::to_string(kChanges));
+    std::vector<std::string> newest;
+    for (int seq = kChanges - 6; seq <= kChanges; ++seq) {
+        newest.push_back(itemOf(seq) + "=" + std::to_string(seq));
+    }
+    EXPECT_THAT(store->GetItems("msg"), testing::UnorderedElementsAreArray(newest));
 }

@@ -16,24 +16,31 @@ std::string GetParentId(const Json::Value& dept) {
 
 }  // namespace
 
-void OrgModel::Load(const Json::Value& depts, CUserDirectory&& users) {
-    for (const Json::Value& dept : depts) PutDept(JsonGetString(dept, "deptId"), dept);
-    for (const auto& [userId, entry] : users.GetEntries()) UnlistUser(userId);
-    directory_.TakeOver(std::move(users));
-    for (const auto& [userId, entry] : directory_.GetEntries()) ListUser(userId);
+// Usually there is nothing here yet, so it takes no time.
+void OrgModel::TakeOver(OrgModel& stored) {
+    for (const auto& [deptId, dept] : depts_) {
+        if (!stored.depts_.contains(deptId)) stored.PutDept(deptId, dept);
+    }
+    for (const auto& [userId, entry] : directory_.GetEntries()) {
+        if (!stored.directory_.FindUser(userId)) ListUser(stored.usersByDept_, userId, entry);
+    }
+    directory_.TakeOver(std::move(stored.directory_));
+    depts_ = std::move(stored.depts_);
+    childDepts_ = std::move(stored.childDepts_);
+    usersByDept_ = std::move(stored.usersByDept_);
 }
 
-void OrgModel::PutDept(const std::string& deptId, const Json::Value& dept) {
+void OrgModel::PutDept(const std::string& deptId, Json::Value dept) {
     RemoveDept(deptId);
-    depts_[deptId] = dept;
     childDepts_[GetParentId(dept)].insert(deptId);
+    depts_[deptId] = std::move(dept);
 }
 
 const Json::Value& OrgModel::MergeDept(const std::string& deptId, const Json::Value& update) {
     Json::Value dept = Json::objectValue;
     if (const auto known = depts_.find(deptId); known != depts_.end()) dept = known->second;
     for (const std::string& member : update.getMemberNames()) dept[member] = update[member];
-    PutDept(deptId, dept);
+    PutDept(deptId, std::move(dept));
     return depts_[deptId];
 }
 
@@ -45,16 +52,16 @@ bool OrgModel::RemoveDept(const std::string& deptId) {
     return true;
 }
 
-void OrgModel::PutUser(const std::string& userId, const Json::Value& user) {
+void OrgModel::PutUser(const std::string& userId, Json::Value user) {
     UnlistUser(userId);
-    directory_.UpsertUser(userId, user);
-    ListUser(userId);
+    directory_.UpsertUser(userId, std::move(user));
+    ListUser(usersByDept_, userId, *directory_.FindUser(userId));
 }
 
 const Json::Value& OrgModel::MergeUser(const std::string& userId, const Json::Value& update) {
     UnlistUser(userId);
     const Json::Value& user = directory_.MergeUser(userId, update);
-    ListUser(userId);
+    ListUser(usersByDept_, userId, *directory_.FindUser(userId));
     return user;
 }
 
@@ -107,10 +114,9 @@ void OrgModel::AppendChildDepts(Json::Value& depts, const std::string& parentId)
     for (const std::string& deptId : children->second) depts.append(depts_.at(deptId));
 }
 
-void OrgModel::ListUser(const std::string& userId) {
-    const UserEntry* entry = directory_.FindUser(userId);
-    const std::string deptId = entry ? GetDeptId(entry->GetJson()) : "";
-    if (!deptId.empty()) usersByDept_[deptId].insert(userId);
+void OrgModel::ListUser(IdLists& lists, const std::string& userId, const UserEntry& entry) {
+    const std::string deptId = GetDeptId(entry.GetJson());
+    if (!deptId.empty()) lists[deptId].insert(userId);
 }
 
 void OrgModel::UnlistUser(const std::string& userId) {

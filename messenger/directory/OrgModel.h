@@ -17,15 +17,15 @@ public:
     // The directory must outlive it.
     explicit OrgModel(CUserDirectory& directory) : directory_(directory) {}
 
-    // Takes in what another thread has read from the store.
-    void Load(const Json::Value& depts, CUserDirectory&& users);
+    // Takes in what another thread has read from the store, people included.
+    void TakeOver(OrgModel& stored);
 
     // Put stores the object in place of what was known, Merge replaces the members that the update has and
     // returns the result, Remove is false when there was nothing to remove.
-    void PutDept(const std::string& deptId, const Json::Value& dept);
+    void PutDept(const std::string& deptId, Json::Value dept);
     const Json::Value& MergeDept(const std::string& deptId, const Json::Value& update);
     bool RemoveDept(const std::string& deptId);
-    void PutUser(const std::string& userId, const Json::Value& user);
+    void PutUser(const std::string& userId, Json::Value user);
     const Json::Value& MergeUser(const std::string& userId, const Json::Value& update);
     bool RemoveUser(const std::string& userId);
 
@@ -42,7 +42,7 @@ private:
     using IdLists = std::map<std::string, std::set<std::string>>;
 
     void AppendChildDepts(Json::Value& depts, const std::string& parentId) const;
-    void ListUser(const std::string& userId);
+    static void ListUser(IdLists& lists, const std::string& userId, const UserEntry& entry);
     void UnlistUser(const std::string& userId);
     static void RemoveFromIndex(IdLists& lists, const std::string& key, const std::string& id);
 

@@ -7,8 +7,8 @@
 #include "messenger/store/DbReply.h"
 
 struct COrgSyncHandler::StoredOrg {
-    Json::Value depts = Json::arrayValue;
     CUserDirectory users;
+    OrgModel model{users};
     OrgResyncGuardState guard;
     SyncPoint reached;
     int64_t buddyEventOffset = 0;
@@ -28,45 +28,44 @@ void COrgSyncHandler::RunSyncOrg(SessionStart sessionStart) {
     run_->isReadingStore = true;
     run_->endsOrgPart = sessionStart == SessionStart::Yes;
     // What is in memory already is at least as new as the store.
+    const bool withPeople = !orgLoaded_;
+    const auto stored = std::make_shared<StoredOrg>();
+    stored->users.SetSearchKeys(directory_.GetSearchKeys());
     PostDbJobWithReply(
-        anchor_.GetTarget(), DBQueue::Lane::Org,
-        [withPeople = !orgLoaded_, searchKeys = directory_.GetSearchKeys()] {
-            return LoadDirectoryFromDb(withPeople, searchKeys);
-        },
-        [this, run = run_, sessionStart](StoredOrg stored) {
+        anchor_.GetTarget(), DBQueue::Lane::Org, [=] { LoadDirectoryFromDb(*stored, withPeople); },
+        [this, run = run_, stored, sessionStart] {
             if (run != run_) return;
             run->isReadingStore = false;
-            TakeOverStored(stored);
-            stored.reached.syncTime == 0 ? StartFullSync() : StartDelta(stored.reached);
-            if (sessionStart == SessionStart::Yes) RequestBuddies(stored.buddyEventOffset);
+            TakeOverStored(*stored);
+            stored->reached.syncTime == 0 ? StartFullSync() : StartDelta(stored->reached);
+            if (sessionStart == SessionStart::Yes) RequestBuddies(stored->buddyEventOffset);
         });
 }
 
 // Also prepares the people's search data, which takes most of the time.
-COrgSyncHandler::StoredOrg COrgSyncHandler::LoadDirectoryFromDb(bool withPeople,
-                                                                const std::string& searchKeys) {
-    StoredOrg stored;
+void COrgSyncHandler::LoadDirectoryFromDb(StoredOrg& stored, bool withPeople) {
     OrgDB* org = DBMgr::GetInstance().GetOrgDB();
-    if (!org) return stored;
+    if (!org) return;
 
     stored.guard = org->LoadResyncGuard();
     stored.reached = {org->GetSyncVersion("org"), org->GetSyncVersion("orgEvent")};
     stored.buddyEventOffset = org->GetSyncVersion("buddyEvent");
-    if (!withPeople) return stored;
+    if (!withPeople) return;
 
-    stored.depts = org->LoadDepts();
-    stored.users.SetSearchKeys(searchKeys);
+    for (Json::Value& dept : org->LoadDepts()) {
+        const std::string deptId = JsonGetString(dept, "deptId");
+        stored.model.PutDept(deptId, std::move(dept));
+    }
     for (Json::Value& user : org->LoadUsers()) {
         const std::string userId = JsonGetString(user, "userId");
-        stored.users.UpsertUser(userId, std::move(user));
+        stored.model.PutUser(userId, std::move(user));
     }
-    return stored;
 }
 
 void COrgSyncHandler::TakeOverStored(StoredOrg& stored) {
     guard_ = stored.guard;
     if (stored.users.IsEmpty()) return;
-    model_.Load(stored.depts, std::move(stored.users));
+    model_.TakeOver(stored.model);
     orgLoaded_ = true;
 }
 

@@ -112,7 +112,7 @@ private:
 
     // Every run begins with the store: it tells from where on to ask.
     void RunSyncOrg(SessionStart sessionStart);
-    static StoredOrg LoadDirectoryFromDb(bool withPeople, const std::string& searchKeys);
+    static void LoadDirectoryFromDb(StoredOrg& stored, bool withPeople);
     void TakeOverStored(StoredOrg& stored);
 
     // Page after page

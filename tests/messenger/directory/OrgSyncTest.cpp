@@ -44,8 +44,10 @@ TEST_F(OrgSync, FetchesEverybodyAtTheFirstSignIn) {
 TEST_F(OrgSync, AnswersFromTheStoreBeforeTheServerDoes) {
     Begin();
     MakeHandler();
+    directory.SetNick("kim", "별명");
     StartSession();
     EXPECT_EQ(directory.GetUserName("kim"), "김");
+    EXPECT_EQ(directory.FindUser("kim")->GetNick(), "별명");
     handler->getOrgSubList(ParseJsonUtf8(R"({"deptId":"d1"})"));
     EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith(R"(_getOrgSubListResolve({"depts":[{"companyCode":"",)"
                                                     R"("deptId":"d2")")));

@@ -56,7 +56,7 @@ class FrontEnd(EndToEndTest):
         page.wait_for_view("sign-in")
         self.assertIn("만료", self.text_of(page, "#sign-in-error"))
 
-    def test_stays_signed_in_over_a_reload_and_a_restart(self):
+    def test_stays_signed_in_over_a_reload_and_a_restart_without_the_server(self):
         desktop = self.open_desktop()
         page = self.open_page(desktop)
         page.sign_in("hana")
@@ -65,4 +65,8 @@ class FrontEnd(EndToEndTest):
         page.wait_for_view("main")
         self.assertEqual(self.messenger.stop(), 0)
 
-        self.open_page(desktop).wait_for_view("main")
+        self.organisation.kel.stop()
+        page = self.open_page(desktop)
+        page.wait_for("document.querySelector('#start-notice').innerText.includes('다시 시도')")
+        self.organisation.kel.start()
+        page.wait_for_view("main")

@@ -37,7 +37,7 @@ async function signInByItself() {
     try {
       return enter(await askByName('autoLogin'));
     } catch {
-      startNotice.textContent = '서버에 연결할 수 없습니다. 잠시 후 다시 시도합니다.';
+      startNotice.textContent = '서버에 연결할 수 없습니다.\n잠시 후 다시 시도합니다.';
       otherAccount.hidden = false;
       await pause(patience);
     }

@@ -1,7 +1,7 @@
 // The organisation's chart. A department's people are asked for when it is opened, and again when something changed.
 
 import { makePersonLine, flatten } from './people.js';
-import { ask } from './program.js';
+import { ask, explain } from './program.js';
 import { clearList, isNews, make } from './views.js';
 
 const ORG_NOT_LOADED = 1;
@@ -12,9 +12,9 @@ const chart = document.querySelector('#organisation');
 export async function askOrganisation() {
   try {
     return await ask('getOrgList');
-  } catch ({ errorCode, errorMessage }) {
-    if (errorCode === ORG_NOT_LOADED) showPlaceholders();
-    else chart.replaceChildren(make('p', { className: 'hint' }, errorMessage ?? `조직도를 불러오지 못했습니다. (${errorCode})`));
+  } catch (error) {
+    if (error.errorCode === ORG_NOT_LOADED) showPlaceholders();
+    else chart.replaceChildren(make('p', { className: 'hint' }, explain(error, '조직도를 불러오지 못했습니다.')));
     return null;
   }
 }

@@ -1,7 +1,7 @@
 // One person's profile; while nobody is chosen, a greeting.
 
 import { describeRole, flatten, makeAvatar } from './people.js';
-import { ask } from './program.js';
+import { ask, explain } from './program.js';
 import { make } from './views.js';
 
 const FACTS = { mobile: '휴대전화', email: '이메일', companyName: '회사' };
@@ -13,8 +13,8 @@ export async function showProfile(userId) {
   let contents;
   try {
     contents = describe(flatten((await ask('openUserDetail', { userId })).user));
-  } catch ({ errorCode, errorMessage }) {
-    contents = [make('p', { className: 'hint' }, errorMessage ?? `프로필을 불러오지 못했습니다. (${errorCode})`)];
+  } catch (error) {
+    contents = [make('p', { className: 'hint' }, explain(error, '프로필을 불러오지 못했습니다.'))];
   }
   if (profile.dataset.userId === userId) profile.replaceChildren(makeBackButton(), ...contents);
 }
@@ -23,17 +23,19 @@ export function showGreeting({ userName }) {
   delete profile.dataset.userId;
   const title = `${greetingAt(new Date().getHours())}${userName ? `, ${userName} 님` : ''}`;
   profile.innerHTML = '<svg class="mark"><use href="#mark" /></svg>';
-  profile.append(make('h1', {}, title), make('p', { className: 'intro' }, '동료를 고르면 프로필이 여기에 보입니다.'));
+  profile.append(
+    make('h1', {}, title),
+    make('p', { className: 'intro' }, '동료를 고르면 프로필이 여기에 보입니다.'),
+  );
 }
 
 function describe(person) {
+  const facts = Object.entries(FACTS).filter(([key]) => person[key]);
   return [
     makeAvatar(person),
     make('h1', {}, person.userName),
     make('p', { className: 'intro' }, describeRole(person)),
-    make('dl', {}, ...Object.entries(FACTS).filter(([key]) => person[key]).map(([key, name]) => (
-      make('div', {}, make('dt', {}, name), make('dd', {}, person[key]))
-    ))),
+    make('dl', {}, ...facts.map(([key, name]) => make('div', {}, make('dt', {}, name), make('dd', {}, person[key])))),
   ];
 }
 

@@ -37,6 +37,9 @@ function awaitAnswer(name) {
   });
 }
 
+// The program's own words where it has some.
+export const explain = ({ errorCode, errorMessage }, otherwise) => errorMessage || `${otherwise} (${errorCode})`;
+
 export function onEvent(name, listener) {
   window.addEventListener('message', ({ data }) => {
     if (data?.event === name) listener(data);

@@ -1,6 +1,6 @@
 // The sign-in form.
 
-import { askByName, tell } from './program.js';
+import { askByName, explain, tell } from './program.js';
 import { showView } from './views.js';
 
 const form = document.querySelector('#sign-in');
@@ -37,8 +37,8 @@ async function signIn(event) {
     const answer = await askByName('login', { userId: userId.value.trim(), password: password.value });
     tell('SetCredential', { userId: userId.value.trim(), autoLogin: staySignedIn.checked });
     onSignedIn(answer);
-  } catch ({ errorCode, errorMessage }) {
-    showSignInNotice(errorMessage || `로그인하지 못했습니다. (${errorCode})`);
+  } catch (error) {
+    showSignInNotice(explain(error, '로그인하지 못했습니다.'));
     setBusy(false);
     password.select();
   }

@@ -51,6 +51,9 @@ class WebServer:
         """`handler(request)` returns an `Answer`."""
         self._handlers[prefix] = handler
 
+    def stop_serving(self, prefix):
+        del self._handlers[prefix]
+
     def close(self):
         self._server.shutdown()
         self._server.server_close()

@@ -4,11 +4,10 @@
 #include "messenger/bridge/BroadcastSender.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/page/ShellCapabilities.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
-
-constexpr char kPlatform[] = "windows";  // front ends know this one; what it is for them, works here too
 
 Json::Value Success() {
     Json::Value answer;
@@ -20,7 +19,7 @@ Json::Value Success() {
 
 void CWebView2Bridge::getAppInfo(const Json::Value&) {
     Json::Value info;
-    info["platform"] = kPlatform;
+    info["platform"] = kPagePlatform;
     info["deviceType"] = "pc";
     ResolveInMain("_getAppInfoResolve", info);
 }

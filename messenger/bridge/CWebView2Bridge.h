@@ -69,6 +69,9 @@ public:
     // the same user's.
     void SyncTokenToMain(const QString& token);
 
+    // The network is back: a reconnect that waits for its time begins.
+    void ReconnectNow(const QString& reason) { reconnect_.AttemptNow(reason); }
+
     // A new document is in the main window. It subscribes to the people whom it shows by itself.
     void ResetPresenceSubscriptions();
 

@@ -4,6 +4,9 @@
 
 #include <QString>
 
+// The platform that pages are told. Front ends know this one, and what it is for them works here too.
+inline constexpr char kPagePlatform[] = "windows";
+
 // The enabled capabilities, separated by single spaces: the program's own, then the extra ones.
 QString GetShellCapabilities(const QString& extraNames = {});
 

@@ -19,7 +19,7 @@ void CMainFrame::OnSystemEvent(SystemEvent event) {
     if (event == SystemEvent::Shutdown) return OnEndSession(EndOfSession::Shutdown);
     SessionLog("[System] " + names.at(event));
     if (event == SystemEvent::Suspend) view_.GetKelClient().OnSuspend();
-    if (event == SystemEvent::Resume) view_.GetKelClient().OnResume();
+    if (event == SystemEvent::Resume) view_.OnPowerResume();
     if (event == SystemEvent::Unlock) view_.GetKelClient().OnSessionUnlock();
 }
 

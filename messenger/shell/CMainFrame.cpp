@@ -28,10 +28,10 @@ std::optional<QRect> LoadBounds() {
 
 }  // namespace
 
-CMainFrame::CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credentials,
+CMainFrame::CMainFrame(PageHostFactory createPage, CredentialStore& credentials,
                        std::function<void()> beforeExit)
     : beforeExit_(std::move(beforeExit)),
-      view_(std::move(page), *this, credentials, [this] { ShowFirstTime(); }) {
+      view_(std::move(createPage), *this, credentials, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     setWindowIcon(QIcon(":/shell/icon.png"));
     SetPage(*view_.GetWidget());

@@ -23,8 +23,7 @@
 class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
     // `beforeExit` runs first of all when the program begins to end.
-    CMainFrame(std::unique_ptr<PageHost> page, CredentialStore& credentials,
-               std::function<void()> beforeExit);
+    CMainFrame(PageHostFactory createPage, CredentialStore& credentials, std::function<void()> beforeExit);
 
     // A later start of the program handed over the URL that it was started with.
     void OnCopyData(const QString& url);

@@ -99,7 +99,7 @@ void CMorvaneTalkApp::OpenStores() {
 }
 
 void CMorvaneTalkApp::CreateMainFrame() {
-    mainFrame_ = std::make_unique<CMainFrame>(webEngine_->CreatePage(), *credentials_,
+    mainFrame_ = std::make_unique<CMainFrame>([this] { return webEngine_->CreatePage(); }, *credentials_,
                                               [this] { instance_->StopListening(); });
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {

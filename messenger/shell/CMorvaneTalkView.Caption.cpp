@@ -24,13 +24,13 @@ const char* GetPagePointer(Qt::Edges edges) {
 }  // namespace
 
 void CMorvaneTalkView::SetCaptionHeight(int height) {
-    if (height >= 1 && height <= 300) captionHeight_ = height;
+    if (IsCaptionHeight(height)) captionHeight_ = height;
 }
 
 // The edges that a press here resizes. The rim of the window has all but the upper one.
 Qt::Edges CMorvaneTalkView::HitTestPagePoint(int x, int y) const {
     if (!frame_.IsResizable() || y < 0 || y >= kResizeBorder) return {};
-    const int right = static_cast<int>(page_->GetWidget()->width() / GetZoomFactor());
+    const int right = static_cast<int>(pages_.width() / GetZoomFactor());
     if (x < kResizeBorder) return Qt::TopEdge | Qt::LeftEdge;
     if (x >= right - kResizeBorder) return Qt::TopEdge | Qt::RightEdge;
     return Qt::TopEdge;

@@ -3,12 +3,10 @@
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
-#include "messenger/common/Config.h"
-#include "messenger/net/KelCommands.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/page/ShellCapabilities.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/shell/CMainFrame.h"
-#include "messenger/store/DBMgr.h"
 
 namespace {
 
@@ -36,60 +34,48 @@ constexpr char kVariantReset[] =
 
 }  // namespace
 
-CMorvaneTalkView::CMorvaneTalkView(std::unique_ptr<PageHost> page, CMainFrame& frame,
+CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame,
                                    CredentialStore& credentials, std::function<void()> onFirstLoad)
     : frame_(frame),
-      page_(std::move(page)),
+      createPage_(std::move(createPage)),
+      page_(createPage_()),
       bridge_({kelClient_, httpClient_, router_, userDirectory_, channelCache_, credentials}),
       onFirstLoad_(std::move(onFirstLoad)) {
     WireSession();
-    page_->SetBackgroundColor(kBackground);
-    page_->SetBrowserTools(AppSettings::Get().IsBrowserKeysEnabled() ? BrowserTools::On : BrowserTools::Off);
-    AddDocumentScripts();
-    bridge_.Attach(*page_, frame);
-    InstallNewWindowPolicy(*page_, "main");
-    InstallExternalSchemePolicy(*page_, "main");
-    InstallProcessFailedPolicy(*page_, processFailure_, "main", [this] { page_->Reload(); }, {});
-    page_->SetContentLoadingHandler([] { WindowCapsRegistry::Instance().Forget(kMainWindow); });
-    page_->SetNavigationCompletedHandler([this](const NavigationResult&) { OnNavigationCompleted(); });
-    appPageUrl_ = GetDefaultFrontendPageUrl("index.html");
-    page_->Load(appPageUrl_);
+    SetUpPage();
+    pages_.addWidget(page_->GetWidget());
+    LoadAppPage(GetDefaultFrontendPageUrl("index.html"));
 }
 
+// First whatever could begin something new, then the session, then the pages, as the members go.
 CMorvaneTalkView::~CMorvaneTalkView() {
+    networkMonitor_.Stop();
+    page_->SetNavigationCompletedHandler({});
+    page_->SetNavigationTest({});
+    page_->SetProcessFailedHandler({});
+    httpClient_.CancelAll();
     bridge_.Shutdown();
 }
 
-void CMorvaneTalkView::WireSession() {
-    kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
-    kelClient_.SetHandshakeSetting([] { return GetConfig("HANDSHAKE"); });
-    httpClient_.Open(GetRestBaseUrl());
-    httpClient_.SetOnTokenChanged([this](const QString& token) { bridge_.SyncTokenToMain(token); });
-    httpClient_.SetRefreshRunner(
-        [this](CHttpClient::RefreshCallback onDone) { bridge_.RunTokenRefresh(std::move(onDone)); });
-    httpClient_.SetOnRefreshRefused([this] { bridge_.ForceLogout("REST refresh 거부"); });
-    router_.SetDefaultMode(RequestRoad::Rest);
-    router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);
-    router_.ApplyServerConfig(DBMgr::GetInstance().GetConfigJson("quorvel."));
-}
-
-void CMorvaneTalkView::AddDocumentScripts() {
+void CMorvaneTalkView::SetUpPage() {
+    page_->SetBrowserTools(GetBrowserTools());
+    page_->SetBackgroundColor(kBackground);
+    bridge_.Attach(*page_, frame_);
+    page_->SetDocumentScript("shell capabilities", BuildShellCapabilitiesScript());
     page_->SetDocumentScript("message relay", kMessageRelay);
     page_->SetDocumentScript("bridge shim", kBridgeShim);
     page_->SetDocumentScript("variant reset", kVariantReset);
+    InstallNewWindowPolicy(*page_, "main");
+    InstallExternalSchemePolicy(*page_, "main");
+    InstallProcessFailedPolicy(
+        *page_, processFailure_, "main", [this] { page_->Reload(); },
+        [this] { ShowErrorPage("render-crash"); });
+    page_->SetNavigationTest([this](const NavigationStart& start) { return OnNavigationStarting(start); });
+    page_->SetContentLoadingHandler([] { WindowCapsRegistry::Instance().Forget(kMainWindow); });
+    page_->SetNavigationCompletedHandler(
+        [this](const NavigationResult& result) { OnNavigationCompleted(result); });
 }
 
-bool CMorvaneTalkView::IsIndexUrlChanged() const {
-    return GetFrontendPageUrl("index.html") != appPageUrl_;
-}
-
-bool CMorvaneTalkView::NavigateToIndexIfChanged() {
-    if (!IsIndexUrlChanged()) return false;
-    appPageUrl_ = GetFrontendPageUrl("index.html");
-    page_->Load(appPageUrl_);
-    return true;
-}
-
-void CMorvaneTalkView::OnNavigationCompleted() {
-    if (onFirstLoad_) std::exchange(onFirstLoad_, {})();
+BrowserTools CMorvaneTalkView::GetBrowserTools() {
+    return AppSettings::Get().IsBrowserKeysEnabled() ? BrowserTools::On : BrowserTools::Off;
 }

@@ -1,12 +1,18 @@
 // The main window's page: it shows the web front end. It owns the bridge through which the page works, and
 // all that a session with the organisation's servers needs. Owned by the frame. UI thread.
 //
-// The page also draws the window's caption: what it tells of the mouse there is in
-// CMorvaneTalkView.Caption.cpp.
+// While the page can't be shown, an error page of our own covers it.
+//
+// A topic a file: .Session.cpp (wiring, network, sleep), .Navigation.cpp (where the page goes, and what
+// becomes of it), .ErrorPage.cpp, and .Caption.cpp (the page draws the window's caption, and tells of the
+// mouse there).
 #pragma once
 
+#include <QStackedWidget>
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/channels/ChannelCache.h"
@@ -14,6 +20,7 @@
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/KelClient.h"
 #include "messenger/net/NetworkManager.h"
+#include "messenger/net/NetworkMonitor.h"
 #include "messenger/net/RequestRouter.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/net/HttpPool.h"
@@ -25,13 +32,16 @@ class CMainFrame;
 class CMorvaneTalkView {
 public:
     // Begins to load the front end. `onFirstLoad` is called once, when that has come to an end, good or bad.
-    CMorvaneTalkView(std::unique_ptr<PageHost> page, CMainFrame& frame, CredentialStore& credentials,
+    CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, CredentialStore& credentials,
                      std::function<void()> onFirstLoad);
     ~CMorvaneTalkView();
 
-    QWidget* GetWidget() { return page_->GetWidget(); }
+    QWidget* GetWidget() { return &pages_; }
     CWebView2Bridge& GetBridge() { return bridge_; }
     KelClient& GetKelClient() { return kelClient_; }
+
+    // The machine has woken up.
+    void OnPowerResume();
 
     // See IMainWindow.
     bool IsIndexUrlChanged() const;
@@ -42,24 +52,56 @@ public:
     void ToggleMaximizeFromPage(int y);
 
 private:
-    void WireSession();
-    void AddDocumentScripts();
-    void OnNavigationCompleted();
+    void SetUpPage();
+    static BrowserTools GetBrowserTools();
 
-    bool IsInCaption(int y) const { return y < captionHeight_; }
+    void WireSession();
+    void OnNetworkChange(NetworkChange change, const QString& text);
+
+    void LoadAppPage(const QString& url);
+    bool OnNavigationStarting(const NavigationStart& start);
+    void ResetNavLoopGuard();
+    void OnNavigationCompleted(const NavigationResult& result);
+    void OnMainPageLoaded();
+    bool RepairFrontendVersion();
+    void FollowLoadedVersion();
+
+    // The reason is one that the error page knows: "unavailable", say.
+    void ShowErrorPage(const QString& reason);
+    bool IsErrorPageShown() const;
+    void HideErrorOverlay();
+    void CreateErrorPage();
+    QUrl BuildErrorPageUrl() const;
+    bool OnErrorPageNavigationStarting(const QUrl& address);
+    void RetryFromErrorPage();
+    void OnErrorPageMessage(const QString& text);
+
+    static bool IsCaptionHeight(int height) { return height >= 1 && height <= 300; }
+    bool IsInCaption(int y) const { return y < (IsErrorPageShown() ? errorCaptionHeight_ : captionHeight_); }
     Qt::Edges HitTestPagePoint(int x, int y) const;
 
     CMainFrame& frame_;
     int captionHeight_ = 30;
+    int errorCaptionHeight_ = 0;
     Qt::Edges hitEdges_;  // under the mouse, as the page knows
 
+    PageHostFactory createPage_;
+    QStackedWidget pages_;  // the main page, and the error page over it
     ProcessFailedPolicyState processFailure_;
     std::unique_ptr<PageHost> page_;
-    QString appPageUrl_;  // of the front end, as last loaded
+    std::unique_ptr<PageHost> errorPage_;  // from the first error on
+    QString errorReason_;
+
+    QString appPageUrl_;                     // of the front end, as last loaded
+    bool frontendRepaired_ = false;          // since the last good load
+    std::vector<int64_t> navigationStamps_;  // of the last seconds, by TickMs()
+    bool navigationBlocked_ = false;
 
     NetworkThread network_;
     HttpPool httpPool_;
     NetworkManager transport_{network_};
+    CNetworkMonitor networkMonitor_{
+        [this](NetworkChange change, const QString& text) { OnNetworkChange(change, text); }};
     KelClient kelClient_{transport_};
     CHttpClient httpClient_{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
         httpPool_.Send(std::move(request), std::move(onAnswer));

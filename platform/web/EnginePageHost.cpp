@@ -179,7 +179,10 @@ bool EnginePageHost::IsTrusted(const QUrl& address) const {
 // The web channel drops what a replaced document still sends, so the page's address is the sender's.
 void EnginePageHost::OnText(const QString& text) {
     if (!IsTrusted(GetAddress())) return;
-    if (text.isEmpty()) return Call(onContentLoading_);
+    if (text.isEmpty()) {
+        documentHasBegun_ = true;
+        return Call(onContentLoading_);
+    }
     Call(onMessage_, text);
 }
 
@@ -250,7 +253,10 @@ void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request)
     }
     if (!request.isMainFrame()) return;
 
-    const bool isRedirect = request.navigationType() == QWebEngineNavigationRequest::RedirectNavigation;
+    // A script that leads away from its page counts as a redirect, too. But then there was a page.
+    const bool isFromPage = std::exchange(documentHasBegun_, false);
+    const bool isRedirect =
+        request.navigationType() == QWebEngineNavigationRequest::RedirectNavigation && !isFromPage;
     if (mayStart_ && !mayStart_({.address = request.url(), .isRedirect = isRedirect}))
         return request.reject();
     InstallDocumentScripts(IsTrusted(request.url()) ? OriginOf(request.url()) : QString());

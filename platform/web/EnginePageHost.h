@@ -79,6 +79,7 @@ private:
     std::function<bool(const QUrl&)> isTrusted_;
     Owner owner_ = Owner::Program;
     QString loadedOrigin_;
+    bool documentHasBegun_ = false;  // since the last navigation was requested
 
     PageInbox inbox_;
     std::vector<std::pair<QString, QString>> documentScripts_;  // name and source

@@ -35,22 +35,21 @@ class ForeignPages(EndToEndTest):
         }
 
     def test_hear_nothing_and_command_nothing(self):
-        with self.start_messenger().page() as page:
-            for place, address in self.foreign_addresses.items():
-                with self.subTest(place):
-                    # An answer reaches the wrong document only within the moment in which one follows the other.
-                    for _ in range(3):
-                        self.leave_while_answers_come(page, address)
-                        self.assertEqual(page.run("heard"), [])
-                        self.return_to_own_page(page)
-
+        for place, address in self.foreign_addresses.items():
+            with self.subTest(place), self.start_messenger() as messenger, messenger.page() as page:
+                # An answer reaches the wrong document only within the moment in which one follows the other. A seventh
+                # document within ten seconds would not be opened any more.
+                for _ in range(2):
                     self.leave_while_answers_come(page, address)
-                    page.run("commandTheProgram({ action: 'getAppInfo' })")
-                    page.run("commandTheProgram({ action: 'finishApp' })")
-                    self.make_program_send_an_event()
-                    time.sleep(0.5)  # nothing tells that nothing will come
                     self.assertEqual(page.run("heard"), [])
                     self.return_to_own_page(page)
+
+                self.leave_while_answers_come(page, address)
+                page.run("commandTheProgram({ action: 'getAppInfo' })")
+                page.run("commandTheProgram({ action: 'finishApp' })")
+                self.make_program_send_an_event()
+                time.sleep(0.5)  # nothing tells that nothing will come
+                self.assertEqual(page.run("heard"), [])
 
     def leave_while_answers_come(self, page, address):
         page.wait_for_view("sign-in")

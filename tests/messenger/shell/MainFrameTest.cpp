@@ -1,26 +1,10 @@
-#include <gtest/gtest.h>
-
 #include <QCoreApplication>
 
 #include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
-#include "messenger/shell/CMainFrame.h"
-#include "platform/FakeKeyring.h"
-#include "tests/platform/web/FakePageHost.h"
+#include "tests/messenger/shell/FrameFixture.h"
 
-namespace {
-
-// The main window with a page that the test plays. No tray here: the test programs have no desktop.
-class MainFrame : public ::testing::Test {
-protected:
-    FakePageHost* page_ = new FakePageHost;
-    int exits_ = 0;
-    FakeKeyring keyring_;
-    CredentialStore credentials_{keyring_};
-    CMainFrame frame_{std::unique_ptr<PageHost>(page_), credentials_, [this] { ++exits_; }};
-};
-
-}  // namespace
+using MainFrame = FrameFixture;
 
 TEST_F(MainFrame, AppearsWhenTheFirstPageHasComeToAnEndAndThenStaysWhereTheUserPutsIt) {
     EXPECT_FALSE(frame_.isVisible());

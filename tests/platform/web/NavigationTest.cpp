@@ -37,6 +37,7 @@ TEST_F(NavigationTest, EachEndIsToldApart) {
 }
 
 TEST_F(NavigationTest, TheWindowMayStopANavigationAndKnowsRedirects) {
+    server_.Serve("hurry", "<script>location = '/start'</script>");
     server_.Serve("start", "");
     server_.Serve("end", "");
     server_.Serve("redirect", "", "HTTP/1.1 302 Found\r\nLocation: /end");
@@ -45,13 +46,13 @@ TEST_F(NavigationTest, TheWindowMayStopANavigationAndKnowsRedirects) {
         asked += start.address.path() + (start.isRedirect ? " (redirect)" : "");
         return start.address.path() != "/forbidden";
     });
-    Load("start");
+    Load("hurry");
     Load("redirect");
     page_->RunScript("location = '/forbidden'");
     ASSERT_TRUE(WaitForResult());
     EXPECT_EQ(result_.error, LoadError::Cancelled);
     EXPECT_EQ(page_->GetAddress(), server_.GetUrl("end"));
-    EXPECT_THAT(asked, ElementsAre("/start", "/redirect", "/end (redirect)", "/forbidden"));
+    EXPECT_THAT(asked, ElementsAre("/hurry", "/start", "/redirect", "/end (redirect)", "/forbidden"));
 }
 
 TEST_F(NavigationTest, ANewDocumentIsToldBeforeItsFirstMessage) {

@@ -1,0 +1,99 @@
+// The page over the main page while that can't be shown. It is one of our own and ships with the program, so
+// it works without any server; the main page below goes on.
+
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QPalette>
+
+#include "messenger/common/Json.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/page/Preferences.h"
+#include "messenger/page/ShellCapabilities.h"
+#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/CMorvaneTalkView.h"
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr char kErrorPage[] = "qz-error.html";
+constexpr char kRetryScheme[] = "qzmaint";
+
+QUrl GetErrorPageAddress() {
+    return QString("%1://%2/%3").arg(kLocalPageScheme, kLocalPageHost, kErrorPage);
+}
+
+QColor GetDesktopBackground() {
+    const bool isDark = QGuiApplication::palette().color(QPalette::Window).lightness() < 128;
+    return isDark ? QColor(23, 31, 40) : QColor(Qt::white);
+}
+
+}  // namespace
+
+void CMorvaneTalkView::ShowErrorPage(const QString& reason) {
+    if (IsErrorPageShown() && reason == errorReason_) return;
+    if (!QFileInfo::exists(GetProgramDir() + "/html/" + kErrorPage)) return;
+    errorReason_ = reason;
+    if (!errorPage_) CreateErrorPage();
+    errorPage_->SetZoomFactor(GetZoomFactor());
+    errorPage_->Load(BuildErrorPageUrl());
+    pages_.setCurrentWidget(errorPage_->GetWidget());
+}
+
+bool CMorvaneTalkView::IsErrorPageShown() const {
+    return errorPage_ && pages_.currentWidget() == errorPage_->GetWidget();
+}
+
+void CMorvaneTalkView::HideErrorOverlay() {
+    pages_.setCurrentWidget(page_->GetWidget());
+}
+
+void CMorvaneTalkView::CreateErrorPage() {
+    errorPage_ = createPage_();
+    errorPage_->SetBackgroundColor(GetDesktopBackground());
+    errorPage_->SetBrowserTools(GetBrowserTools());
+    errorPage_->SetNavigationTest(
+        [this](const NavigationStart& start) { return OnErrorPageNavigationStarting(start.address); });
+    errorPage_->SetMessageHandler([this](const QString& text) { OnErrorPageMessage(text); });
+    pages_.addWidget(errorPage_->GetWidget());
+}
+
+QUrl CMorvaneTalkView::BuildErrorPageUrl() const {
+    QUrl url = GetErrorPageAddress();
+    url.setQuery(QString("reason=%1&shell=%2&max=%3&maxable=%4")
+                     .arg(errorReason_, kPagePlatform)
+                     .arg(frame_.isMaximized())
+                     .arg(!frame_.IsFixed()));
+    return url;
+}
+
+// It can ask for another try, and never leaves its own page.
+bool CMorvaneTalkView::OnErrorPageNavigationStarting(const QUrl& address) {
+    if (address.scheme() != kRetryScheme) {
+        return address.matches(GetErrorPageAddress(), QUrl::RemoveQuery | QUrl::RemoveFragment);
+    }
+    if (address.host() == "retry") RetryFromErrorPage();
+    return false;
+}
+
+// The overlay stays until the page below stands.
+void CMorvaneTalkView::RetryFromErrorPage() {
+    ResetNavLoopGuard();
+    page_->Load(appPageUrl_);
+}
+
+void CMorvaneTalkView::OnErrorPageMessage(const QString& text) {
+    const Json::Value message = ParseJsonText(text);
+    const QString action = JsonGetCString(message, "action");
+    const int y = JsonGetInt(message, "y", -1);
+    if (action == "mousedown") {
+        OnPageMouseDown(JsonGetInt(message, "x", -1), y);
+    } else if (action == "windowToggleMaximize") {
+        ToggleMaximizeFromPage(y);
+    } else if (action == "windowMinimize") {
+        frame_.Minimize();
+    } else if (action == "closeApp") {
+        frame_.HideWindow();
+    } else if (action == "setCaptionHeight" && IsCaptionHeight(JsonGetInt(message, "height"))) {
+        errorCaptionHeight_ = JsonGetInt(message, "height");
+    }
+}

@@ -1,0 +1,46 @@
+import time
+
+from fixture import EndToEndTest
+from processes import wait_until
+from trial.web import Answer
+
+INDEX = "/static/qz/index.html"
+ENDLESS = b"<!doctype html><div id='root'></div><script>location.reload()</script>"
+
+
+class ErrorPage(EndToEndTest):
+    def serve_instead(self, answer):
+        """In place of the front end; None brings that back."""
+        self.loads = 0
+
+        def serve(_):
+            self.loads += 1
+            return answer
+        if answer:
+            self.organisation.web.serve(INDEX, serve)
+        else:
+            self.organisation.web.stop_serving(INDEX)
+
+    def start_with(self, answer):
+        self.serve_instead(answer)
+        self.messenger = self.start_messenger()
+        return self.keep(self.messenger.page("qz-error.html"))
+
+    def test_stands_in_for_a_server_that_is_down_until_it_is_back(self):
+        error = self.start_with(Answer(503))
+        self.assertIn("서버에 연결할 수 없습니다", error.wait_for("document.querySelector('#title').innerText"))
+        error.click("#retry")
+        wait_until(lambda: self.loads > 1, "the page is loaded again")
+
+        self.serve_instead(None)
+        error.wait_for("!document.querySelector('#retry').disabled")
+        error.click("#retry")
+        page = self.keep(self.messenger.page())
+        page.wait_for("document.querySelector('#root').dataset.view == 'sign-in'")
+
+    def test_ends_a_page_that_loads_itself_for_ever(self):
+        error = self.start_with(Answer(200, ENDLESS, "text/html"))
+        self.assertIn("reason=reload-loop", error.wait_for("location.search"))
+        loads = self.loads
+        time.sleep(1)
+        self.assertEqual(self.loads, loads)

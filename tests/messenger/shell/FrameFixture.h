@@ -1,0 +1,27 @@
+// The main window with pages that the test plays. No tray here: the test programs have no desktop.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "messenger/login/CredentialStore.h"
+#include "messenger/shell/CMainFrame.h"
+#include "platform/FakeKeyring.h"
+#include "tests/platform/web/FakePageHost.h"
+
+class FrameFixture : public ::testing::Test {
+protected:
+    std::unique_ptr<PageHost> CreatePage() {
+        auto page = std::make_unique<FakePageHost>();
+        pages_.push_back(page.get());
+        return page;
+    }
+
+    std::vector<FakePageHost*> pages_;  // the main page, then the error page if there was reason for one
+    int exits_ = 0;
+    FakeKeyring keyring_;
+    CredentialStore credentials_{keyring_};
+    CMainFrame frame_{[this] { return CreatePage(); }, credentials_, [this] { ++exits_; }};
+    FakePageHost* page_ = pages_.front();
+};

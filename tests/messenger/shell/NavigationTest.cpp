@@ -1,0 +1,127 @@
+// Where the main page goes, and the error page that covers it when it doesn't get there.
+
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/store/DBMgr.h"
+#include "platform/ManualClock.h"
+#include "tests/messenger/shell/FrameFixture.h"
+#include "tests/messenger/store/TemporaryStore.h"
+
+namespace {
+
+class Navigation : public FrameFixture {
+protected:
+    Navigation() {
+        page_->answer = [this](const QString&) { return rootProbe_; };
+    }
+
+    // The reason that the error page shows; empty while the main page is seen.
+    QString ShownError() {
+        if (pages_.size() < 2 || !pages_[1]->GetWidget()->isVisible()) return {};
+        return pages_[1]->address.query().section('&', 0, 0).section('=', 1);
+    }
+
+    bool Navigate(const QString& address = "https://front.example/index.html") {
+        return page_->StartNavigation({.address = address});
+    }
+
+    QString rootProbe_ = "\"1\"";
+    ManualClock clock_;
+};
+
+}  // namespace
+
+TEST_F(Navigation, ShowsWhyThePageCannotBeSeen) {
+    for (const auto& [result, reason] : std::vector<std::pair<NavigationResult, QString>>{
+             {{}, ""},
+             {{.error = LoadError::Cancelled}, ""},
+             {{.error = LoadError::Disconnected}, "network"},
+             {{.error = LoadError::TimedOut}, "timeout"},
+             {{.error = LoadError::Other}, "unavailable"},
+             {{}, ""},
+             {{.httpStatus = 503}, "unavailable"},
+             {{.httpStatus = 403}, ""},
+             {{.error = LoadError::Other, .httpStatus = 500}, "unavailable"}}) {
+        page_->CompleteNavigation(result);
+        EXPECT_EQ(ShownError(), reason) << result.httpStatus << " " << static_cast<int>(result.error);
+    }
+}
+
+TEST_F(Navigation, KeepsTheErrorUntilTheFrontEndStands) {
+    page_->CompleteNavigation({.error = LoadError::TimedOut});
+    rootProbe_ = "\"0\"";
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "timeout");
+    rootProbe_ = "\"1\"";
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "");
+}
+
+TEST_F(Navigation, StopsAPageThatLoadsItselfOverAndOverUntilTheUserTriesAgain) {
+    page_->CompleteNavigation();
+    for (int i = 0; i < 6; ++i) EXPECT_TRUE(Navigate());
+    EXPECT_TRUE(page_->StartNavigation({.address = QUrl("https://front.example/"), .isRedirect = true}));
+    EXPECT_TRUE(Navigate("qzremote://open"));
+    EXPECT_FALSE(Navigate());
+    EXPECT_EQ(ShownError(), "reload-loop");
+    clock_.Advance(std::chrono::hours(1));
+    EXPECT_FALSE(Navigate());
+
+    page_->address.clear();
+    EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("QZMAINT://Retry/")}));
+    EXPECT_EQ(page_->address, QUrl(GetDefaultFrontendPageUrl("index.html")));
+    EXPECT_TRUE(Navigate());
+}
+
+TEST_F(Navigation, CountsOnlyWhatFollowsInAHurry) {
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_TRUE(Navigate());
+        clock_.Advance(std::chrono::milliseconds(1700));
+    }
+}
+
+TEST_F(Navigation, LeavesTheErrorPageWhereItIs) {
+    page_->CompleteNavigation({.error = LoadError::Other});
+    EXPECT_TRUE(pages_[1]->StartNavigation({.address = pages_[1]->address}));
+    EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("https://front.example/")}));
+    EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("morvane://html/other.html")}));
+    EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("qzmaint://format")}));
+    EXPECT_EQ(ShownError(), "unavailable");
+}
+
+TEST_F(Navigation, ServesTheErrorPagesCaption) {
+    page_->CompleteNavigation({.error = LoadError::Other});
+    pages_[1]->SendMessage("not JSON");
+    pages_[1]->SendMessage(R"({"action":"finishApp"})");
+    EXPECT_EQ(exits_, 0);
+    pages_[1]->SendMessage(R"({"action":"windowMinimize"})");
+    EXPECT_TRUE(frame_.isMinimized());
+}
+
+TEST_F(Navigation, LoadsThePageOnceWithoutAVersionThatTheServerLacks) {
+    UseTestKey();
+    DBMgr::GetInstance().OpenCommonStore();
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://front.example");
+    DBMgr::GetInstance().SetConfig("FRONTEND_VERSION", "ver-9");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    EXPECT_TRUE(page_->address.path().endsWith("/ver-9/index.html"));
+
+    page_->CompleteNavigation({.error = LoadError::Other, .httpStatus = 404});
+    EXPECT_FALSE(page_->address.path().contains("ver-9"));
+    EXPECT_EQ(ShownError(), "");
+    page_->CompleteNavigation({.error = LoadError::Other, .httpStatus = 404});
+    EXPECT_EQ(ShownError(), "unavailable");
+    DBMgr::GetInstance().ResetServerConfig();
+}
+
+TEST_F(Navigation, LoadsNothingAnewWhenTheServerHasLedToTheRightVersion) {
+    UseTestKey();
+    DBMgr::GetInstance().OpenCommonStore();
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://front.example");
+    DBMgr::GetInstance().SetConfig("FRONTEND_VERSION", "ver-1");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    page_->address = page_->address.toString().replace("ver-1", "ver-2");
+    page_->CompleteNavigation();
+    DBMgr::GetInstance().SetConfig("FRONTEND_VERSION", "ver-2");
+    EXPECT_FALSE(frame_.IsIndexUrlChanged());
+    DBMgr::GetInstance().ResetServerConfig();
+}

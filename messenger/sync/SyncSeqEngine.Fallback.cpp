@@ -51,9 +51,7 @@ void CSyncSeqEngine::OnIncrementalDisabled(const FlowPtr& flow) {
         if (isOfRooms) StopOtherFlow(slot, flow, stopped);
     }
     if (withRooms) touchedRooms_.clear();
-    for (const PushPtr& push : pushes) {
-        if (push->callbacks.deliver) push->callbacks.deliver();
-    }
+    for (const PushPtr& push : pushes) Tell(push->callbacks.deliver);
     for (const Completion& done : stopped) done(SyncSeqResult::Failed);
 
     // What the engine has already given to the store comes before what the ordinary way fetches.

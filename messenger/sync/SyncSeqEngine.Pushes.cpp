@@ -18,16 +18,15 @@ constexpr size_t kMaxHeldPushes = 256;  // while one flow runs
 constexpr size_t kMaxGapPushes = 256;
 constexpr size_t kMaxGapBytes = 8 * 1024 * 1024;
 
-// Whoever is told may stumble over a push: the stream must be brought up to date all the same.
-void Tell(const std::function<void()>& callback) {
+}  // namespace
+
+void CSyncSeqEngine::Tell(const std::function<void()>& callback) {
     try {
         if (callback) callback();
     } catch (const std::exception& error) {
         DebugLog(QString("[SyncSeq] push 처리 중 예외: %1").arg(error.what()));
     }
 }
-
-}  // namespace
 
 bool CSyncSeqEngine::HandlePush(int pushCode, const Json::Value& body, SyncPushCallbacks callbacks) {
     std::vector<SyncSeqEnvelope> envelopes = ParseSyncSeqEnvelopes(JsonGetMember(body, "syncSeq"));

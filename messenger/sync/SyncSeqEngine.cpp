@@ -214,9 +214,7 @@ void CSyncSeqEngine::FinishFlow(const FlowPtr& flow, SyncSeqResult result) {
         for (const PushPtr& push : held) JudgePush(push);
         if (rerun) CreateFlow(adapter, flow->stream, rerunOrigin, std::move(rerunCallbacks));
     } else {
-        for (const PushPtr& push : held) {
-            if (push->callbacks.deliver) push->callbacks.deliver();
-        }
+        for (const PushPtr& push : held) Tell(push->callbacks.deliver);
         for (const Completion& done : rerunCallbacks) done(SyncSeqResult::Failed);
     }
 

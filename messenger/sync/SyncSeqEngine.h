@@ -272,6 +272,9 @@ private:
 
     // ---- Pushes (.Pushes.cpp)
 
+    // Whoever is told may stumble over a push: the stream must be brought up to date all the same.
+    static void Tell(const std::function<void()>& callback);
+
     enum class PushVerdict {
         Unreadable,  // the store or the cursor
         Covered,     // the store has it already

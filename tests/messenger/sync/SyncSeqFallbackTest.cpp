@@ -29,7 +29,12 @@ protected:
         body["syncSeq"][0]["g"] = "g1";
         body["syncSeq"][0]["from"] = body["syncSeq"][0]["to"] = seq;
         engine.HandlePush(ItemAdapter::kItemPush, body,
-                          {[this, code] { told.push_back("push for " + code); }, {}, {}});
+                          {[this, code] {
+                               told.push_back("push for " + code);
+                               throw std::runtime_error("a handler that stumbles over it");
+                           },
+                           {},
+                           {}});
     }
 
     std::function<void(bool)> legacyDone;

@@ -102,13 +102,17 @@ QString DBMgr::GetAccountFolder() const {
 }
 
 Database* DBMgr::GetStore(StoreKind kind) {
+    const int slot = static_cast<int>(kind);
+    // One thread opens a store, the others wait for it. With a second connection they would wait for whatever
+    // the first thread writes next.
+    const std::lock_guard opening(openingLocks_[slot]);
     StoreLocation location;
     int generation = 0;
     {
         const std::lock_guard lock(lock_);
         const Account* account = FindAccount();
         if (!account) return nullptr;
-        if (Database* store = account->stores[static_cast<int>(kind)].get()) return store;
+        if (Database* store = account->stores[slot].get()) return store;
         const QString fileName = GetStoreFileName(kind);
         location = {account->folder + "/" + fileName, GetCommonFolder() + "/" + fileName,
                     account->ownerUserId};
@@ -118,28 +122,21 @@ Database* DBMgr::GetStore(StoreKind kind) {
     return opened ? InstallStore(kind, std::move(opened), generation) : nullptr;
 }
 
-// Gives the store that the account has then: another thread may have been quicker.
+// Null when the account has changed since.
 Database* DBMgr::InstallStore(StoreKind kind, std::unique_ptr<Database> opened, int generation) {
-    const auto logUnused = [&](const char* reason) {
-        DebugLog(QString("[DBMgr] %1 를 여는 사이 %2 — 방금 연 연결은 쓰지 않고 닫는다")
-                     .arg(GetStoreFileName(kind), reason));
-    };
     const std::lock_guard lock(lock_);
     Account* account = FindAccount();
     if (!account || account->generation != generation) {
-        logUnused("계정이 바뀌었다");
+        DebugLog(QString("[DBMgr] %1 를 여는 사이 계정이 바뀌었다 — 방금 연 연결은 쓰지 않고 닫는다")
+                     .arg(GetStoreFileName(kind)));
         return nullptr;
-    }
-    std::unique_ptr<Database>& store = account->stores[static_cast<int>(kind)];
-    if (store) {
-        logUnused("다른 스레드가 먼저 열었다");
-        return store.get();
     }
     if (account != account_.get()) {
         DebugLog(QString("[DBMgr] 이전 계정 작업이 %1 를 처음 요청 — 이전 계정 폴더에서 열었다 (세대 %2)")
                      .arg(GetStoreFileName(kind))
                      .arg(generation));
     }
+    std::unique_ptr<Database>& store = account->stores[static_cast<int>(kind)];
     store = std::move(opened);
     return store.get();
 }

@@ -177,6 +177,7 @@ private:
     std::vector<std::unique_ptr<Account>> retired_;
     bool isClosing_ = false;  // `closer_` will still take all of `retired_`
     std::thread closer_;
+    std::array<std::mutex, kStoreKinds> openingLocks_;  // each taken before `lock_`
 
     std::mutex commonLock_;  // also while common.db is opened: it is opened once
     bool hasCommonStore_ = false;

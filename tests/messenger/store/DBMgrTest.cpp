@@ -139,6 +139,26 @@ TEST_F(DBMgrTest, TheSameAccountKeepsItsStores) {
     EXPECT_EQ(stores_.GetChatDB(), open);
 }
 
+// With a connection of its own, a thread would wait for all that another one writes.
+TEST_F(DBMgrTest, OpensAStoreOnceHoweverManyAskForIt) {
+    static std::atomic<int> opened;
+    opened = 0;
+    const StoreFactory factory =
+        SetStoreFactory(StoreKind::Org, [](const StoreLocation& location) -> std::unique_ptr<Database> {
+            ++opened;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            return OpenStore<OrgDB>(location);
+        });
+    SignIn("kim");
+    for (const Lane lane : {Lane::Chat, Lane::Noti, Lane::Org}) {
+        PostDbJob(lane, [&] { EXPECT_TRUE(stores_.GetOrgDB()); });
+    }
+    EXPECT_TRUE(stores_.GetOrgDB());
+    WaitForPendingDbJobs(3'600'000);
+    EXPECT_EQ(opened, 1);
+    SetStoreFactory(StoreKind::Org, factory);
+}
+
 TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
     FakeKeyring keyring;
     keyring.answers = false;

@@ -1,6 +1,7 @@
 // A keyring in memory, for tests. It can be made to give no answer.
 #pragma once
 
+#include <latch>
 #include <map>
 
 #include "platform/Clock.h"
@@ -27,7 +28,23 @@ public:
         return answers;
     }
 
+    void GiveUp() override {}
+
     std::map<QString, KeyringItem> items;
     bool answers = true;
     int reads = 0;
+};
+
+// One that answers when its user has unlocked it.
+class LockedKeyring : public FakeKeyring {
+public:
+    Answer Read(const QString& name, KeyringItem& item) override {
+        unlocked.wait();
+        return FakeKeyring::Read(name, item);
+    }
+    void GiveUp() override {
+        answers = false;
+        unlocked.count_down();
+    }
+    std::latch unlocked{1};
 };

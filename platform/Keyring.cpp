@@ -4,9 +4,13 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -24,29 +28,6 @@ const SecretSchema kSchema = {"org.morvane.talk",
                               0,
                               0};
 
-struct Unref {
-    void operator()(void* object) const { g_object_unref(object); }
-};
-
-// Cancels a call that the keyring doesn't answer, or that waits for a user who isn't there.
-class Patience {
-public:
-    Patience()
-        : cancellable_(g_cancellable_new()), watch_([this](const std::stop_token& answered) {
-              std::unique_lock lock(lock_);
-              wake_.wait_for(lock, answered, kPatience, [] { return false; });
-              if (!answered.stop_requested()) g_cancellable_cancel(cancellable_.get());
-          }) {}
-
-    GCancellable* Get() const { return cancellable_.get(); }
-
-private:
-    std::unique_ptr<GCancellable, Unref> cancellable_;
-    std::mutex lock_;
-    std::condition_variable_any wake_;
-    std::jthread watch_;
-};
-
 // False, and the error freed, when the call failed.
 bool Succeeded(GError* error) {
     if (!error) return true;
@@ -54,56 +35,122 @@ bool Succeeded(GError* error) {
     return false;
 }
 
+Keyring::Answer ReadItem(const QString& name, KeyringItem& item) {
+    GError* error = nullptr;
+    const auto flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+    GList* found = secret_password_search_sync(&kSchema, flags, nullptr, &error, "name",
+                                               name.toUtf8().constData(), nullptr);
+    const bool isInstalled = !g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN);
+    if (!Succeeded(error)) return isInstalled ? Keyring::Answer::NoAnswer : Keyring::Answer::None;
+    if (!found) return Keyring::Answer::None;
+
+    auto* first = SECRET_RETRIEVABLE(found->data);
+    SecretValue* value = secret_retrievable_retrieve_secret_sync(first, nullptr, &error);
+    const bool unlocked = Succeeded(error) && value;
+    if (unlocked) {
+        gsize length = 0;
+        const gchar* bytes = secret_value_get(value, &length);
+        item.secret.assign(bytes, length);
+        item.modifiedMs = static_cast<int64_t>(secret_retrievable_get_modified(first)) * 1000;
+        secret_value_unref(value);
+    }
+    g_list_free_full(found, g_object_unref);
+    return unlocked ? Keyring::Answer::Found : Keyring::Answer::NoAnswer;
+}
+
+bool WriteItem(const QString& name, const std::string& secret) {
+    GError* error = nullptr;
+    SecretValue* value =
+        secret_value_new(secret.data(), static_cast<gssize>(secret.size()), "application/octet-stream");
+    const QByteArray nameUtf8 = name.toUtf8();
+    const bool stored =
+        secret_password_store_binary_sync(&kSchema, SECRET_COLLECTION_DEFAULT, nameUtf8.constData(), value,
+                                          nullptr, &error, "name", nameUtf8.constData(), nullptr);
+    secret_value_unref(value);
+    return Succeeded(error) && stored;
+}
+
+bool DeleteItem(const QString& name) {
+    GError* error = nullptr;
+    secret_password_clear_sync(&kSchema, nullptr, &error, "name", name.toUtf8().constData(), nullptr);
+    return Succeeded(error);
+}
+
+// One thread asks the keyring, which may first ask its user for the password: once for everybody who waits.
+// Such a question can't be taken back (Debian's keyring crashes when it is), so whoever waits no longer
+// leaves it behind.
 class DesktopKeyring : public Keyring {
 public:
     Answer Read(const QString& name, KeyringItem& item) override {
-        const Patience patience;
-        GError* error = nullptr;
-        const auto flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
-        GList* found = secret_password_search_sync(&kSchema, flags, patience.Get(), &error, "name",
-                                                   name.toUtf8().constData(), nullptr);
-        if (!Succeeded(error)) return Answer::NoAnswer;
-        if (!found) return Answer::None;
-
-        auto* first = SECRET_RETRIEVABLE(found->data);
-        SecretValue* value = secret_retrievable_retrieve_secret_sync(first, patience.Get(), &error);
-        const bool unlocked = Succeeded(error) && value;
-        if (unlocked) {
-            gsize length = 0;
-            const gchar* bytes = secret_value_get(value, &length);
-            item.secret.assign(bytes, length);
-            item.modifiedMs = static_cast<int64_t>(secret_retrievable_get_modified(first)) * 1000;
-            secret_value_unref(value);
-        }
-        g_list_free_full(found, g_object_unref);
-        return unlocked ? Answer::Found : Answer::NoAnswer;
+        return Ask([name](KeyringItem& found) { return ReadItem(name, found); }, item);
     }
-
     bool Write(const QString& name, const std::string& secret) override {
-        const Patience patience;
-        GError* error = nullptr;
-        SecretValue* value =
-            secret_value_new(secret.data(), static_cast<gssize>(secret.size()), "application/octet-stream");
-        const QByteArray nameUtf8 = name.toUtf8();
-        const bool stored = secret_password_store_binary_sync(&kSchema, SECRET_COLLECTION_DEFAULT,
-                                                              nameUtf8.constData(), value, patience.Get(),
-                                                              &error, "name", nameUtf8.constData(), nullptr);
-        secret_value_unref(value);
-        return Succeeded(error) && stored;
+        return Ask([=] { return WriteItem(name, secret); });
+    }
+    bool Delete(const QString& name) override {
+        return Ask([=] { return DeleteItem(name); });
     }
 
-    bool Delete(const QString& name) override {
-        const Patience patience;
-        GError* error = nullptr;
-        secret_password_clear_sync(&kSchema, patience.Get(), &error, "name", name.toUtf8().constData(),
-                                   nullptr);
-        return Succeeded(error);
+    void GiveUp() override {
+        const std::lock_guard lock(lock_);
+        isOver_ = true;
+        answered_.notify_all();
     }
+
+private:
+    struct Question {
+        std::function<Answer(KeyringItem& item)> ask;
+        KeyringItem item = {};
+        std::optional<Answer> answer = {};
+    };
+
+    bool Ask(const std::function<bool()>& change) {
+        KeyringItem none;
+        return Ask([=](KeyringItem&) { return change() ? Answer::Found : Answer::NoAnswer; }, none) ==
+               Answer::Found;
+    }
+
+    Answer Ask(std::function<Answer(KeyringItem&)> ask, KeyringItem& item) {
+        const auto question = std::make_shared<Question>(Question{std::move(ask)});
+        std::unique_lock lock(lock_);
+        waiting_.push_back(question);
+        if (!std::exchange(isAsking_, true)) std::thread(&DesktopKeyring::AskAll, this).detach();
+        answered_.wait_for(lock, kPatience, [&] { return question->answer || isOver_; });
+        std::erase(waiting_, question);
+        item = std::move(question->item);
+        return question->answer.value_or(Answer::NoAnswer);
+    }
+
+    void AskAll() {
+        std::unique_lock lock(lock_);
+        while (!waiting_.empty()) {
+            const std::shared_ptr<Question> question = waiting_.front();
+            waiting_.pop_front();
+            lock.unlock();
+            KeyringItem item;
+            const Answer answer = question->ask(item);
+            lock.lock();
+            question->item = std::move(item);
+            question->answer = answer;
+            if (answer == Answer::NoAnswer) {
+                for (const auto& other : std::exchange(waiting_, {})) other->answer = answer;
+            }
+            answered_.notify_all();
+        }
+        isAsking_ = false;
+    }
+
+    std::mutex lock_;
+    std::condition_variable answered_;
+    std::deque<std::shared_ptr<Question>> waiting_;
+    bool isAsking_ = false;
+    bool isOver_ = false;
 };
 
 }  // namespace
 
 Keyring& GetDesktopKeyring() {
-    static DesktopKeyring keyring;
+    // Never destroyed: its thread may be waiting for the user when the program ends.
+    static DesktopKeyring& keyring = *new DesktopKeyring;
     return keyring;
 }

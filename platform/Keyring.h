@@ -16,8 +16,8 @@ class Keyring {
 public:
     enum class Answer {
         Found,
-        None,      // the keyring holds no such item
-        NoAnswer,  // there is no keyring, or it stayed locked: nobody knows whether the item exists
+        None,      // the keyring holds no such item, or none is installed
+        NoAnswer,  // it stayed locked, or can't be reached: nobody knows whether the item exists
     };
 
     virtual ~Keyring() = default;
@@ -25,6 +25,9 @@ public:
     virtual Answer Read(const QString& name, KeyringItem& item) = 0;
     virtual bool Write(const QString& name, const std::string& secret) = 0;  // replaces the item
     virtual bool Delete(const QString& name) = 0;                            // true also when there was none
+
+    // For the program's end: whoever still waits gets no answer, and nobody does from then on.
+    virtual void GiveUp() = 0;
 };
 
 // The one of this user's session.

@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr int kLastWritesMs = 1000;
+
 struct SavedLogin {
     QString userId;
     QString refreshToken;
@@ -28,6 +30,10 @@ CredentialStore::CredentialStore(Keyring& keyring) : keyring_(keyring) {
         const SavedLogin saved = ReadSavedLogin(keyring_);
         PostToUi(store, [=, this] { OnLoaded(saved.userId, saved.refreshToken); });
     });
+}
+
+CredentialStore::~CredentialStore() {
+    if (!worker_.waitForDone(kLastWritesMs)) keyring_.GiveUp();
 }
 
 void CredentialStore::OnLoaded(const QString& userId, const QString& refreshToken) {

@@ -19,6 +19,8 @@ class CredentialStore {
 public:
     // Begins to read. The keyring must outlive it.
     explicit CredentialStore(Keyring& keyring);
+    // Waits for what is still to be written, but not for the keyring's user.
+    ~CredentialStore();
 
     // Calls back when the keyring has answered, at once if it has already. Before that nothing is known but
     // what has been saved since the start.
@@ -48,5 +50,5 @@ private:
     std::optional<QString> refreshToken_;
 
     UiAnchor anchor_;
-    QThreadPool worker_;  // one thread. Last: its end waits for what is still to be written
+    QThreadPool worker_;  // one thread
 };

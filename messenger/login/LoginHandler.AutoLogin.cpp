@@ -47,12 +47,14 @@ void CLoginHandler::AutoLogin(const Json::Value& request) {
     }
     LoginAttempt attempt = StartAttempt(replyName);
     attempt.isAutoLogin = true;
-    const QString trouble = DBMgr::GetInstance().GetStoreTrouble();
-    if (!trouble.isEmpty()) return RejectLogin(attempt, MakeError(-1, trouble));
-
-    credentials_.WhenLoaded([this, attempt, handler = anchor_.GetTarget()] {
-        if (handler.IsAlive()) SignInByToken(attempt);
-    });
+    DBMgr::GetInstance().WhenStoresOpen(
+        [this, attempt, handler = anchor_.GetTarget()](const QString& trouble) {
+            if (!handler.IsAlive() || !IsCurrent(attempt)) return;
+            if (!trouble.isEmpty()) return RejectLogin(attempt, MakeError(-1, trouble));
+            credentials_.WhenLoaded([this, attempt, handler] {
+                if (handler.IsAlive()) SignInByToken(attempt);
+            });
+        });
 }
 
 void CLoginHandler::SignInByToken(LoginAttempt attempt) {

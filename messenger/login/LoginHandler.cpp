@@ -35,9 +35,15 @@ Json::Value MakePasswordLogin(const Json::Value& request) {
 }  // namespace
 
 void CLoginHandler::Login(const Json::Value& request) {
-    const QString trouble = DBMgr::GetInstance().GetStoreTrouble();
-    if (!trouble.isEmpty()) return bridge_->RejectCtxError({}, "_loginReject", -1, trouble);
+    DBMgr::GetInstance().WhenStoresOpen(
+        [this, request, handler = anchor_.GetTarget()](const QString& trouble) {
+            if (!handler.IsAlive()) return;
+            if (!trouble.isEmpty()) return bridge_->RejectCtxError({}, "_loginReject", -1, trouble);
+            SignInByPassword(request);
+        });
+}
 
+void CLoginHandler::SignInByPassword(const Json::Value& request) {
     ClearSessionCredential();
     PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
     LoginAttempt attempt = StartAttempt("_login");

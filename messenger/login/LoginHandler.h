@@ -97,6 +97,7 @@ private:
     };
 
     // LoginHandler.cpp
+    void SignInByPassword(const Json::Value& request);
     void OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response);
     void OnPasswordAccepted(LoginAttempt attempt, const CLoginResponse& reply);
     void ResetSession();

@@ -25,6 +25,17 @@ namespace {
 
 constexpr char kKnownRestUrl[] = "morvanetalk.bootstrap.rest-url";
 
+void PrepareConfiguration() {
+    GetDeviceId();  // so that it exists from the first start on
+
+    // An installation that was moved to another server must not go on with what the old one configured.
+    DBMgr& stores = DBMgr::GetInstance();
+    const QString restUrl = AppSettings::Get().GetRestUrl();
+    if (restUrl == stores.GetConfig(kKnownRestUrl)) return;
+    stores.ResetServerConfig();
+    stores.SetConfig(kKnownRestUrl, restUrl);
+}
+
 }  // namespace
 
 CMorvaneTalkApp::CMorvaneTalkApp(int& argc, char** argv) : QApplication(argc, argv) {
@@ -45,9 +56,11 @@ bool CMorvaneTalkApp::InitInstance() {
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InitSessionLog();
+    // The keyring answers while the web engine starts.
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
+    DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
     StartWebEngine();
-    OpenStores();
+    DBMgr::GetInstance().OpenCommonStore(PrepareConfiguration);
     if (!launchUrl.isEmpty()) {
         const bool parsed = ParsePortalLaunchUrl(launchUrl);
         DebugLog(QString("[PortalLaunch] cold URL 파싱=%1 pending=%2 — FE checkPortalTicket 대기")
@@ -83,19 +96,6 @@ void CMorvaneTalkApp::StartWebEngine() {
         .launchScheme = kRemoteControlScheme,
         .isTrusted = [](const QUrl& address) { return IsTrustedPageOrigin(address.toString()); },
     });
-}
-
-void CMorvaneTalkApp::OpenStores() {
-    DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
-    DBMgr& stores = DBMgr::GetInstance();
-    stores.OpenCommonStore();
-    GetDeviceId();  // so that it exists from the first start on
-
-    // An installation that was moved to another server must not go on with what the old one configured.
-    const QString restUrl = AppSettings::Get().GetRestUrl();
-    if (restUrl == stores.GetConfig(kKnownRestUrl)) return;
-    stores.ResetServerConfig();
-    stores.SetConfig(kKnownRestUrl, restUrl);
 }
 
 void CMorvaneTalkApp::CreateMainFrame() {

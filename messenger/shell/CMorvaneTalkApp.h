@@ -29,7 +29,6 @@ protected:
 private:
     bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
     void StartWebEngine();
-    void OpenStores();
     void CreateMainFrame();
 
     std::unique_ptr<SingleInstance> instance_;

@@ -1,6 +1,9 @@
 // The configuration: tables in two stores, read once into memory.
 
 #include "messenger/store/DBMgr.h"
+
+#include <utility>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 
@@ -16,7 +19,10 @@ constexpr char kWrite[] =
 
 void DBMgr::LoadConfigCache() {
     config_.clear();
-    ReadConfig(GetCommonStore());
+    Database* common = GetCommonStore();
+    ReadConfig(common);
+    isConfigRead_ = common != nullptr;
+    if (isConfigRead_ && onConfigReadable_) std::exchange(onConfigReadable_, {})();
     ReadConfig(GetStore(StoreKind::Setting));
 }
 

@@ -24,6 +24,19 @@ QString ComputeAccountFolder(const QString& userId) {
     return DBMgr::GetCommonFolder() + "/" + AppSettings::Get().GetUsersFolderName() + "/" + Sha256Hex(userId);
 }
 
+QString DescribeStoreTrouble() {
+    switch (DbKeyProvider::GetInstance().GetTrouble()) {
+        case DbKeyProvider::Trouble::None:
+            return {};
+        case DbKeyProvider::Trouble::NoKey:
+            return "키링을 사용할 수 없어 로컬 데이터베이스를 열지 못했습니다.\n"
+                   "키링의 잠금을 해제한 뒤 다시 로그인해 주세요.";
+        case DbKeyProvider::Trouble::WrongKey:
+            return "설정된 데이터베이스 키로 기존 데이터를 열 수 없습니다.\n관리자에게 문의해 주세요.";
+    }
+    return {};
+}
+
 int CountOpen(const std::array<std::unique_ptr<Database>, kStoreKinds>& stores) {
     return static_cast<int>(
         std::count_if(stores.begin(), stores.end(), [](const auto& store) { return store != nullptr; }));
@@ -41,14 +54,15 @@ QString DBMgr::GetCommonFolder() {
     return GetInstanceDataDir();
 }
 
-void DBMgr::OpenCommonStore() {
+void DBMgr::OpenCommonStore(std::function<void()> onReadable) {
     {
         const std::lock_guard lock(commonLock_);
         if (std::exchange(hasCommonStore_, true)) return;
     }
-    ReadConfig(GetCommonStore());
+    onConfigReadable_ = std::move(onReadable);
     ProvideConfig({[this](const QString& key) { return GetConfig(key); },
                    [this](const QString& key, const QString& value) { SetConfig(key, value); }});
+    WhenStoresOpen([](const QString&) {});
 }
 
 void DBMgr::InitPath(const QString& userId) {
@@ -67,19 +81,17 @@ void DBMgr::InitPath(const QString& userId) {
     LoadConfigCache();
 }
 
-QString DBMgr::GetStoreTrouble() {
+void DBMgr::WhenStoresOpen(std::function<void(const QString& trouble)> call) {
+    if (CanOpenStores()) return call({});
+    DbKeyProvider::GetInstance().WhenAnswered(
+        [this, call = std::move(call)] { call(CanOpenStores() ? QString() : DescribeStoreTrouble()); });
+}
+
+// Tries anew what didn't open before: the user may have unlocked the keyring since.
+bool DBMgr::CanOpenStores() {
     const DbKeyProvider& keys = DbKeyProvider::GetInstance();
-    if (keys.GetTrouble() != DbKeyProvider::Trouble::None && GetCommonStore()) LoadConfigCache();
-    switch (keys.GetTrouble()) {
-        case DbKeyProvider::Trouble::None:
-            return {};
-        case DbKeyProvider::Trouble::NoKey:
-            return "키링을 사용할 수 없어 로컬 데이터베이스를 열지 못했습니다.\n"
-                   "키링의 잠금을 해제한 뒤 다시 로그인해 주세요.";
-        case DbKeyProvider::Trouble::WrongKey:
-            return "설정된 데이터베이스 키로 기존 데이터를 열 수 없습니다.\n관리자에게 문의해 주세요.";
-    }
-    return {};
+    if (keys.GetTrouble() != DbKeyProvider::Trouble::None || !isConfigRead_) LoadConfigCache();
+    return keys.GetTrouble() == DbKeyProvider::Trouble::None;
 }
 
 // ---- Stores
@@ -223,8 +235,11 @@ void DBMgr::Shutdown() {
     GetAppExitingFlag() = true;
     CloseAccountStores();
     if (closer_.joinable()) closer_.join();
+    DbKeyProvider::GetInstance().StopAsking();
     ProvideConfig({});
     config_.clear();
+    isConfigRead_ = false;
+    onConfigReadable_ = {};
     if (GetPendingDbJobCounter() > 0) return;  // the process ends with the stores open
     TakeIdleAccounts();
     const std::lock_guard lock(commonLock_);

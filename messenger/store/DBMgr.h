@@ -10,6 +10,7 @@
 #include <QString>
 #include <QStringList>
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -51,8 +52,9 @@ public:
 
     // ---- Start, sign-in, end. UI thread.
 
-    // Makes the installation's configuration readable. Once, at the start.
-    void OpenCommonStore();
+    // Makes the installation's configuration readable, once, at the start. With a locked keyring that comes
+    // later. `onReadable` is called then, or at once.
+    void OpenCommonStore(std::function<void()> onReadable = {});
 
     // Selects the account's folder and reads its configuration. Call SetAccountUserId() first: the stores
     // record whose they are. Keeps the stores open when they are this account's already; a sign-out leaves
@@ -65,9 +67,9 @@ public:
     // The last call, after the job queue has ended. Sets the application-exiting flag.
     void Shutdown();
 
-    // Why no store can be opened, for the sign-in page to say; empty when they open. Tries anew: the user may
-    // have unlocked the keyring since.
-    QString GetStoreTrouble();
+    // For the sign-in. Calls back when the stores open, or with the reason why they don't, for the page to
+    // say: at once, or when the keyring's user has unlocked it or refused.
+    void WhenStoresOpen(std::function<void(const QString& trouble)> call);
 
     // ---- The stores, as the calling thread should see them. Any thread. Null when nobody has signed in,
     // when the store can't be opened now, and when the account has just changed: skip the work then. Ask anew
@@ -167,6 +169,7 @@ private:
 
     std::pair<Database*, const char*> FindSyncVersion(SyncVersionKind kind);
 
+    bool CanOpenStores();
     void LoadConfigCache();
     void ReadConfig(Database* store);
     bool WriteConfig(Database* store, const QString& key, const QString& value, const QString& category);
@@ -188,4 +191,6 @@ private:
         bool isStored = true;
     };
     std::map<QString, ConfigValue> config_;
+    bool isConfigRead_ = false;  // the installation's, at least
+    std::function<void()> onConfigReadable_;
 };

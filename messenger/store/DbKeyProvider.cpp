@@ -2,6 +2,7 @@
 
 #include <QRandomGenerator>
 #include <array>
+#include <utility>
 
 #include "messenger/common/Instance.h"
 #include "messenger/common/Text.h"
@@ -12,12 +13,26 @@ namespace {
 // Before a keyring that gave no answer is asked again: each time, its user may be shown a password window.
 constexpr int64_t kKeyringPauseMs = 10'000;
 
+// An unlocked keyring answers much sooner. Whoever needs the key waits so long, the window's first page too.
+constexpr auto kPatience = std::chrono::milliseconds(500);
+
 // "raw:" spares the derivation of a key from a passphrase, 20 ms for each file.
 std::string MakeRandomKey() {
     std::array<quint32, 8> bits;
     QRandomGenerator::system()->fillRange(bits.data(), bits.size());
     const auto bytes = QByteArray::fromRawData(reinterpret_cast<const char*>(bits.data()), sizeof(bits));
     return "raw:" + bytes.toHex().toStdString();
+}
+
+// The key that the keyring holds, else a new one if it may be made, else "". No value without an answer.
+std::optional<std::string> ReadKey(Keyring& keyring, bool mayMakeOne) {
+    const QString name = MakeInstanceObjectName("StoreKey");
+    KeyringItem item;
+    const Keyring::Answer answer = keyring.Read(name, item);
+    if (answer == Keyring::Answer::NoAnswer) return std::nullopt;
+    if (answer == Keyring::Answer::Found || !mayMakeOne) return item.secret;
+    const std::string key = MakeRandomKey();
+    return keyring.Write(name, key) ? std::optional(key) : std::nullopt;
 }
 
 // SQLite takes any key: only reading shows whether it is the right one.
@@ -42,14 +57,15 @@ DbKeyProvider& DbKeyProvider::GetInstance() {
 }
 
 void DbKeyProvider::SetSources(const QString& installationKey, Keyring& keyring) {
+    StopAsking();
     const std::lock_guard lock(lock_);
     installationKey_ = CStringToUtf8String(installationKey);
     keyring_ = &keyring;
-    keyringKey_.clear();
-    keyringAnswered_ = false;
-    askedAtMs_.reset();
+    keyringKey_.reset();
+    refusedAtMs_.reset();
     hasOpenedFiles_ = false;
     trouble_ = Trouble::None;
+    if (installationKey_.empty()) AskKeyring();
 }
 
 DbKeyProvider::Trouble DbKeyProvider::GetTrouble() const {
@@ -63,21 +79,17 @@ void DbKeyProvider::SetTrouble(Trouble trouble) {
 }
 
 bool DbKeyProvider::OpenExisting(SqliteConnection& connection, const QString& path) {
-    const std::string installationKey = GetInstallationKey();
-    if (!OpenAndRead(connection, path, installationKey)) {
-        const std::string keyringKey = GetKeyringKey();
-        if (installationKey.empty() && keyringKey.empty()) RefuseWithoutKey();
-        if (!OpenAndRead(connection, path, keyringKey)) return false;
+    if (!OpenAndRead(connection, path, GetInstallationKey()) &&
+        !OpenAndRead(connection, path, GetKeyringKey())) {
+        return false;
     }
     NoteOpened();
     return true;
 }
 
 void DbKeyProvider::OpenNew(SqliteConnection& connection, const QString& path) {
-    std::string key = GetInstallationKey();
-    if (key.empty()) key = GetKeyringKey();
-    if (key.empty()) RefuseWithoutKey();
-    connection.OpenWithKey(path, key, SqliteConnection::File::New);
+    const std::string key = GetInstallationKey();
+    connection.OpenWithKey(path, key.empty() ? GetKeyringKey() : key, SqliteConnection::File::New);
 }
 
 bool DbKeyProvider::IsKeyWrong(const QStringList& stores) {
@@ -85,16 +97,17 @@ bool DbKeyProvider::IsKeyWrong(const QStringList& stores) {
         const std::lock_guard lock(lock_);
         if (installationKey_.empty() || hasOpenedFiles_) return false;
     }
+    if (stores.isEmpty()) return false;
+    Trouble trouble = Trouble::WrongKey;
     for (const QString& store : stores) {
         try {
             SqliteConnection connection;
             if (OpenExisting(connection, store)) return false;
-        } catch (const SqliteException&) {
-            // Says nothing about the key.
+        } catch (const SqliteException& error) {
+            if (error.GetCode() == SQLITE_AUTH) trouble = Trouble::NoKey;  // the keyring may have the right one
         }
     }
-    if (stores.isEmpty()) return false;
-    SetTrouble(Trouble::WrongKey);
+    SetTrouble(trouble);
     return true;
 }
 
@@ -104,35 +117,58 @@ void DbKeyProvider::NoteOpened() {
     trouble_ = Trouble::None;
 }
 
-void DbKeyProvider::RefuseWithoutKey() {
-    SetTrouble(Trouble::NoKey);
-    throw SqliteException(SQLITE_AUTH, "no key");
-}
-
 std::string DbKeyProvider::GetInstallationKey() const {
     const std::lock_guard lock(lock_);
     return installationKey_;
 }
 
+// ---- The keyring
+
 std::string DbKeyProvider::GetKeyringKey() {
-    const std::lock_guard lock(lock_);
-    const bool pausing = askedAtMs_ && TickMs() - *askedAtMs_ < kKeyringPauseMs;
-    if (!keyringAnswered_ && keyring_ && !pausing) {
-        AskKeyring();
-        askedAtMs_ = TickMs();
-    }
-    return keyringKey_;
+    std::unique_lock lock(lock_);
+    if (!keyringKey_) AskKeyring();
+    answer_.wait_until(lock, askedAt_ + kPatience, [this] { return !isAsking_; });
+    if (keyringKey_) return *keyringKey_;
+    trouble_ = Trouble::NoKey;
+    throw SqliteException(SQLITE_AUTH, "no key");
 }
 
 void DbKeyProvider::AskKeyring() {
-    const QString name = MakeInstanceObjectName("StoreKey");
-    KeyringItem item;
-    Keyring::Answer answer = keyring_->Read(name, item);
-    if (answer == Keyring::Answer::None && installationKey_.empty()) {
-        item.secret = MakeRandomKey();
-        if (!keyring_->Write(name, item.secret)) answer = Keyring::Answer::NoAnswer;
+    const bool isPausing = refusedAtMs_ && TickMs() - *refusedAtMs_ < kKeyringPauseMs;
+    if (isAsking_ || isPausing || !keyring_) return;
+    isAsking_ = true;
+    askedAt_ = std::chrono::steady_clock::now();
+    asker_ = std::jthread([this, &keyring = *keyring_, mayMakeOne = installationKey_.empty()] {
+        OnAnswer(ReadKey(keyring, mayMakeOne));
+    });
+}
+
+void DbKeyProvider::OnAnswer(std::optional<std::string> key) {
+    std::vector<std::function<void()>> waiting;
+    {
+        const std::lock_guard lock(lock_);
+        keyringKey_ = std::move(key);
+        if (!keyringKey_) refusedAtMs_ = TickMs();
+        waiting.swap(waiting_);
+        isAsking_ = false;
+        answer_.notify_all();
     }
-    if (answer == Keyring::Answer::NoAnswer) return;
-    keyringAnswered_ = true;
-    keyringKey_ = item.secret;
+    // Without the lock: whoever asks anew holds it while this thread ends.
+    for (std::function<void()>& call : waiting) PostToUi(anchor_.GetTarget(), std::move(call));
+}
+
+void DbKeyProvider::WhenAnswered(std::function<void()> call) {
+    {
+        const std::lock_guard lock(lock_);
+        if (isAsking_) return waiting_.push_back(std::move(call));
+    }
+    call();
+}
+
+void DbKeyProvider::StopAsking() {
+    {
+        const std::lock_guard lock(lock_);
+        if (isAsking_) keyring_->GiveUp();
+    }
+    asker_ = {};
 }

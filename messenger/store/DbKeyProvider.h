@@ -1,31 +1,46 @@
 // The keys of the store files. An installation may set one for all its users (app.ini, section "store",
 // "key"); without it, each user's is a random one in the keyring. Files made with either open. Where neither
-// is to be had, no store is opened: never an unencrypted file, and never a key in a plain one. Any thread.
+// is to be had, no store is opened: never an unencrypted file, and never a key in a plain one.
+//
+// The keyring is asked on a thread of its own, because a locked one first asks its user, who may take a
+// minute. Until it has answered, files that need its key don't open. Any thread.
 #pragma once
 
 #include <QString>
 #include <QStringList>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "messenger/store/SqliteConnection.h"
 #include "platform/Keyring.h"
+#include "platform/UiThread.h"
 
 class DbKeyProvider {
 public:
     // Why stores don't open, for the login page to say.
     enum class Trouble {
         None,
-        NoKey,     // the installation sets no key, and the keyring gives no answer
+        NoKey,     // the installation sets no key, or not the file's, and the keyring gives no answer
         WrongKey,  // the installation's key opens none of the files that exist
     };
 
     static DbKeyProvider& GetInstance();
 
-    // Before the first store is opened. An empty key means that the installation sets none. The keyring is
-    // asked only when it is needed.
+    // Before the first store is opened. An empty key means that the installation sets none: the keyring is
+    // asked at once then, else only when a file needs it.
     void SetSources(const QString& installationKey, Keyring& keyring);
+
+    // Calls back on the UI thread when the keyring has answered; at once when it isn't being asked.
+    void WhenAnswered(std::function<void()> call);
+
+    // The end: nobody waits for the keyring's user any longer.
+    void StopAsking();
 
     Trouble GetTrouble() const;
 
@@ -42,18 +57,24 @@ public:
 
 private:
     std::string GetInstallationKey() const;
-    std::string GetKeyringKey();  // empty when there is none
-    void AskKeyring();            // makes the key that it doesn't hold, unless the installation has one
+    std::string GetKeyringKey();  // empty when it holds none; throws without an answer
+    void AskKeyring();            // with the lock
+    void OnAnswer(std::optional<std::string> key);
     void SetTrouble(Trouble trouble);
     void NoteOpened();
-    [[noreturn]] void RefuseWithoutKey();
 
     mutable std::mutex lock_;
     std::string installationKey_;
     Keyring* keyring_ = nullptr;
-    std::string keyringKey_;
-    bool keyringAnswered_ = false;
-    std::optional<int64_t> askedAtMs_;
     bool hasOpenedFiles_ = false;
     Trouble trouble_ = Trouble::None;
+
+    std::optional<std::string> keyringKey_;  // no value before the keyring has answered
+    bool isAsking_ = false;
+    std::chrono::steady_clock::time_point askedAt_;
+    std::optional<int64_t> refusedAtMs_;  // when it last gave no answer
+    std::condition_variable answer_;
+    std::vector<std::function<void()>> waiting_;
+    UiAnchor anchor_;
+    std::jthread asker_;
 };

@@ -8,6 +8,8 @@ import tempfile
 
 import processes
 
+KEYRING_PASSWORD = "password"
+
 
 class Desktop:
     """There until `close()`. `environment` is what programs need to find it."""
@@ -16,10 +18,12 @@ class Desktop:
         self._running = contextlib.ExitStack()
         try:
             home = self._running.enter_context(tempfile.TemporaryDirectory(prefix="desktop"))
-            bus = self._start("dbus-daemon", "--session", "--nofork", "--print-address=1")
             # Without -noreset the screen refuses everybody for a moment whenever its only client has left.
             number = self._start("Xvfb", "-displayfd", "1", "-noreset", "-screen", "0", f"{size}x24", "-nolisten", "tcp")
-            self.environment = {"DISPLAY": f":{number}", "DBUS_SESSION_BUS_ADDRESS": bus, "QT_QPA_PLATFORM": "xcb"}
+            self.environment = {"DISPLAY": f":{number}", "QT_QPA_PLATFORM": "xcb"}
+            # Starts the keyring's password window, for which it must know the screen.
+            self.environment["DBUS_SESSION_BUS_ADDRESS"] = self._start(
+                "dbus-daemon", "--session", "--nofork", "--print-address=1", env=os.environ | self.environment)
             self._start_window_manager(home, tray)
             self._start_keyring(home)
         except BaseException:
@@ -66,9 +70,20 @@ class Desktop:
             self.run("xdotool", "windowactivate", "--sync", window)
         self.run("scrot", "--overwrite", *(["--focused", "--border"] if window else []), str(file))
 
-    def _start(self, *command):
+    def lock_keyring(self):
+        """Whoever needs it from now on makes it ask for its password."""
+        self.run("dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.secrets", "/org/freedesktop/secrets",
+                 "org.freedesktop.Secret.Service.Lock", "array:objpath:/org/freedesktop/secrets/collection/login")
+
+    def answer_keyring(self, *keys):
+        """Waits for the keyring's question and presses these keys, as xdotool names them."""
+        question = processes.wait_until(
+            lambda: self.run("xdotool", "search", "--onlyvisible", "--class", "gcr-prompter"), "the keyring asks")
+        self.run("xdotool", "windowactivate", "--sync", question, "key", *keys)
+
+    def _start(self, *command, **how):
         """Starts a server that prints where it is, and returns that."""
-        process = processes.start(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        process = processes.start(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, **how)
         self._running.callback(processes.stop, process)
         self._running.callback(process.stdout.close)
         return processes.read_line(process.stdout.fileno())
@@ -90,7 +105,7 @@ class Desktop:
             stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, env=os.environ | self.environment | {"HOME": home})
         self._running.callback(processes.stop, keyring)
         with keyring.stdin:
-            keyring.stdin.write(b"password")
+            keyring.stdin.write(KEYRING_PASSWORD.encode())
         processes.wait_until(lambda: "true" in self.run(
             "dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.DBus", "/",
             "org.freedesktop.DBus.NameHasOwner", "string:org.freedesktop.secrets"), "the keyring is open")

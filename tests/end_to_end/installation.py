@@ -16,7 +16,7 @@ STORE_KEY = "raw:" + "5a" * 32  # nothing in these installations is secret, and 
 class Installation:
     """Laid out anew over what the folder holds; what the program kept in the home folder stays."""
 
-    def __init__(self, folder, build, organisation, settings=""):
+    def __init__(self, folder, build, organisation, settings="", store_key=STORE_KEY):
         """`build` is the folder of a build preset; `settings` are further lines of app.ini."""
         self.folder = Path(folder).resolve()
         self.home = self.folder / "home"
@@ -34,7 +34,7 @@ class Installation:
         if (SOURCE / "messenger/html").exists():
             shutil.copytree(SOURCE / "messenger/html", self.program.parent / "html")
         self.program.with_name("app.ini").write_text(
-            f"[store]\nkey={STORE_KEY}\n[server]\nrestUrl={organisation.addresses['rest']}\n{settings}\n",
+            f"[store]\nkey={store_key}\n[server]\nrestUrl={organisation.addresses['rest']}\n{settings}\n",
             encoding="utf-8")
         organisation.authority.trust_in(self.home)
 

@@ -4,13 +4,14 @@
 
 #include <QCoreApplication>
 #include <QProcess>
+#include <QTemporaryFile>
 
 namespace {
 
 constexpr char kInSession[] = "MORVANE_TEST_IN_SESSION";
 
-// Runs the calling test again inside a desktop session of its own, with an unlocked keyring.
-void RunInSessionWithKeyring() {
+// Runs the calling test again inside a desktop session of its own.
+void RunInSession(const QStringList& options, const QString& preparation) {
     const auto* test = ::testing::UnitTest::GetInstance()->current_test_info();
     QProcess session;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -19,10 +20,9 @@ void RunInSessionWithKeyring() {
     session.setProcessChannelMode(QProcess::MergedChannels);
     session.start(
         "dbus-run-session",
-        {"--", "sh", "-c",
-         "echo -n password | gnome-keyring-daemon --unlock --components=secrets >/dev/null && exec \"$@\"",
-         "sh", QCoreApplication::applicationFilePath(),
-         QString("--gtest_filter=%1.%2").arg(test->test_suite_name(), test->name())});
+        options + QStringList{"--", "sh", "-c", preparation + " exec \"$@\"", "sh",
+                              QCoreApplication::applicationFilePath(),
+                              QString("--gtest_filter=%1.%2").arg(test->test_suite_name(), test->name())});
     ASSERT_TRUE(session.waitForFinished(60'000));
     EXPECT_EQ(session.exitCode(), 0) << session.readAll().toStdString();
 }
@@ -30,7 +30,10 @@ void RunInSessionWithKeyring() {
 }  // namespace
 
 TEST(Keyring, KeepsSecretsInTheDesktopsKeyring) {
-    if (!qEnvironmentVariableIsSet(kInSession)) return RunInSessionWithKeyring();
+    if (!qEnvironmentVariableIsSet(kInSession)) {
+        return RunInSession(
+            {}, "echo -n password | gnome-keyring-daemon --unlock --components=secrets >/dev/null &&");
+    }
 
     Keyring& keyring = GetDesktopKeyring();
     KeyringItem item;
@@ -46,6 +49,22 @@ TEST(Keyring, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_TRUE(keyring.Delete("token"));
     EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::None);
     EXPECT_EQ(keyring.Read("other", item), Keyring::Answer::Found);
+}
+
+TEST(Keyring, HoldsNothingWhereNoneIsInstalled) {
+    if (!qEnvironmentVariableIsSet(kInSession)) {
+        QTemporaryFile bare;  // a session whose bus knows no services
+        ASSERT_TRUE(bare.open());
+        bare.write(
+            "<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><policy context='default'>"
+            "<allow send_destination='*' eavesdrop='true'/><allow eavesdrop='true'/><allow "
+            "own='*'/></policy></busconfig>");
+        bare.close();
+        return RunInSession({"--config-file=" + bare.fileName()}, "");
+    }
+    KeyringItem item;
+    EXPECT_EQ(GetDesktopKeyring().Read("token", item), Keyring::Answer::None);
+    EXPECT_FALSE(GetDesktopKeyring().Write("token", "secret"));
 }
 
 TEST(Keyring, SaysWhenNobodyAnswers) {

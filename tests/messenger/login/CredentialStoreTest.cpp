@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <latch>
 #include <optional>
 
 #include "messenger/common/Instance.h"
@@ -25,16 +24,6 @@ protected:
 
     FakeKeyring keyring;
     std::optional<CredentialStore> store;
-};
-
-// A keyring that answers when its user has unlocked it.
-class LockedKeyring : public FakeKeyring {
-public:
-    Answer Read(const QString& name, KeyringItem& item) override {
-        unlocked.wait();
-        return FakeKeyring::Read(name, item);
-    }
-    std::latch unlocked{1};
 };
 
 }  // namespace
@@ -88,4 +77,10 @@ TEST(LockedCredentials, HoldNobodyUpAndDoNotOverrideWhatWasSavedMeanwhile) {
     EXPECT_TRUE(WaitUntil([&] { return isLoaded; }));
     EXPECT_EQ(store.LoadCredentialUserId(), "old");
     EXPECT_FALSE(store.HasSavedRefreshToken());
+}
+
+TEST(LockedCredentials, LetTheProgramEnd) {
+    LockedKeyring keyring;
+    { const CredentialStore store(keyring); }
+    EXPECT_FALSE(keyring.answers);
 }

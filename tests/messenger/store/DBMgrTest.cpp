@@ -7,6 +7,7 @@
 #include <QFileInfo>
 #include <future>
 
+#include "messenger/common/Instance.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/store/ChatDB.h"
@@ -40,6 +41,14 @@ protected:
     void SignIn(const QString& user) {
         SetAccountUserId(user);
         stores_.InitPath(user);
+    }
+
+    // Why the stores don't open; empty when they do.
+    QString GetTrouble() {
+        std::optional<QString> told;
+        stores_.WhenStoresOpen([&](const QString& trouble) { told = trouble; });
+        EXPECT_TRUE(WaitUntil([&] { return told.has_value(); }));
+        return told.value_or("");
     }
 
     std::vector<Database*> GetStores() {
@@ -167,11 +176,30 @@ TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
     stores_.OpenCommonStore();
     SignIn("kim");
     EXPECT_EQ(stores_.GetChatDB(), nullptr);
-    EXPECT_FALSE(stores_.GetStoreTrouble().isEmpty());
+    EXPECT_FALSE(GetTrouble().isEmpty());
 
     keyring.answers = true;
     EXPECT_TRUE(WaitUntil([&] { return stores_.GetChatDB() != nullptr; }));
-    EXPECT_EQ(stores_.GetStoreTrouble(), "");
+    EXPECT_EQ(GetTrouble(), "");
+}
+
+TEST_F(DBMgrTest, OpensTheStoresWhenTheUserHasUnlockedTheKeyring) {
+    stores_.SetConfig("theme", "dark");
+    stores_.Shutdown();
+    LockedKeyring keyring;
+    keyring.items[MakeInstanceObjectName("StoreKey")].secret = kTestKey;
+    DbKeyProvider::GetInstance().SetSources("", keyring);
+
+    QString read;
+    stores_.OpenCommonStore([&] { read = stores_.GetConfig("theme"); });
+    std::optional<QString> trouble;
+    stores_.WhenStoresOpen([&](const QString& told) { trouble = told; });
+    EXPECT_EQ(read, "");
+    EXPECT_FALSE(trouble);
+
+    keyring.unlocked.count_down();
+    EXPECT_TRUE(WaitUntil([&] { return trouble == ""; }));
+    EXPECT_EQ(read, "dark");
 }
 
 TEST_F(DBMgrTest, SyncVersionsLieInTheStoreOfTheirKind) {

@@ -12,6 +12,7 @@
 #include "messenger/store/StoreFiles.h"
 #include "platform/FakeKeyring.h"
 #include "platform/ManualClock.h"
+#include "tests/WaitUntil.h"
 #include "tests/messenger/store/KillProcess.h"
 
 namespace {
@@ -74,6 +75,12 @@ protected:
 
     void UseKey(const QString& installationKey) {
         DbKeyProvider::GetInstance().SetSources(installationKey, keyring);
+        WaitForKeyring();
+    }
+    static void WaitForKeyring() {  // on a busy machine longer than the stores do
+        bool hasAnswered = false;
+        DbKeyProvider::GetInstance().WhenAnswered([&] { hasAnswered = true; });
+        EXPECT_TRUE(WaitUntil([&] { return hasAnswered; }));
     }
     static Trouble GetTrouble() { return DbKeyProvider::GetInstance().GetTrouble(); }
 
@@ -309,6 +316,22 @@ TEST_F(StoreOpening, MakesAKeyInTheKeyringWhenTheInstallationHasNone) {
     EXPECT_TRUE(QFile::exists(folder.filePath("common/notes.db_bak")));
 }
 
+TEST_F(StoreOpening, LeavesFilesWhoseKeyASilentKeyringHolds) {
+    UseKey("");
+    Open()->AddNote("old");
+    // The organisation sets a key for files that come from now on.
+    const QString installationKey = "raw:" + QString("11").repeated(32);
+    UseKey(installationKey);
+    EXPECT_TRUE(Open("new.db")->AddNote("new"));
+
+    keyring.answers = false;
+    UseKey(installationKey);
+    EXPECT_TRUE(Open("new.db")->IsOpen());
+    EXPECT_FALSE(Open()->IsOpen());
+    EXPECT_EQ(GetTrouble(), Trouble::NoKey);
+    EXPECT_EQ(ListFiles("account"), QStringList({"new.db", "notes.db"}));
+}
+
 TEST_F(StoreOpening, TryingAnotherKeyKeepsTheLogOfAKilledProcess) {
     for (const std::string journal : {"WAL", "DELETE"}) {
         UseKey("");
@@ -336,8 +359,8 @@ TEST_F(StoreOpening, TryingAnotherKeyKeepsTheLogOfAKilledProcess) {
 
 TEST_F(StoreOpening, MakesNoFileWithoutAKey) {
     const ManualClock clock;
-    UseKey("");
     keyring.answers = false;
+    UseKey("");
     EXPECT_FALSE(Open()->IsOpen());
     const auto closed = Open();
     EXPECT_EQ(keyring.reads, 1);  // each time, its user may have been asked
@@ -350,10 +373,11 @@ TEST_F(StoreOpening, MakesNoFileWithoutAKey) {
 
 TEST_F(StoreOpening, AsksASilentKeyringAgainAfterAWhile) {
     ManualClock clock;
-    UseKey("");
     keyring.answers = false;
-    Open();
+    UseKey("");
     keyring.answers = true;
     clock.Advance(std::chrono::seconds(10));
+    Open();
+    WaitForKeyring();
     EXPECT_TRUE(Open()->IsOpen());
 }

@@ -12,10 +12,12 @@
 #include "messenger/store/DbKeyProvider.h"
 #include "platform/FakeKeyring.h"
 
-// A key that takes no time, and no keyring.
+// Takes no time, unlike a passphrase.
+inline constexpr char kTestKey[] = "raw:5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a";
+
 inline void UseTestKey() {
     static FakeKeyring keyring;
-    DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
+    DbKeyProvider::GetInstance().SetSources(kTestKey, keyring);
 }
 
 template <typename Store>

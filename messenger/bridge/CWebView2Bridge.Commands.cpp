@@ -1,4 +1,5 @@
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/chat/ChatHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
 
@@ -28,6 +29,9 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"searchUsers", CommandOf(orgSync_.get(), &COrgSyncHandler::searchUsers)},
         {"openUserDetail", CommandOf(orgSync_.get(), &COrgSyncHandler::openUserDetail)},
         {"syncBuddy", CommandOf(orgSync_.get(), &COrgSyncHandler::syncBuddy)},
+
+        {"sendChat", CommandOf(chat_.get(), &CChatHandler::sendChat)},
+        {"readChat", CommandOf(chat_.get(), &CChatHandler::readChat)},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},

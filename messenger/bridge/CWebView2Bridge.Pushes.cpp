@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
@@ -82,6 +83,13 @@ Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
     const std::string ownId = GetCurrentUserId().toStdString();
     const bool concernsMe = !ownId.empty() && HasUser(JsonGetMember(push, "users"), ownId);
     switch (commandCode) {
+        case KelPush::SendChatEvent:
+            if (!push.isMember("unreadCount")) {
+                const int others =
+                    channelSync_->GetChannelMemberCount(JsonGetCString(push, "channelCode")) - 1;
+                push["unreadCount"] = std::max(others, 0);
+            }
+            break;
         case KelPush::SendMessageEvent: {
             const MessageRole role = MessageRoleOf(push);
             push["state"] = Json::Int64(MessageStateFromJson(push, role));

@@ -1,6 +1,196 @@
 #include "messenger/chat/ChatHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJson.h"
 
-// Not there yet: the pages hear of the push, but nothing is stored.
-bool CChatHandler::OnPush(int, const Json::Value&) {
-    return false;
+namespace {
+
+using Lane = DBQueue::Lane;
+
+QString RoomOf(const Json::Value& chat) {
+    return JsonGetCString(chat, "channelCode");
+}
+
+bool HasCodes(const Json::Value& chat) {
+    return !JsonGetString(chat, "channelCode").empty() && !JsonGetString(chat, "chatCode").empty();
+}
+
+// ---- For the lane. Each stores what it can: what it can't comes again with the next synchronisation.
+
+void InChatStore(const std::function<void(CChatDB& store)>& write) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return;
+    store->RunInTransaction([&] {
+        write(*store);
+        return true;
+    });
+    store->CheckpointIfRequested();
+}
+
+void StorePush(const char* name, const Json::Value& body, const std::string& userId) {
+    InChatStore([&](CChatDB& store) {
+        RoomChangeSet changes;
+        store.ApplyRoomPush(name, body, userId, changes);
+    });
+}
+
+void StoreEdit(const Json::Value& chat) {
+    InChatStore([&](CChatDB& store) {
+        const std::string channelCode = JsonGetString(chat, "channelCode");
+        const std::string chatCode = JsonGetString(chat, "chatCode");
+        store.EditChatContents(channelCode, chatCode, chat);
+        if (store.IsNewestChat(channelCode, chatCode)) store.RefreshLastChat(channelCode);
+    });
+}
+
+void StoreRestoredRoom(const Json::Value& channel) {
+    InChatStore([&](CChatDB& store) {
+        const std::string channelCode = JsonGetString(channel, "channelCode");
+        Json::Value row = store.GetChannelJson(channelCode);  // for what the server leaves out
+        for (const std::string& member : channel.getMemberNames()) {
+            if (!channel[member].isNull()) row[member] = channel[member];
+        }
+        Json::Value rows;
+        rows.append(row);
+        store.UpsertChannelJson(rows);
+
+        const Json::Value& list = JsonGetMember(channel, "channelMemberList");
+        for (const Json::Value& member : list.isArray() ? list : JsonGetMember(channel, "members")) {
+            const std::string userId = JsonGetString(member, "userId");
+            if (userId.empty()) continue;
+            if (const int64_t registDate = JsonGetInt64(member, "registDate")) {
+                store.AddMemberIfAbsent(channelCode, userId, registDate);
+            } else {
+                store.AddMember(channelCode, userId, 0);
+            }
+        }
+    });
+}
+
+}  // namespace
+
+bool CChatHandler::OnPush(int commandCode, const Json::Value& body) {
+    switch (commandCode) {
+        case KelPush::SendChatEvent:
+            if (HasCodes(body)) OnSendChatPush(body);
+            return true;
+        case KelPush::ModChatEvent:
+            if (HasCodes(body)) OnModChatPush(body);
+            return true;
+        case KelPush::ReadChatEvent:
+        case KelPush::DeleteChatEvent:
+        case KelPush::ReactionChatEvent:
+        case KelPush::VoteEvent:
+        case KelPush::CloseVoteEvent:
+            PostDbJob(Lane::Chat, [name = GetPushEventName(static_cast<uint16_t>(commandCode)), body,
+                                   userId = GetOwnUserId().toStdString()] { StorePush(name, body, userId); });
+            if (commandCode == KelPush::DeleteChatEvent) bridge_->RescheduleBurnDeadline();
+            return true;
+        default:
+            return false;
+    }
+}
+
+void CChatHandler::OnSendChatPush(const Json::Value& chat) {
+    const std::string channelCode = JsonGetString(chat, "channelCode");
+    DebugLog(QString::fromStdString("[EmptyDM] push SendChatEvent ch=" + channelCode +
+                                    " chat=" + JsonGetString(chat, "chatCode") +
+                                    " sender=" + JsonGetString(chat, "sendUserId")));
+    if (!JsonGetString(chat, "sendUserId").empty()) AddSelfToDirectRoom(channelCode);
+    EmitFirstChatOfEmptyDm(channelCode);
+    UpdateRoomLastChat(chat);
+
+    // Asked on the lane, where a room that has come just before is stored by now.
+    PostDbJobWithReply(
+        session_->GetTarget(), Lane::Chat,
+        [chat, userId = GetOwnUserId().toStdString()] {
+            CChatDB* store = DBMgr::GetInstance().GetChatDB();
+            return !store || store->CanApplySendChat(chat, userId);
+        },
+        [this, chat](bool isRoomWhole) {
+            if (!isRoomWhole) RestoreRoomOfChat(chat);
+        });
+}
+
+void CChatHandler::RestoreRoomOfChat(const Json::Value& chat) {
+    DebugLog("[ChanRestore] push: 본인 멤버 행 없음 → GetChannelInfo ch=" + RoomOf(chat));
+    router_->SendRaw(
+        KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), RoomOf(chat)),
+        InSession([this, chat](const Json::Value& answer) { EmitMakeChannelEventForRoom(answer, chat); }),
+        {});
+}
+
+void CChatHandler::EmitMakeChannelEventForRoom(const Json::Value& answer, const Json::Value& chat) {
+    const Json::Value channel = ReadChannelInfo(answer);
+    const std::string channelCode = JsonGetString(channel, "channelCode");
+    if (!IsErrorCodeZero(answer) || channelCode != JsonGetString(chat, "channelCode")) return;
+
+    channelCache_.Merge(RoomOf(chat), channel);
+    channels_.CountAsListed(channelCode);
+    PostDbJob(Lane::Chat, [room = *channelCache_.Find(RoomOf(chat))] { StoreRestoredRoom(room); });
+    UpdateRoomLastChat(chat);  // again: now there is a room whose last chat it is
+    DebugLog("[ChanRestore] push: 복원 OK → 메시지 재저장 큐잉 ch=" + RoomOf(chat));
+    EmitKelPush("MakeChannelEvent", channel);
+}
+
+void CChatHandler::OnModChatPush(const Json::Value& chat) {
+    PostDbJob(Lane::Chat, [chat] { StoreEdit(chat); });
+    if (IsBurnChat(ChatTypeFromJson(chat))) return bridge_->RescheduleBurnDeadline();
+
+    const Json::Value* channel = channelCache_.Find(RoomOf(chat));
+    const int64_t sendDate = JsonGetInt64(chat, "sendDate");
+    if (!channel || !JsonHasNonNull(chat, "contents") || sendDate <= 0) return;
+    if (sendDate != JsonGetInt64(*channel, "lastChatDate")) return;
+    Json::Value change;
+    change["lastChatContents"] = chat["contents"];
+    channelCache_.Merge(RoomOf(chat), change);
+}
+
+bool CChatHandler::IsDirectRoom(const QString& channelCode) const {
+    const Json::Value* channel = channelCache_.Find(channelCode);
+    return channel && JsonGetCString(*channel, "channelType").compare("DM", Qt::CaseInsensitive) == 0;
+}
+
+void CChatHandler::AddSelfToDirectRoom(const std::string& channelCode) {
+    const QString code = QString::fromStdString(channelCode);
+    if (IsDirectRoom(code)) channelCache_.AddMember(code, GetOwnUserId().toStdString());
+}
+
+// Pages don't list a direct room in which nobody has written yet.
+void CChatHandler::EmitFirstChatOfEmptyDm(const std::string& channelCode) {
+    const QString code = QString::fromStdString(channelCode);
+    if (!channelCache_.Find(code)) {
+        return DebugLog("[EmptyDM] notify skip: 캐시에 채널 없음 ch=" + code + " → MakeChannelEvent 미발행");
+    }
+    if (!IsDirectRoom(code)) return;
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return DebugLog("[EmptyDM] notify skip: chatDB null ch=" + code);
+    if (store->RoomHasChats(channelCode)) {
+        return DebugLog("[EmptyDM] notify skip: 이미 chats 있음 ch=" + code + " (첫 chat 아님 판정)");
+    }
+    Json::Value channel;
+    channel["channelCode"] = channelCode;
+    EmitKelPush("MakeChannelEvent", channel);
+    DebugLog("[EmptyDM] MakeChannelEvent 발행 (빈 DM 첫 chat) ch=" + code + " → React getChannel 호출 기대");
+}
+
+void CChatHandler::UpdateRoomLastChat(const Json::Value& chat) {
+    if (!HasCodes(chat)) return;
+    const QString code = RoomOf(chat);
+    const int64_t sendDate = JsonGetInt64(chat, "sendDate");
+    const Json::Value* channel = channelCache_.Find(code);
+    if (channel && sendDate >= JsonGetInt64(*channel, "lastChatDate")) {
+        Json::Value change;
+        change["lastChatDate"] = Json::Int64(sendDate);
+        change["lastChatContents"] = ChatPreviewText(chat);
+        channelCache_.Merge(code, change);
+    }
+    PostDbJob(Lane::Chat,
+              [chat, userId = GetOwnUserId().toStdString()] { StorePush("SendChatEvent", chat, userId); });
+    if (IsBurnChat(ChatTypeFromJson(chat))) bridge_->RescheduleBurnDeadline();
 }

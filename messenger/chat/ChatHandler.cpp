@@ -15,6 +15,14 @@ void CChatHandler::Reset() {
     readsTrailing_.clear();
 }
 
+void CChatHandler::EmitKelPush(const char* command, const Json::Value& data) {
+    Json::Value event;
+    event["event"] = "kelPush";
+    event["command"] = command;
+    event["data"] = data;
+    bridge_->BroadcastEvent(JsonToCString(event));
+}
+
 void CChatHandler::AttachSenderNames(Json::Value& chats) const {
     for (Json::Value& chat : chats) {
         const std::string name = userDirectory_.GetUserName(JsonGetString(chat, "sendUserId"));

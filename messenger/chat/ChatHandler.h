@@ -17,6 +17,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -55,28 +56,31 @@ public:
 
 private:
     // ---- Sending (.Sending.cpp)
-    void OnSendChatResponse(const JsRequestContext& context, const Json::Value& sent,
-                            const QString& localPath, const CSendChatResponse& reply);
+    void OnSendChatResponse(const JsRequestContext& context, Json::Value chat, const std::string& localPath,
+                            const CSendChatResponse& reply);
 
     // ---- Read marks (.ReadMarks.cpp): one request at a time for each room
-    void OnReadChatResponse(const JsRequestContext& context, const QString& channelCode,
+    void SendReadChat(const JsRequestContext& context, const std::string& channelCode);
+    void OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
                             const CReadChatResponse& reply);
-    void OnReadChatError(const JsRequestContext& context, const QString& channelCode, int code,
+    void OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
                          const QString& text);
-    void ResendTrailingRead(const QString& channelCode);
-    // No badge on it any more, in cache and store.
-    void ClearUnreadCount(const QString& channelCode);
+    void ResolveReadChat(const JsRequestContext& context, const std::string& channelCode);
+    void ResendTrailingRead(const std::string& channelCode);
+    void ClearCachedUnreadCount(const std::string& channelCode);
 
     // ---- Pushes (.Pushes.cpp)
     void OnSendChatPush(const Json::Value& chat);
-    void OnReadChatPush(const Json::Value& body);
     void OnModChatPush(const Json::Value& chat);
     // A chat has come for a room that isn't known here, or not whole: fetches the room and stores the chat
-    // again. Tell `channels_` (CountAsListed).
-    void RestoreRoomOfChat(const QString& channelCode, const Json::Value& chat);
-    // For a sent chat too, in this order:
-    void EmitFirstChatOfEmptyDm(const QString& channelCode);
-    void UpdateRoomLastChat(const Json::Value& chat, const QString& localPath = {});  // and stores the chat
+    // again.
+    void RestoreRoomOfChat(const Json::Value& chat);
+    void EmitMakeChannelEventForRoom(const Json::Value& answer, const Json::Value& chat);
+    // For a sent chat too:
+    bool IsDirectRoom(const QString& channelCode) const;
+    void AddSelfToDirectRoom(const std::string& channelCode);
+    void EmitFirstChatOfEmptyDm(const std::string& channelCode);
+    void UpdateRoomLastChat(const Json::Value& chat);  // and stores the chat
 
     // ---- Windows into the history (.Loading.cpp)
 
@@ -85,16 +89,24 @@ private:
 
     // ---- For all
     QString GetOwnUserId() const { return router_->GetUserId(); }
+    void EmitKelPush(const char* command, const Json::Value& data);
     // Gives each chat of an array its "sendUserName".
     void AttachSenderNames(Json::Value& chats) const;
+    // For the router: the callback, unless the session has ended meanwhile.
+    template <typename Callback>
+    auto InSession(Callback callback) const {
+        return [session = session_->GetTarget(), callback = std::move(callback)](const auto&... answer) {
+            if (session.IsAlive()) callback(answer...);
+        };
+    }
 
     CChannelCache& channelCache_;
     const CUserDirectory& userDirectory_;
     CChannelSyncHandler& channels_;
     CSyncSeqEngine& syncEngine_;
 
-    std::set<QString> readsInFlight_;  // rooms
-    std::set<QString> readsTrailing_;  // of these, to be read once more
+    std::set<std::string> readsInFlight_;  // rooms
+    std::set<std::string> readsTrailing_;  // of these, to be read once more
 
     // Replaced at the end of the session: what waits with GetTarget() of the old one is over.
     std::unique_ptr<UiAnchor> session_ = std::make_unique<UiAnchor>();

@@ -23,12 +23,12 @@ bool CChatDB::IsNewestChat(std::string_view channelCode, std::string_view chatCo
 }
 
 int64_t CChatDB::GetChatSendDate(std::string_view channelCode, std::string_view chatCode) {
-    SqlStatement query = Prepare("SELECT sendDate FROM chats WHERE channelCode=? AND chatCode=?");
+    SqlStatement query = PrepareQuery("SELECT sendDate FROM chats WHERE channelCode=? AND chatCode=?");
     return query.BindAll(channelCode, chatCode).NextRow() ? query.GetInt64(0) : 0;
 }
 
 bool CChatDB::RoomHasChats(std::string_view channelCode) {
-    return Prepare("SELECT 1 FROM chats WHERE channelCode=? LIMIT 1").BindAll(channelCode).NextRow();
+    return PrepareQuery("SELECT 1 FROM chats WHERE channelCode=? LIMIT 1").BindAll(channelCode).NextRow();
 }
 
 std::optional<Json::Value> CChatDB::GetChatDetailJson(std::string_view channelCode, std::string_view chatCode,

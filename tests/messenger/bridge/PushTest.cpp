@@ -48,12 +48,14 @@ TEST_F(Push, IsAppliedByItsHandlerAndShownUnlessPagesHaveNoNameForIt) {
 
 TEST_F(Push, TellsThePagesWhatTheyCannotKnow) {
     userDirectory.UpsertUser("u2", ParseJsonUtf8(R"({"userInfo":{"userName":"두리"}})"));
+    channelCache.Merge("r", ParseJsonUtf8(R"({"members":[{},{},{}]})"));
     SetCurrentUserId("u1");
     for (const auto& [code, body, expected] : std::vector<std::tuple<int, std::string, std::string>>{
              {KelPush::SendChatEvent, R"({"sendUserId":"u2"})",
-              R"({"sendUserId":"u2","sendUserName":"두리"})"},
-             {KelPush::SendChatEvent, R"({"sendUserId":"u2","sendUserName":"D"})",
-              R"({"sendUserId":"u2","sendUserName":"D"})"},
+              R"({"sendUserId":"u2","sendUserName":"두리","unreadCount":0})"},
+             {KelPush::SendChatEvent, R"({"sendUserId":"u2","sendUserName":"D","unreadCount":7})",
+              R"({"sendUserId":"u2","sendUserName":"D","unreadCount":7})"},
+             {KelPush::SendChatEvent, R"({"channelCode":"r"})", R"({"channelCode":"r","unreadCount":2})"},
              {KelPush::AddChannelMemberEvent, R"({"users":["u2",{"userId":"u1"},7]})",
               R"({"selfReadded":true,"users":["u2",{"userId":"u1"},7]})"},
              {KelPush::RemoveChannelMemberEvent, R"({"users":["u2"]})",

@@ -1,0 +1,110 @@
+#include "messenger/chat/ChatHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbReply.h"
+
+namespace {
+
+// Lane, so that a chat that has just come is stored already. True when the user has read all that is there;
+// then no badge stays on the room either.
+bool IsRoomRead(const std::string& channelCode, const std::string& userId) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    const auto state = store ? store->GetLastSendDateAndOffset(channelCode, userId) : std::nullopt;
+    if (!state || state->offsetDate < state->lastSendDate) return false;
+    const auto unread = store->GetChannelField(channelCode, CChatDB::ChannelField::UnreadCount);
+    if (unread && *unread != "0") store->SetUnreadCount(channelCode, 0);
+    return true;
+}
+
+// Lane.
+void StoreReadMark(const std::string& channelCode, const std::string& userId, int64_t readDate) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return;
+    store->UpsertChannelOffset(channelCode, userId, readDate);
+    store->SetUnreadCount(channelCode, 0);
+}
+
+}  // namespace
+
+void CChatHandler::readChat(const JsRequestContext& context, const Json::Value& request) {
+    const std::string channelCode = JsonGetString(request, "channelCode");
+    if (channelCode.empty()) {
+        return bridge_->RejectCtxError(context, "_readChatReject", -1, "channelCode 누락");
+    }
+    if (!readsInFlight_.insert(channelCode).second) {
+        readsTrailing_.insert(channelCode);
+        DebugLog("[Flow]   readChat in-flight → trailing 예약 (ch=" + QString::fromStdString(channelCode) +
+                 ")");
+        return ResolveReadChat(context, channelCode);
+    }
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat,
+        [channelCode, userId = GetOwnUserId().toStdString()] { return IsRoomRead(channelCode, userId); },
+        [this, context, channelCode](bool isRead) {
+            if (!isRead) return SendReadChat(context, channelCode);
+            ClearCachedUnreadCount(channelCode);
+            ResolveReadChat(context, channelCode);
+            ResendTrailingRead(channelCode);
+        });
+}
+
+void CChatHandler::SendReadChat(const JsRequestContext& context, const std::string& channelCode) {
+    router_->Send<CReadChatResponse>(KelCommand::ReadChat, BuildReadChatRequest(channelCode, GetOwnUserId()),
+                                     InSession([=, this](const CReadChatResponse& reply) {
+                                         OnReadChatResponse(context, channelCode, reply);
+                                     }),
+                                     InSession([=, this](int code, const QString& text) {
+                                         OnReadChatError(context, channelCode, code, text);
+                                     }));
+}
+
+void CChatHandler::OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
+                                      const CReadChatResponse& reply) {
+    if (!reply.IsOk()) return OnReadChatError(context, channelCode, reply.code, reply.message);
+
+    const std::string userId = GetOwnUserId().toStdString();
+    Json::Value event;
+    event["channelCode"] = channelCode;
+    event["readUserId"] = userId;
+    if (reply.dateTime > 0) {
+        event["readDate"] = Json::Int64(reply.dateTime);
+        PostDbJob(DBQueue::Lane::Chat,
+                  [=, readDate = reply.dateTime] { StoreReadMark(channelCode, userId, readDate); });
+        ClearCachedUnreadCount(channelCode);
+    }
+    ResolveReadChat(context, channelCode);
+    EmitKelPush("ReadChatEvent", event);
+    ResendTrailingRead(channelCode);
+}
+
+void CChatHandler::OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
+                                   const QString& text) {
+    bridge_->RejectCtxError(context, "_readChatReject", code, text);
+    ResendTrailingRead(channelCode);
+}
+
+void CChatHandler::ResendTrailingRead(const std::string& channelCode) {
+    readsInFlight_.erase(channelCode);
+    if (readsTrailing_.erase(channelCode) == 0) return;
+    DebugLog("[Flow]   readChat trailing 재전송 (ch=" + QString::fromStdString(channelCode) + ")");
+    Json::Value request;
+    request["channelCode"] = channelCode;
+    readChat({}, request);
+}
+
+void CChatHandler::ResolveReadChat(const JsRequestContext& context, const std::string& channelCode) {
+    Json::Value answer;
+    answer["channelCode"] = channelCode;
+    bridge_->ResolveCtx(context, "_readChatResolve", answer);
+}
+
+void CChatHandler::ClearCachedUnreadCount(const std::string& channelCode) {
+    const QString code = QString::fromStdString(channelCode);
+    if (!channelCache_.Find(code)) return;
+    Json::Value change;
+    change["unreadCount"] = 0;
+    channelCache_.Merge(code, change);
+}

@@ -1,0 +1,92 @@
+#include "messenger/chat/ChatHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DBQueue.h"
+
+namespace {
+
+constexpr int kTextChat = 1;
+
+// Without what concerns only this machine. Pages give it as an object or as its text; null for anything else.
+Json::Value ReadAdditional(const Json::Value& request) {
+    const Json::Value& given = JsonGetMember(request, "additional");
+    Json::Value additional = given.isString() ? ParseJsonUtf8(given.asString()) : given;
+    if (!additional.isObject()) return {};
+    additional.removeMember("localPath");
+    return additional;
+}
+
+// Lane, before the chat is stored: a room that the user has left takes none. A direct room comes back with
+// all that was written since then; where that time isn't known, it begins anew.
+void RejoinDirectRoom(const std::string& channelCode, const std::string& userId, int64_t date) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return;
+    store->RunInTransaction([&] {
+        if (!store->ReviveDirectRoom(channelCode, userId, date)) {
+            store->RejoinDirectRoomIfLeft(channelCode, userId, date);
+        }
+        return true;
+    });
+}
+
+}  // namespace
+
+void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& request) {
+    const auto reject = [this, context](int code, const QString& message) {
+        bridge_->RejectCtxError(context, "_sendChatReject", code, message);
+    };
+    SendChatRequest chat{.channelCode = JsonGetString(request, "channelCode"),
+                         .sendUserId = GetOwnUserId(),
+                         .contents = JsonGetString(request, "contents"),
+                         .chatType = kTextChat,
+                         .additional = ReadAdditional(request)};
+    if (chat.channelCode.empty() || chat.contents.empty()) return reject(-1, "channelCode/contents 누락");
+    if (chat.additional.isMember("base64")) return reject(-1, "파일 첨부는 아직 지원하지 않습니다");
+    if (!JsonGetMember(request, "chatType").isNull()) {
+        chat.chatType = static_cast<int>(ChatTypeFromJson(request));
+    }
+
+    const Json::Value body = chat.ToJson();
+    router_->Send<CSendChatResponse>(
+        KelCommand::SendChat, body,
+        InSession([=, this, localPath = JsonGetString(request, "localPath")](const CSendChatResponse& reply) {
+            if (!reply.IsOk()) return reject(reply.code, reply.message);
+            OnSendChatResponse(context, body, localPath, reply);
+        }),
+        InSession(reject));
+}
+
+void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Value chat,
+                                      const std::string& localPath, const CSendChatResponse& reply) {
+    syncEngine_.CheckAfterSend(JsonGetMember(reply.raw, "syncSeq"), CSyncSeqEngine::Envelopes::All);
+
+    const std::string channelCode = JsonGetString(chat, "channelCode");
+    chat["chatCode"] = reply.chatCode;
+    chat["sendDate"] = Json::Int64(reply.dateTime);
+    if (const Json::Value& burn = JsonGetMember(reply.raw, "burn"); burn.isObject()) chat["burn"] = burn;
+    DebugLog(QString::fromStdString("[EmptyDM] sendChat OK ch=" + channelCode + " chat=" + reply.chatCode));
+
+    EmitFirstChatOfEmptyDm(channelCode);
+    if (reply.dateTime > 0) {
+        AddSelfToDirectRoom(channelCode);
+        PostDbJob(DBQueue::Lane::Chat,
+                  [channelCode, userId = GetOwnUserId().toStdString(), date = reply.dateTime] {
+                      RejoinDirectRoom(channelCode, userId, date);
+                  });
+    }
+    UpdateRoomLastChat(chat);
+    if (!localPath.empty()) {
+        PostDbJob(DBQueue::Lane::Chat, [=, chatCode = reply.chatCode] {
+            CChatDB* store = DBMgr::GetInstance().GetChatDB();
+            if (store) store->SetChatLocalPath(channelCode, chatCode, localPath);
+        });
+    }
+    EmitKelPush("SendChatEvent", chat);
+
+    if (reply.dateTime > 0) readChat({}, chat);  // whoever writes has read the room
+    bridge_->ResolveCtx(context, "_sendChatResolve", reply.raw);
+}

@@ -1,0 +1,126 @@
+#include "messenger/store/ChatJson.h"
+#include "tests/messenger/chat/ChatFixture.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class SendChat : public ChatFixture {
+protected:
+    void Send(const std::string& members) {
+        Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":"안녕")" + members + "}");
+    }
+};
+
+TEST_F(SendChat, AsksTheServerForWhatThePageMeans) {
+    for (const auto& [members, sent] : std::vector<std::pair<std::string, std::string>>{
+             {"", R"("chatType":1,)"},
+             {R"(,"chatType":null)", R"("chatType":1,)"},
+             {R"(,"chatType":"FILE")", R"("chatType":8,)"},
+             {R"(,"chatType":0)", ""},
+             {R"(,"additional":{"a":1,"localPath":"/x"})", R"("additional":{"a":1},"chatType":1,)"},
+             {R"(,"additional":"{\"a\":1}")", R"("additional":{"a":1},"chatType":1,)"},
+             {R"(,"additional":"no JSON")", R"("chatType":1,)"}}) {
+        Send(members);
+        Json::Value body = servers.GetWaiting("SendChat");
+        const Json::Value expected =
+            ParseJsonUtf8("{" + sent + R"("channelCode":"r","contents":"안녕","sendUserId":"me"})");
+        body.removeMember("deviceType");
+        EXPECT_EQ(JsonToUtf8(body), JsonToUtf8(expected)) << members;
+        servers.Fail("SendChat");
+    }
+}
+
+TEST_F(SendChat, RefusesWhatItCannotSend) {
+    Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":""})");
+    Send(R"(,"additional":"{\"base64\":\"AAAA\"}")");
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(R"(_1Reject({"errorCode":-1,"errorMessage":"channelCode/contents 누락"}))",
+                    R"(_1Reject({"errorCode":-1,"errorMessage":"파일 첨부는 아직 지원하지 않습니다"}))"));
+}
+
+TEST_F(SendChat, StoresWhatTheServerTookAndShowsItEverywhere) {
+    MakeRoom("r");
+    Send(R"(,"localPath":"/home/me/a.txt")");
+    EXPECT_EQ(StoredChats(), "");
+    Answer("SendChat", R"({"errorCode":0,"chatCode":"c1","dateTime":100})");
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(R"(SendChatEvent {"channelCode":"r","chatCode":"c1","chatType":1,"contents":"안녕",)"
+                    R"("sendDate":100,"sendUserId":"me"})",
+                    R"(_1Resolve({"chatCode":"c1","dateTime":100,"errorCode":0}))",
+                    R"(_readChatResolve({"channelCode":"r"}))"));
+    EXPECT_EQ(StoredChats(), "c1=안녕 ");
+    EXPECT_EQ(Store().GetChatLocalPath("r", "c1"), "/home/me/a.txt");
+    EXPECT_EQ(CachedRoom("r"), "안녕 @100 unread 0");
+    EXPECT_EQ(StoredRoom("r"), "안녕 @100 unread 0");
+}
+
+// The sender has read the room by writing into it: the server need not be told, but the badge must go.
+TEST_F(SendChat, TakesTheBadgeFromTheRoom) {
+    MakeRoom("r");
+    Store().SetUnreadCount("r", 3);
+    channelCache.Merge("r", ParseJsonUtf8(R"({"unreadCount":3})"));
+    Send("");
+    servers.TakeAsked();
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    EXPECT_EQ(CachedRoom("r"), "안녕 @100 unread 0");
+    EXPECT_EQ(StoredRoom("r"), "안녕 @100 unread 0");
+}
+
+TEST_F(SendChat, KeepsNothingOfWhatTheServerRefused) {
+    MakeRoom("r");
+    Send("");
+    Answer("SendChat", R"({"errorCode":7,"errorMessage":"no"})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Reject({"errorCode":7,"errorMessage":"no"}))"));
+
+    servers.router.SetDefaultMode(RequestRoad::Kel);  // there the refusal comes as an answer
+    Send("");
+    Answer("SendChat", R"({"resultCode":7,"resultMsg":"no"})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Reject({"errorCode":7,"errorMessage":"no"}))"));
+    EXPECT_EQ(StoredChats(), "");
+}
+
+TEST_F(SendChat, LeavesTheNextUsersStoreAloneWhenItsAnswerIsLate) {
+    MakeRoom("r");
+    Send("");
+    chats.Reset();
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_EQ(StoredChats(), "");
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+}
+
+TEST_F(SendChat, BringsADirectRoomBackWithWhatWasWrittenSinceTheUserLeft) {
+    MakeRoom("r", "DM");
+    Store().UpsertMember("r", "me", 50);
+    Send("");
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_EQ(TakeHeard().front(), R"(MakeChannelEvent {"channelCode":"r"})");
+    EXPECT_EQ(StoredChats(), "c1=안녕 ");
+    EXPECT_EQ(StoredRoom("r"), "안녕 @100 unread 0");
+    EXPECT_EQ(Store().GetMemberRows("r")->at("me"), (MemberRow{51, 0}));
+
+    // By this machine's word the user leaves later than the server takes the chat.
+    Store().UpsertMember("r", "me", 300);
+    Send("");
+    Answer("SendChat", R"({"chatCode":"c2","dateTime":200})");
+    EXPECT_EQ(StoredChats(), "c2=안녕 ");
+    EXPECT_EQ(StoredRoom("r"), "안녕 @200 unread 0");
+}
+
+TEST_F(SendChat, HasTheStreamCheckedThatItMoved) {
+    SetCurrentUserId("me");
+    engine.OnHiResponse(ParseJsonUtf8(R"({"v":1,"domains":["uch","room"]})"));
+    Store().PutSyncStream({.stream = MakeStreamKey("room", "r"), .gen = "g", .seq = 5, .state = "LIVE"}, 1);
+    Send("");
+    Answer("SendChat",
+           R"({"chatCode":"c1","dateTime":100,"syncSeq":[{"d":"room","s":"r","g":"g","from":6,"to":6}]})");
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    clock.Advance(1500ms);
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("GetCommDiff"));
+    SetCurrentUserId({});
+}

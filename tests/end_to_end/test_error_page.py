@@ -35,8 +35,7 @@ class ErrorPage(EndToEndTest):
         self.serve_instead(None)
         error.wait_for("!document.querySelector('#retry').disabled")
         error.click("#retry")
-        page = self.keep(self.messenger.page())
-        page.wait_for("document.querySelector('#root').dataset.view == 'sign-in'")
+        self.keep(self.messenger.page()).wait_for_view("sign-in")
 
     def test_ends_a_page_that_loads_itself_for_ever(self):
         error = self.start_with(Answer(200, ENDLESS, "text/html"))

@@ -12,7 +12,8 @@ class Machine(EndToEndTest):
         self.installation.variables |= self.logind.environment
         with self.installation.program.with_name("app.ini").open("a") as settings:
             settings.write("[dev]\nsessionLog=1\n")
-        self.page = self.keep(self.start_messenger().page())
+        self.messenger = self.start_messenger()
+        self.page = self.keep(self.messenger.page())
         self.page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
         self.assertEqual(self.page.ask("login", userId="hana", password="trial")[0], "Resolve")
         self.page.run("events = []; addEventListener('message', ({ data }) => events.push(data.event))")
@@ -43,3 +44,7 @@ class Machine(EndToEndTest):
         self.assertIn("[App] 시스템 종료/재시작", self.session_log())
         self.assertIn("OS_SHUTDOWN", self.session_log())
         self.page.wait_for("events.includes('kelDisconnected')")
+
+    def test_signs_off_when_the_program_ends(self):
+        self.assertEqual(self.messenger.stop(), 0)
+        self.assertIn("APP_EXIT", self.session_log())

@@ -1,38 +1,76 @@
 import time
 
 from fixture import EndToEndTest
+from processes import wait_until
 
 
 class SignIn(EndToEndTest):
-    def open_page(self):
-        page = self.keep(self.start_messenger().page())
-        page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
-        return page
+    def setUp(self):
+        super().setUp()
+        self.page = self.keep(self.start_messenger().page())
 
-    def open_signed_in_page(self):
-        page = self.open_page()
-        outcome, answer = page.ask("login", userId="hana", password="trial")
-        self.assertEqual((outcome, answer["userId"]), ("Resolve", "u1"))
-        self.assertIn("HI u1", self.organisation.heard)
-        return page
+    def sign_in(self, login_id):
+        self.page.sign_in(login_id)
+        self.page.wait_for_view("main")
 
-    def test_signs_in_by_name_and_password_and_out_again(self):
-        page = self.open_signed_in_page()
-        self.assertEqual(page.ask("logout"), ["Resolve", {}])
-        self.assertEqual(page.ask("login", userId="duri", password="trial")[1]["userId"], "u2")
+    def is_in_list(self, user_id):
+        return self.page.run(f"Boolean(document.querySelector('#buddies [data-user-id={user_id}]'))")
 
-    def test_says_that_the_password_is_wrong(self):
-        outcome, answer = self.open_page().ask("login", userId="hana", password="guess")
-        self.assertEqual((outcome, answer["errorCode"]), ("Reject", 1001))
+    def note_who_asks(self):
+        """The user ids in whose names the program asks the servers from now on."""
+        people, askers = self.organisation.people, []
+        find_owner = people.owner_of
+
+        def note(access_token):
+            person = find_owner(access_token)
+            askers.append(person and person.user_id)
+            return person
+        people.owner_of = note
+        return askers
+
+    def test_keeps_nothing_of_a_wrong_password(self):
+        self.page.sign_in("hana", password="guess")
+        self.page.wait_for("document.querySelector('#sign-in-error').innerText.includes('비밀번호')")
         self.assertNotIn("HI u1", self.organisation.heard)
+        credential = self.page.ask("GetCredential")[1]
+        self.assertEqual((credential["userId"], credential["autoLogin"]), ("", False))
+        folder = self.installation.home / ".config/MorvaneTalk"
+        self.assertEqual([file for file in folder.rglob("*") if file.is_file() and b"guess" in file.read_bytes()], [])
+        self.assertEqual([file.parent for file in folder.rglob("org.db")], [])
 
     def test_stays_out_after_a_sign_out_during_a_reconnect(self):
-        page = self.open_signed_in_page()
-        page.run("heard = []; addEventListener('message', ({ data }) => heard.push(data.event))")
+        self.sign_in("hana")
         self.organisation.kel.stop()
-        page.wait_for("heard.includes('kelDisconnected')")
-        self.assertEqual(page.ask("logout"), ["Resolve", {}])
+        self.page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
+        self.page.click("#sign-out")
+        self.page.wait_for_view("sign-in")
         self.organisation.heard.clear()
         self.organisation.kel.start()
         time.sleep(4)  # the first attempt comes after three seconds at the latest
         self.assertEqual(list(self.organisation.heard), [])
+
+    def test_shows_the_next_account_nothing_of_the_first(self):
+        self.sign_in("hana")
+        self.page.click_when_there("#buddies [data-user-id=u2]")
+        self.page.wait_for("document.querySelector('#profile').innerText.includes('이두리')")
+        self.page.click("#sign-out")
+        self.page.wait_for_view("sign-in")
+
+        askers = self.note_who_asks()
+        self.sign_in("duri")
+        wait_until(lambda: self.is_in_list("u1"), "the new account's colleagues")
+        self.assertFalse(self.is_in_list("u2"))
+        self.assertIn("이두리", self.page.run("document.querySelector('#me').innerText"))
+        self.assertEqual(self.page.run("document.querySelector('#profile').dataset.userId"), None)
+        self.assertEqual(set(askers), {"u2"})
+
+    def test_gets_a_new_token_without_anybody_noticing(self):
+        self.sign_in("hana")
+        self.page.run("events = []; addEventListener('message', ({ data }) => events.push(data.event))")
+        self.organisation.people.expire_access_tokens()
+        self.organisation.heard.clear()
+        for _ in range(2):
+            answer = self.page.ask("openUserDetail", userId="nobody")  # only the server can tell
+            self.assertEqual(answer[1]["errorMessage"], "There is no such person")
+        self.assertEqual(self.organisation.heard.count("POST /api/auth/refresh"), 1)
+        self.assertEqual(self.page.run("events.filter((name) => name != 'orgReady' && name != 'buddyReady')"), [])

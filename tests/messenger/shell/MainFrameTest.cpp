@@ -1,6 +1,5 @@
 #include <QCoreApplication>
 
-#include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
 #include "tests/messenger/shell/FrameFixture.h"
 

@@ -5,12 +5,24 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 
+namespace {
+
+// What a completion holds may only be released on the UI thread, also when its job is dropped.
+using Completion = std::shared_ptr<const std::function<void()>>;
+
+Completion HoldForUi(std::function<void()> completion) {
+    const auto release = [](const std::function<void()>* held) {
+        PostToUi({}, [owner = Completion(held)] {});
+    };
+    return {new std::function<void()>(std::move(completion)), release};
+}
+
+}  // namespace
+
 void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::function<void()> work,
                         std::function<void()> completion) {
-    PostDbJob(lane, [receiver = std::move(receiver), work = std::move(work),
-                     completion = std::move(completion)]() mutable {
-        // Moved on, not copied: what the completion holds may only be released on the UI thread.
-        const auto reply = [&] { PostToUi(receiver, MakeDbContinuation(std::move(completion))); };
+    PostDbJob(lane, [=, held = HoldForUi(std::move(completion))] {
+        const auto reply = [&] { PostToUi(receiver, MakeDbContinuation([held] { (*held)(); })); };
         try {
             work();
         } catch (...) {

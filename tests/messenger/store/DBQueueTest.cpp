@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
+#include <QThread>
 #include <future>
 #include <stdexcept>
 
@@ -77,6 +79,27 @@ TEST_F(DBQueueTest, ShutdownWaitsForTheRunningJobAlone) {
     queue_.Post(Lane::Chat, Note('x'));
     EXPECT_EQ(done_, "a");
     EXPECT_EQ(GetPendingDbJobCounter(), 0);
+}
+
+TEST(PostDbJobWithReply, ReleasesWhatACompletionHoldsOnTheUiThreadAlone) {
+    const UiAnchor receiver;
+    std::atomic<int> released = 0;
+    const auto post = [&] {
+        const std::shared_ptr<int> held(new int, [&](const int* number) {
+            delete number;
+            EXPECT_TRUE(QThread::currentThread() == qApp->thread());
+            ++released;
+        });
+        PostDbJobWithReply(
+            receiver.GetTarget(), Lane::Chat, [] {}, [held] {});
+    };
+    std::promise<void> hasEnded;
+    PostDbJob(Lane::Chat, [&] { hasEnded.get_future().wait(); });
+    post();
+    DBQueue::GetInstance().AdvanceGeneration();  // the job is dropped
+    hasEnded.set_value();
+    post();
+    EXPECT_TRUE(WaitUntil([&] { return released == 2; }));
 }
 
 TEST(PostDbJobWithReply, BringsTheResultUnlessReceiverOrAccountHaveGone) {

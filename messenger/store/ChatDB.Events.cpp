@@ -106,12 +106,7 @@ void CChatDB::ApplyChatChange(const std::string& type, const Json::Value& event,
     std::string channelCode = JsonTextMember(chat, "channelCode");
     std::string chatCode = JsonTextMember(chat, "chatCode");
     if (type == "BURN") {
-        const Json::Value& burn = JsonGetMember(chat, "burn");
-        MergeBurnDeadlines(channelCode, chatCode,
-                           {.hard = JsonNumberMember(burn, "hardDeadline"),
-                            .room = JsonNumberMember(burn, "roomDeadline"),
-                            .expire = JsonNumberMember(burn, "expireAt"),
-                            .serverTime = JsonNumberMember(burn, "serverTime")});
+        MergeBurnDeadlines(channelCode, chatCode, BurnDeadlinesFromJson(chat));
         return;
     }
 
@@ -194,8 +189,7 @@ void CChatDB::UpsertRoomOfEvent(const Json::Value& channel, std::string_view cha
     if (channelCode.empty()) return;
     const int written = Write(
         "INSERT INTO channels (channelCode, channelName, masterChannelName, channelType, masterUserId, "
-        "additional) "
-        "VALUES (?,?,?,?,?,?) ON CONFLICT (channelCode) DO UPDATE SET "
+        "additional) VALUES (?,?,?,?,?,?) ON CONFLICT (channelCode) DO UPDATE SET "
         "channelName=COALESCE(NULLIF(excluded.channelName,''), channelName), "
         "masterChannelName=COALESCE(NULLIF(excluded.masterChannelName,''), masterChannelName), "
         "channelType=COALESCE(NULLIF(excluded.channelType,''), channelType), "

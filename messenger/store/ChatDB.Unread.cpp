@@ -54,8 +54,7 @@ int CChatDB::CountUnread(std::string_view channelCode, std::string_view userId) 
 Json::Value CChatDB::GetChannelSummariesJson(std::string_view userId) {
     static const std::string kSummaries =
         "SELECT channelCode, lastChat, lastChat AS lastChatContents, lastChatType, lastChatState, "
-        "lastChatDate, "
-        "unreadCount FROM (SELECT room.channelCode, COALESCE(" +
+        "lastChatDate, unreadCount FROM (SELECT room.channelCode, COALESCE(" +
         kChatPreviewSql +
         ", room.lastChatContents, '') AS lastChat, COALESCE(chatType, 0) AS lastChatType, "
         "COALESCE(chats.state, 0) AS lastChatState, "
@@ -69,10 +68,9 @@ Json::Value CChatDB::GetChannelSummariesJson(std::string_view userId) {
 Json::Value CChatDB::GetLastVisibleChatsJson(std::string_view userId) {
     // One step to each next room instead of reading the codes of all chats.
     static const std::string kLastChats =
-        "WITH RECURSIVE room(code) AS (SELECT MIN(channelCode) FROM chats UNION ALL "
-        "SELECT (SELECT MIN(channelCode) FROM chats WHERE channelCode > code) FROM room WHERE code IS NOT "
-        "NULL) "
-        "SELECT channelCode, COALESCE(" +
+        "WITH RECURSIVE room(code) AS (SELECT MIN(channelCode) FROM chats UNION ALL SELECT (SELECT "
+        "MIN(channelCode) FROM chats WHERE channelCode > code) FROM room WHERE code IS NOT NULL) SELECT "
+        "channelCode, COALESCE(" +
         kChatPreviewSql +
         ", '') AS lastChat, COALESCE(chatType, 0) AS lastChatType, COALESCE(state, 0) AS lastChatState, "
         "COALESCE(sendDate, 0) AS lastChatDate FROM room JOIN chats ON chats.rowid = " +

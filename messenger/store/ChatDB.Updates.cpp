@@ -4,6 +4,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatSql.h"
+#include "messenger/store/ChatUpsert.h"
 #include "messenger/store/StoreJson.h"
 
 // --------------------------------------------------------------- single chats
@@ -64,12 +65,7 @@ bool CChatDB::UpdateChatFromJson(std::string_view channelCode, std::string_view 
         if (JsonNumberMember(chat, "state") == kChatDeleted) {
             RedactChat(channelCode, chatCode);
         } else {
-            const Json::Value& burn = JsonGetMember(chat, "burn");
-            MergeBurnDeadlines(channelCode, chatCode,
-                               {.hard = JsonNumberMember(burn, "hardDeadline"),
-                                .room = JsonNumberMember(burn, "roomDeadline"),
-                                .expire = JsonNumberMember(burn, "expireAt"),
-                                .serverTime = JsonNumberMember(burn, "serverTime")});
+            MergeBurnDeadlines(channelCode, chatCode, BurnDeadlinesFromJson(chat));
         }
         return true;
     }

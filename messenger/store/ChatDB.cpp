@@ -23,11 +23,9 @@ void CChatDB::FillSchema(SchemaStatements& schema) const {
         schema.end(),
         {
             "CREATE TABLE IF NOT EXISTS channels (channelCode TEXT, channelName TEXT, masterChannelName "
-            "TEXT, "
-            "sendUserId TEXT, channelType TEXT, lastChatDate INTEGER, lastChatContents TEXT, unreadCount "
-            "INTEGER, "
-            "additional TEXT, state INTEGER DEFAULT 0, pinnedDate INTEGER DEFAULT 0, PRIMARY KEY "
-            "(channelCode));",
+            "TEXT, sendUserId TEXT, channelType TEXT, lastChatDate INTEGER, lastChatContents TEXT, "
+            "unreadCount INTEGER, additional TEXT, state INTEGER DEFAULT 0, pinnedDate INTEGER DEFAULT 0, "
+            "PRIMARY KEY (channelCode));",
 
             "CREATE TABLE IF NOT EXISTS channelMembers (channelCode TEXT NOT NULL, userId TEXT NOT NULL, "
             "registDate INTEGER, unregistDate INTEGER, PRIMARY KEY (channelCode, userId));",
@@ -36,14 +34,11 @@ void CChatDB::FillSchema(SchemaStatements& schema) const {
             "offsetDate INTEGER, PRIMARY KEY (channelCode, userId));",
 
             "CREATE TABLE IF NOT EXISTS chats (channelCode TEXT NOT NULL, chatCode TEXT NOT NULL, sendUserId "
-            "TEXT, "
-            "contents TEXT, sendDate INTEGER, additional TEXT, chatType INTEGER, systemCommand TEXT, "
-            "chatFont TEXT, "
-            "state INTEGER, PRIMARY KEY (channelCode, chatCode));",
+            "TEXT, contents TEXT, sendDate INTEGER, additional TEXT, chatType INTEGER, systemCommand TEXT, "
+            "chatFont TEXT, state INTEGER, PRIMARY KEY (channelCode, chatCode));",
 
             "CREATE TABLE IF NOT EXISTS chatEvents (eventId INTEGER, command TEXT, channelCode TEXT, "
-            "chatCode TEXT, "
-            "sendUserId TEXT, sendDate INTEGER, PRIMARY KEY (eventId));",
+            "chatCode TEXT, sendUserId TEXT, sendDate INTEGER, PRIMARY KEY (eventId));",
 
             "CREATE INDEX IF NOT EXISTS idx_chatEvents_channelCode ON chatEvents(channelCode);",
             "CREATE INDEX IF NOT EXISTS idx_chats_channel_date ON chats(channelCode, sendDate DESC);",

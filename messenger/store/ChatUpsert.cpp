@@ -47,6 +47,14 @@ std::optional<int64_t> PositiveOrNull(int64_t time) {
 
 }  // namespace
 
+CChatDB::BurnDeadlines BurnDeadlinesFromJson(const Json::Value& chat) {
+    const Json::Value& burn = JsonGetMember(chat, "burn");
+    return {.hard = JsonNumberMember(burn, "hardDeadline"),
+            .room = JsonNumberMember(burn, "roomDeadline"),
+            .expire = JsonNumberMember(burn, "expireAt"),
+            .serverTime = JsonNumberMember(burn, "serverTime")};
+}
+
 BurnColumns::BurnColumns(const CChatDB::BurnDeadlines& deadlines)
     : hard(PositiveOrNull(deadlines.hard)),
       room(PositiveOrNull(deadlines.room)),
@@ -97,11 +105,7 @@ void ChatUpsert::Bind(SqlStatement& statement, const Json::Value& chat) {
     statement.Bind(15, IsBurnChat(chatType) && JsonGetBool(chat, "redacted"));
     if (!IsBurnChat(chatType)) return;  // an ordinary chat has no deadlines, whatever it says
 
-    const Json::Value& burn = JsonGetMember(chat, "burn");
-    const BurnColumns columns({.hard = JsonNumberMember(burn, "hardDeadline"),
-                               .room = JsonNumberMember(burn, "roomDeadline"),
-                               .expire = JsonNumberMember(burn, "expireAt"),
-                               .serverTime = JsonNumberMember(burn, "serverTime")});
+    const BurnColumns columns(BurnDeadlinesFromJson(chat));
     statement.Bind(11, columns.hard);
     statement.Bind(12, columns.room);
     statement.Bind(13, columns.expire);

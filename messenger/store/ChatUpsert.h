@@ -30,6 +30,9 @@ private:
     SqlStatement replace_;
 };
 
+// What a chat object says in "burn".
+CChatDB::BurnDeadlines BurnDeadlinesFromJson(const Json::Value& chat);
+
 // The deadlines of a disappearing chat as its columns hold them: NULL where there is none. `skew` is how far
 // the server's clock is ahead of this machine's, and unknown without the server's time.
 struct BurnColumns {

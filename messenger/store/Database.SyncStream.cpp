@@ -5,13 +5,10 @@
 
 const char* const kSyncStreamSchema[2] = {
     "CREATE TABLE IF NOT EXISTS sync_stream (stream TEXT PRIMARY KEY, gen TEXT NOT NULL, seq INTEGER NOT "
-    "NULL, state "
-    "TEXT NOT NULL, reset_id TEXT NOT NULL DEFAULT '', mrv TEXT NOT NULL DEFAULT '', req_epoch INTEGER NOT "
-    "NULL "
-    "DEFAULT 0, updated_at INTEGER NOT NULL DEFAULT 0);",
+    "NULL, state TEXT NOT NULL, reset_id TEXT NOT NULL DEFAULT '', mrv TEXT NOT NULL DEFAULT '', req_epoch "
+    "INTEGER NOT NULL DEFAULT 0, updated_at INTEGER NOT NULL DEFAULT 0);",
     "CREATE TABLE IF NOT EXISTS sync_item_ver (stream TEXT NOT NULL, item TEXT NOT NULL, gen TEXT NOT NULL, "
-    "seq "
-    "INTEGER NOT NULL, PRIMARY KEY (stream, item));"};
+    "seq INTEGER NOT NULL, PRIMARY KEY (stream, item));"};
 
 namespace {
 
@@ -44,8 +41,7 @@ bool Database::ReadSyncStream(std::string_view stream, std::optional<SyncStreamR
 std::optional<std::vector<SyncStreamRow>> Database::ReadSyncStreamsByPrefix(std::string_view prefix) {
     SqlStatement statement = Prepare(
         "SELECT stream, gen, seq, state, reset_id, mrv, req_epoch FROM sync_stream WHERE substr(stream, 1, "
-        "?) = ? "
-        "ORDER BY stream");
+        "?) = ? ORDER BY stream");
     statement.BindAll(prefix.size(), prefix);
     std::vector<SyncStreamRow> rows;
     while (statement.NextRow()) {
@@ -59,8 +55,7 @@ std::optional<std::vector<SyncStreamRow>> Database::ReadSyncStreamsByPrefix(std:
 bool Database::PutSyncStream(const SyncStreamRow& row, int64_t nowMs) {
     return ExecBound(
                "INSERT OR REPLACE INTO sync_stream (stream, gen, seq, state, reset_id, mrv, req_epoch, "
-               "updated_at) "
-               "VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+               "updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
                row.stream, row.gen, row.seq, row.state, row.resetId, row.mrv, row.reqEpoch, nowMs) == 1;
 }
 
@@ -74,8 +69,7 @@ bool Database::AdvanceSyncStreamSeq(std::string_view stream, std::string_view ge
 bool Database::CommitSyncStreamReset(std::string_view resetId, const SyncStreamRow& to, int64_t nowMs) {
     return ExecBound(
                "UPDATE sync_stream SET gen = ?, seq = ?, state = ?, mrv = ?, req_epoch = req_epoch + 1, "
-               "updated_at = ? "
-               "WHERE stream = ? AND state = 'RESETTING' AND reset_id = ?",
+               "updated_at = ? WHERE stream = ? AND state = 'RESETTING' AND reset_id = ?",
                to.gen, to.seq, to.state, to.mrv, nowMs, to.stream, resetId) == 1;
 }
 
@@ -108,9 +102,8 @@ bool Database::PutSyncItemVersion(std::string_view stream, std::string_view item
                                   int64_t seq) {
     return ExecBound(
                "INSERT INTO sync_item_ver (stream, item, gen, seq) VALUES (?, ?, ?, ?) ON CONFLICT(stream, "
-               "item) DO "
-               "UPDATE SET gen = excluded.gen, seq = excluded.seq WHERE sync_item_ver.gen <> excluded.gen OR "
-               "excluded.seq > sync_item_ver.seq",
+               "item) DO UPDATE SET gen = excluded.gen, seq = excluded.seq WHERE sync_item_ver.gen <> "
+               "excluded.gen OR excluded.seq > sync_item_ver.seq",
                stream, item, gen, seq) >= 0;
 }
 

@@ -104,7 +104,8 @@ bool DbKeyProvider::IsKeyWrong(const QStringList& stores) {
             SqliteConnection connection;
             if (OpenExisting(connection, store)) return false;
         } catch (const SqliteException& error) {
-            if (error.GetCode() == SQLITE_AUTH) trouble = Trouble::NoKey;  // the keyring may have the right one
+            if (error.GetCode() == SQLITE_AUTH)
+                trouble = Trouble::NoKey;  // the keyring may have the right one
         }
     }
     SetTrouble(trouble);

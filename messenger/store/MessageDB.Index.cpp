@@ -22,8 +22,7 @@ Json::Value CMessageDB::GetMessagesByCodes(const std::vector<std::string>& messa
     Json::Value notes = Json::arrayValue;
     SqlStatement row = PrepareQuery(
         "SELECT messageCode, sendUserId, title, contents, rtfContents, sendDate, state, messageType FROM "
-        "messages "
-        "WHERE messageCode=?");
+        "messages WHERE messageCode=?");
     for (const std::string& code : messageCodes) {
         row.Bind(1, code);
         if (row.NextRow()) notes.append(ReadNote(row));
@@ -36,8 +35,7 @@ Json::Value CMessageDB::GetMessagesAfterRowid(int64_t rowid, int limit) {
     Json::Value notes = Json::arrayValue;
     SqlStatement row = PrepareQuery(
         "SELECT messageCode, sendUserId, title, contents, rtfContents, sendDate, state, messageType, rowid "
-        "FROM "
-        "messages WHERE rowid > ? ORDER BY rowid LIMIT ?");
+        "FROM messages WHERE rowid > ? ORDER BY rowid LIMIT ?");
     row.BindAll(rowid, limit);
     while (row.NextRow()) notes.append(ReadNote(row))["rid"] = Json::Int64(row.GetInt64(8));
     return notes;

@@ -27,20 +27,17 @@ void CMessageDB::FillSchema(SchemaStatements& schema) const {
             "CREATE TABLE IF NOT EXISTS messages" + kFirstMessageColumns,
             "CREATE TABLE IF NOT EXISTS messageEvents (eventId INTEGER, command TEXT DEFAULT '', messageCode "
             "TEXT DEFAULT '', sendUserId TEXT DEFAULT '', sendDate INTEGER DEFAULT 0, receive INTEGER "
-            "DEFAULT "
-            "0, PRIMARY KEY (eventId));",
+            "DEFAULT 0, PRIMARY KEY (eventId));",
             "CREATE INDEX IF NOT EXISTS idx_messages_sendDate ON messages(sendDate DESC);",
             "CREATE INDEX IF NOT EXISTS idx_messages_type ON messages(messageType);",
             "CREATE TABLE IF NOT EXISTS attachs (messageCode TEXT NOT NULL, filePath TEXT DEFAULT '', "
-            "fileName "
-            "TEXT DEFAULT '', fileLength INTEGER DEFAULT 0, lastModifiedDate INTEGER DEFAULT 0, "
+            "fileName TEXT DEFAULT '', fileLength INTEGER DEFAULT 0, lastModifiedDate INTEGER DEFAULT 0, "
             "originalFileName TEXT DEFAULT '', UNIQUE(messageCode, fileName));",
             "CREATE INDEX IF NOT EXISTS idx_attachs_messageCode ON attachs(messageCode);",
 
             "CREATE TABLE IF NOT EXISTS messages_new" + kFirstMessageColumns,
             "INSERT OR IGNORE INTO messages_new SELECT messageCode, sendUserId, title, contents, "
-            "rtfContents, "
-            "sendDate, scheduleDate, state, receivers, messageType FROM messages;",
+            "rtfContents, sendDate, scheduleDate, state, receivers, messageType FROM messages;",
             "DROP TABLE IF EXISTS messages;",
             "ALTER TABLE messages_new RENAME TO messages;",
             "CREATE INDEX IF NOT EXISTS idx_messages_sendDate ON messages(sendDate DESC);",
@@ -58,8 +55,7 @@ void CMessageDB::FillSchema(SchemaStatements& schema) const {
             "'', url TEXT DEFAULT '', fileId TEXT DEFAULT '', localPath TEXT DEFAULT '');",
             "INSERT INTO attachs_new SELECT messageCode, fileName, fileLength, lastModifiedDate, "
             "originalFileName, url, fileId, localPath FROM attachs WHERE (SELECT COUNT(*) FROM attachs_new) "
-            "= "
-            "0;",
+            "= 0;",
             "DROP TABLE IF EXISTS attachs;",
             "ALTER TABLE attachs_new RENAME TO attachs;",
             "CREATE INDEX IF NOT EXISTS idx_attachs_messageCode ON attachs(messageCode);",
@@ -71,8 +67,7 @@ void CMessageDB::FillSchema(SchemaStatements& schema) const {
             "CREATE TABLE IF NOT EXISTS attachs_new2 (messageCode TEXT NOT NULL, url TEXT DEFAULT '', fileId "
             "TEXT NOT NULL, fileName TEXT DEFAULT '', fileLength INTEGER DEFAULT 0, lastModifiedDate INTEGER "
             "DEFAULT 0, originalFileName TEXT DEFAULT '', localPath TEXT DEFAULT '', PRIMARY KEY "
-            "(messageCode, "
-            "fileId));",
+            "(messageCode, fileId));",
             "INSERT OR IGNORE INTO attachs_new2 SELECT messageCode, url, fileId, fileName, fileLength, "
             "lastModifiedDate, originalFileName, localPath FROM attachs WHERE (SELECT COUNT(*) FROM "
             "attachs_new2) = 0;",

@@ -15,8 +15,7 @@ constexpr const char* kTextMembers[] = {"notiCode",  "systemCode",   "systemName
 
 constexpr char kSelectPage[] =
     "SELECT notiCode, systemCode, systemName, senderName, notiTitle, notiContents, linkUrl, alertType, "
-    "sendDate, "
-    "read FROM notis ORDER BY sendDate DESC LIMIT ? OFFSET ?";
+    "sendDate, read FROM notis ORDER BY sendDate DESC LIMIT ? OFFSET ?";
 
 constexpr char kUpsert[] = R"(
     INSERT INTO notis (notiCode, systemCode, systemName, senderName, notiTitle, notiContents, linkUrl, alertType,
@@ -42,9 +41,8 @@ void CNotiDB::FillSchema(SchemaStatements& schema) const {
         {
             "CREATE TABLE IF NOT EXISTS notis (notiCode TEXT, systemCode TEXT DEFAULT '', systemName TEXT "
             "DEFAULT '', senderName TEXT DEFAULT '', notiTitle TEXT DEFAULT '', notiContents TEXT DEFAULT "
-            "'', "
-            "linkUrl TEXT DEFAULT '', alertType TEXT DEFAULT '', sendDate INTEGER DEFAULT 0, read INTEGER "
-            "DEFAULT 0, PRIMARY KEY (notiCode));",
+            "'', linkUrl TEXT DEFAULT '', alertType TEXT DEFAULT '', sendDate INTEGER DEFAULT 0, read "
+            "INTEGER DEFAULT 0, PRIMARY KEY (notiCode));",
             "CREATE TABLE IF NOT EXISTS notiEvents (eventId INTEGER, command TEXT DEFAULT '', notiCode TEXT "
             "DEFAULT '', sendDate INTEGER DEFAULT 0, PRIMARY KEY (eventId));",
             "CREATE INDEX IF NOT EXISTS idx_notis_sendDate ON notis(sendDate DESC);",

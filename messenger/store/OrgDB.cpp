@@ -165,9 +165,9 @@ int OrgDB::UpsertUsers(const Json::Value& users) {
     if (!HasElements(users)) return -1;
     SqlStatement upsert = Prepare(
         hasInfoVer_ ? "INSERT INTO users (userId, deptId, userOrder, loginId, userInfo, infoVer) VALUES "
-                      "(?,?,?,?,?,?) "
-                      "ON CONFLICT(userId) DO UPDATE SET deptId=excluded.deptId, loginId=excluded.loginId, "
-                      "userInfo=excluded.userInfo, userOrder=excluded.userOrder, infoVer=excluded.infoVer"
+                      "(?,?,?,?,?,?) ON CONFLICT(userId) DO UPDATE SET deptId=excluded.deptId, "
+                      "loginId=excluded.loginId, userInfo=excluded.userInfo, userOrder=excluded.userOrder, "
+                      "infoVer=excluded.infoVer"
                     : "INSERT INTO users (userId, deptId, userOrder, loginId, userInfo) VALUES (?,?,?,?,?) "
                       "ON CONFLICT(userId) DO UPDATE SET deptId=excluded.deptId, loginId=excluded.loginId, "
                       "userInfo=excluded.userInfo, userOrder=excluded.userOrder");

@@ -1,4 +1,10 @@
+#include <gmock/gmock.h>
+
+#include <QDir>
+
+#include "messenger/common/Instance.h"
 #include "messenger/common/ProcessState.h"
+#include "platform/ManualClock.h"
 #include "tests/messenger/bridge/BridgeFixture.h"
 
 namespace {
@@ -103,4 +109,20 @@ TEST_F(Push, OfANewPhotoLetsPagesAskForItAgain) {
     const std::string news = R"({"command":"SetPhoto","userId":"u","photoVersion":1})";
     EXPECT_EQ(EventsOf(KelCommand::Publish, news).first(), R"({"event":"photoUpdated","userId":"u"})");
     EXPECT_EQ(EventsOf(KelCommand::Publish, news).size(), 1);
+}
+
+TEST_F(Push, OfARemoteSessionLeavesItsSecretsOutOfTheLog) {
+    QFile logSwitch(GetDataFilePath("enable_debug_log.flag"));
+    ASSERT_TRUE(logSwitch.open(QIODevice::WriteOnly));
+    ManualClock clock;
+    clock.Advance(std::chrono::hours(100));  // later than in any other test: the switch is looked at now
+    EventsOf(KelPush::RemoteSessionEvent,
+             R"({"sessionCode":"hidden","offers":[{"Nonce":"hidden"}],"state":"waiting"})");
+    logSwitch.remove();
+
+    QFile log(QDir(GetDataFilePath("log")).entryInfoList({"*_Debug.txt"}).last().filePath());
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    const std::string text = log.readAll().toStdString();
+    EXPECT_THAT(text, testing::HasSubstr("waiting"));
+    EXPECT_THAT(text, testing::Not(testing::HasSubstr("hidden")));
 }

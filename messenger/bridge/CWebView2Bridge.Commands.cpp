@@ -1,4 +1,5 @@
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
@@ -29,6 +30,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"searchUsers", CommandOf(orgSync_.get(), &COrgSyncHandler::searchUsers)},
         {"openUserDetail", CommandOf(orgSync_.get(), &COrgSyncHandler::openUserDetail)},
         {"syncBuddy", CommandOf(orgSync_.get(), &COrgSyncHandler::syncBuddy)},
+
+        {"getChannelList", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
+        {"syncChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::syncChannel)},
+        {"openChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel)},
+        {"getChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannel)},
+        {"findChannelByMembers", CommandOf(channelSync_.get(), &CChannelSyncHandler::findChannelByMembers)},
 
         {"sendChat", CommandOf(chat_.get(), &CChatHandler::sendChat)},
         {"readChat", CommandOf(chat_.get(), &CChatHandler::readChat)},

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
@@ -34,9 +35,18 @@ void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
 }
 
 void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
-    readyEvents_.insert(eventName);
+    const bool isNew = readyEvents_.insert(eventName).second;
     PostEventToMain(eventName);
+    const bool opensRooms = isNew && (eventName == "orgReady" || eventName == "buddyReady");
+    if (opensRooms && readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady")) {
+        StartRoomSync();
+    }
     EmitSyncComplete();
+}
+
+// Always the ordinary way as yet.
+void CWebView2Bridge::StartRoomSync() {
+    channelSync_->StartChannelSync();
 }
 
 void CWebView2Bridge::EmitSyncComplete() {

@@ -150,6 +150,7 @@ private:
     // The synchronisation that follows a sign-in
     void StartAutoSync();
     void EmitReadyEvent(const QString& eventName);
+    void StartRoomSync();
     void EmitSyncComplete();
 
     // The commands, named like their actions.

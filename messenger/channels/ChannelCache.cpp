@@ -25,6 +25,15 @@ std::string FindPartner(const Json::Value& members, const std::string& ownUserId
 
 }  // namespace
 
+bool IsDirectRoom(const Json::Value& channel) {
+    return JsonGetCString(channel, "channelType").compare("DM", Qt::CaseInsensitive) == 0;
+}
+
+bool HasMember(const Json::Value& members, const std::string& userId) {
+    return std::any_of(members.begin(), members.end(),
+                       [&](const Json::Value& member) { return JsonGetString(member, "userId") == userId; });
+}
+
 bool IsChannelIdentityKey(const std::string& member) {
     return member == "channelType" || member == "masterChannelName" || member == "masterUserId";
 }
@@ -36,6 +45,7 @@ bool IsNullOrEmptyString(const Json::Value& value) {
 void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel) {
     if (!channel.isObject()) return;
     const auto [place, isNew] = channels_.try_emplace(channelCode, Json::objectValue);
+    changes_[channelCode] = ++revision_;
     for (const std::string& member : channel.getMemberNames()) {
         if (member == kPassingMember) continue;
         const Json::Value& value = channel[member];
@@ -44,19 +54,37 @@ void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel
     }
 }
 
-void CChannelCache::LoadFromArray(const Json::Value& channels) {
+void CChannelCache::LoadFromArray(const Json::Value& channels, int revision) {
     if (!channels.isArray()) return;
     for (const Json::Value& channel : channels) {
         if (!JsonGetMember(channel, "channelCode").isString()) continue;
-        Json::Value& stored = channels_[JsonGetCString(channel, "channelCode")];
-        stored = channel;
-        stored.removeMember(kPassingMember);
+        const QString channelCode = JsonGetCString(channel, "channelCode");
+        const auto known = channels_.find(channelCode);
+        const auto change = changes_.find(channelCode);
+        const bool hasChangedSince = change != changes_.end() && change->second > revision;
+        if (hasChangedSince && known == channels_.end()) continue;
+
+        Json::Value loaded = channel;
+        loaded.removeMember(kPassingMember);
+        if (hasChangedSince) {
+            for (const std::string& member : known->second.getMemberNames()) {
+                loaded[member] = known->second[member];
+            }
+        }
+        channels_[channelCode] = std::move(loaded);
     }
 }
 
 const Json::Value* CChannelCache::Find(const QString& channelCode) const {
     const auto channel = channels_.find(channelCode);
     return channel == channels_.end() ? nullptr : &channel->second;
+}
+
+Json::Value* CChannelCache::FindToChange(const QString& channelCode) {
+    const auto channel = channels_.find(channelCode);
+    if (channel == channels_.end()) return nullptr;
+    changes_[channelCode] = ++revision_;
+    return &channel->second;
 }
 
 Json::Value CChannelCache::ToArray() const {
@@ -66,23 +94,24 @@ Json::Value CChannelCache::ToArray() const {
 }
 
 void CChannelCache::AddMember(const QString& channelCode, const std::string& userId) {
-    const auto channel = channels_.find(channelCode);
-    if (userId.empty() || channel == channels_.end()) return;
-    Json::Value& members = channel->second["members"];
+    Json::Value* channel = userId.empty() ? nullptr : FindToChange(channelCode);
+    if (!channel) return;
+    Json::Value& members = (*channel)["members"];
     if (!members.isArray()) members = Json::arrayValue;
-    const bool isThere = std::any_of(members.begin(), members.end(), [&](const Json::Value& member) {
-        return JsonGetString(member, "userId") == userId;
-    });
-    if (!isThere) members.append(Json::objectValue)["userId"] = userId;
+    if (!HasMember(members, userId)) members.append(Json::objectValue)["userId"] = userId;
+}
+
+void CChannelCache::Erase(const QString& channelCode) {
+    if (channels_.erase(channelCode) > 0) changes_[channelCode] = ++revision_;
 }
 
 void CChannelCache::ClearLastChat(const QString& channelCode) {
-    const auto channel = channels_.find(channelCode);
-    if (channel == channels_.end()) return;
-    channel->second["lastChatDate"] = 0;
-    channel->second["lastChatContents"] = "";
-    channel->second["unreadCount"] = 0;
-    channel->second.removeMember("additional");
+    Json::Value* channel = FindToChange(channelCode);
+    if (!channel) return;
+    (*channel)["lastChatDate"] = 0;
+    (*channel)["lastChatContents"] = "";
+    (*channel)["unreadCount"] = 0;
+    channel->removeMember("additional");
 }
 
 QString CChannelCache::GetTitle(const QString& channelCode, const CUserDirectory& userDirectory,

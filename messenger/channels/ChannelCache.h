@@ -18,8 +18,11 @@ public:
     // "masterUserId") is never replaced by nothing.
     void Merge(const QString& channelCode, const Json::Value& channel);
 
-    // Stores every room in an array, each in place of what was known of it.
-    void LoadFromArray(const Json::Value& channels);
+    // Stores every room in an array that a job has read from the store, each in place of what was known of
+    // it. `revision` is GetRevision() from before the job was posted: what has changed since is newer than
+    // the array and stays, as does the absence of a room that was erased.
+    void LoadFromArray(const Json::Value& channels, int revision);
+    int GetRevision() const { return revision_; }
 
     // Null for an unknown room. Good until the next change.
     const Json::Value* Find(const QString& channelCode) const;
@@ -28,7 +31,7 @@ public:
     // The user is in a known room.
     void AddMember(const QString& channelCode, const std::string& userId);
 
-    void Erase(const QString& channelCode) { channels_.erase(channelCode); }
+    void Erase(const QString& channelCode);
     // Nothing was ever written there, as far as the user can see.
     void ClearLastChat(const QString& channelCode);
 
@@ -47,10 +50,19 @@ public:
     void Clear() { *this = {}; }
 
 private:
+    Json::Value* FindToChange(const QString& channelCode);
+
     std::map<QString, Json::Value> channels_;
+    int revision_ = 0;
+    std::map<QString, int> changes_;  // the revision of each room's last change, also of those erased
     bool chatSyncing_ = false;
     bool chatSyncIncomplete_ = false;
 };
+
+// Questions to a room's object and to its members, an array of objects with "userId". Any may be of another
+// kind.
+bool IsDirectRoom(const Json::Value& channel);
+bool HasMember(const Json::Value& members, const std::string& userId);
 
 // Whether this member tells what a room is.
 bool IsChannelIdentityKey(const std::string& member);

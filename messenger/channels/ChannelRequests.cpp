@@ -12,8 +12,9 @@ Json::Value SyncChannelRequest::ToJson() const {
 }
 
 void CGetChannelListResponse::Parse(const Json::Value& body) {
-    CRestJsonResponse::Parse(body);
-    events = JsonGetMember(body, "events");
+    CKelResponseBase::Parse(body);
+    const Json::Value& list = JsonGetMember(body, "events");
+    if (list.isArray()) events = list;
     lastEventId = JsonGetInt64(body, "lastEventId");
     hasMore = JsonGetBool(body, "hasMore");
     snapshot = JsonGetBool(body, "snapshot");

@@ -18,8 +18,8 @@ struct SyncChannelRequest {
     Json::Value ToJson() const;
 };
 
-struct CGetChannelListResponse : CRestJsonResponse {
-    Json::Value events;
+struct CGetChannelListResponse : CKelResponseBase {
+    Json::Value events;  // null when the answer has no list
     int64_t lastEventId = 0;
     bool hasMore = false;
     bool snapshot = false;  // the pages list every room of the user, not only changes

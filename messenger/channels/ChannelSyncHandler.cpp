@@ -31,9 +31,9 @@ void CChannelSyncHandler::EndRosterFill() {
     rosterRetryTimer_.Stop();
 }
 
-void CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEventId,
+bool CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEventId,
                                     const std::function<bool(CChatDB& store)>& write) {
-    if (run.superseded) return;
+    if (run.superseded) return false;
     CChatDB* store = DBMgr::GetInstance().GetChatDB();
     const bool stored = store && store->RunInTransaction([&] {
         const int token = store->GetBatchToken();
@@ -42,6 +42,18 @@ void CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEv
         return store->IsTransactionStillOpen(token) && !run.superseded;
     });
     if (!stored) run.storeFailed = true;
+    return stored;
+}
+
+Json::Value CChannelSyncHandler::ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes) {
+    Json::Value rooms = Json::arrayValue;
+    for (const std::string& channelCode : channelCodes) {
+        Json::Value room = store.GetChannelJson(channelCode);
+        if (room.isNull()) continue;
+        room["members"] = store.GetActiveMemberIds(channelCode);
+        rooms.append(std::move(room));
+    }
+    return rooms;
 }
 
 void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {

@@ -13,9 +13,9 @@
 // The bridge owns it. UI thread.
 //
 // A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
-// (a channel run), .ChannelEvents.cpp (one of its pages), .ChatSync.cpp (a chat run), .ChatRepair.cpp,
-// .Restore.cpp, .Roster.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .Opening.cpp
-// (one room for a page), .List.cpp (all rooms for a page).
+// (a channel run), .ChannelEvents.cpp (its events), .ChatSync.cpp (a chat run), .ChatRepair.cpp,
+// .Restore.cpp, .Roster.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what
+// pages read of rooms), .Opening.cpp (a page goes to one).
 #pragma once
 
 #include <json/value.h>
@@ -64,7 +64,7 @@ public:
     }
 
     // The ordinary way, after the sign-in: the room list, then the chats of all rooms.
-    void StartChannelSync();
+    void StartChannelSync() { BeginChannelRun(Receive::Changes); }
 
     // All chats and the room list once more, from the beginning; nothing is deleted. Refused while a run is
     // under way.
@@ -108,7 +108,7 @@ public:
     void getChannelList(const Json::Value& request);
     void syncChannel(const Json::Value& request);
     void openChannel(const Json::Value& request);
-    void getChannel(const Json::Value& request);
+    void getChannel(const JsRequestContext& context, const Json::Value& request);
     void findChannelByMembers(const Json::Value& request);
     void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
     void removeChannel(const JsRequestContext& context, const Json::Value& request);
@@ -133,6 +133,7 @@ private:
         // When the server sends the whole list, the last page deletes the rooms that none of them named.
         bool snapshotSeen = false;
         std::set<std::string> listedRooms;  // named, or stored by others meanwhile
+        bool hasNamelessRoom = false;       // it may be any of those that weren't named: none is deleted
         // Lane: a run broke off inside a snapshot (the row "channelSnapshotOpen" in sync_version), so that
         // this one gets only the rest of the list and must delete nothing.
         bool continuesSnapshot = false;
@@ -165,21 +166,28 @@ private:
     }
 
     // Lane: writes one page whole or not at all, together with the cursor ("channel" or "chat") that moves to
-    // `lastEventId`, 0 = stays. Nothing for a superseded run.
-    static void StorePage(Run& run, const char* cursor, int64_t lastEventId,
+    // `lastEventId`, 0 = stays. Nothing for a superseded run. Returns whether it is stored.
+    static bool StorePage(Run& run, const char* cursor, int64_t lastEventId,
                           const std::function<bool(CChatDB& store)>& write);
 
     // ---- A channel run (.ChannelSync.cpp)
+    enum class Receive { Changes, AllAnew };  // AllAnew: for a repair, which has set the cursor back
+    void BeginChannelRun(Receive receive);
+    struct StoredRoomList;
+    static StoredRoomList ReadStoredRoomList(ChannelRun& run);
     void SyncChannelPage(const ChannelRunPtr& run, int64_t cursor);
-    void OnChannelSyncDone(const ChannelRunPtr& run);  // it broke off
-
-    // ---- One page of it (.ChannelEvents.cpp)
     enum class Page { More, Last };
     void ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply, Page page);
+    static void NoteListedRooms(ChannelRun& run, const Json::Value& events);
+    struct ChannelPage;
+    struct StoredChannelPage;
+    static StoredChannelPage StoreSyncChannelPage(ChannelRun& run, const ChannelPage& page);
+    enum class RunEnd { Complete, BrokenOff };
+    void EndChannelRun(ChannelRunPtr run, RunEnd end);
+
+    // ---- Its pages' events, in the cache (.ChannelEvents.cpp)
     void ApplyChannelEvents(const Json::Value& events);
     void ApplyOwnMembership(const Json::Value& events);
-    void FinishChannelRun(const ChannelRunPtr& run);
-    void LoadStoredChannels();
 
     // ---- A chat run (.ChatSync.cpp)
     void StartChatSync();
@@ -219,13 +227,17 @@ private:
     // ---- Pushes (.Pushes.cpp)
     void RecordChannelPushEvent(int commandCode, const Json::Value& body);
 
-    // ---- One room, all rooms (.Opening.cpp, .List.cpp)
-    std::optional<Json::Value> BuildChannelJson(const QString& channelCode) const;
+    // ---- For the pages: all rooms, and one (.List.cpp)
+    void AnswerChannelList(const QString& action);
     Json::Value DumpChannels() const;
+    // No value for a room that is neither in the cache nor in the store.
+    std::optional<Json::Value> BuildChannelJson(const QString& channelCode) const;
 
     // ---- For all
     QString GetOwnUserId() const { return router_->GetUserId(); }
     void EmitMakeChannelEvent(const Json::Value& channel);
+    // Lane: the stored ones of these rooms, with their members, for the cache.
+    static Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes);
     void UpdateLastChat(const Json::Value& rows);  // [{"channelCode", "lastChatDate", "lastChatContents"}]
     void UpdateMemberPresenceSubscriptions();      // of everybody in a cached room
     static void SubscribeMembers(const Json::Value& members);

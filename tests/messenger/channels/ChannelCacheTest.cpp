@@ -27,11 +27,23 @@ TEST(ChannelCache, NeverForgetsWhatARoomIsWhenAnUpdateDoesNotSay) {
 
 TEST(ChannelCache, LoadsRoomsInPlaceOfWhatItKnewOfThem) {
     CChannelCache cache;
-    cache.LoadFromArray(ParseJsonUtf8(R"([{"channelCode":"b","x":1},{"channelCode":"B"}])"));
-    cache.LoadFromArray(
-        ParseJsonUtf8(R"([{"channelCode":7},"a",{"channelCode":"b","state":1,"channelType":""}])"));
-    cache.LoadFromArray(ParseJsonUtf8(R"({"channelCode":"c"})"));
+    for (const char* stored : {R"([{"channelCode":"b","x":1},{"channelCode":"B"}])",
+                               R"([{"channelCode":7},"a",{"channelCode":"b","state":1,"channelType":""}])",
+                               R"({"channelCode":"c"})"}) {
+        cache.LoadFromArray(ParseJsonUtf8(stored), cache.GetRevision());
+    }
     EXPECT_EQ(AllOf(cache), R"([{"channelCode":"B"},{"channelCode":"b","channelType":""}])");
+}
+
+TEST(ChannelCache, KeepsWhatHasChangedWhileAJobReadTheStore) {
+    CChannelCache cache;
+    for (const char* room : {"changed", "left"}) cache.Merge(room, ParseJsonUtf8(R"({"unreadCount":1})"));
+    const int revision = cache.GetRevision();
+    cache.Merge("changed", ParseJsonUtf8(R"({"unreadCount":2})"));
+    cache.Erase("left");
+    cache.LoadFromArray(
+        ParseJsonUtf8(R"([{"channelCode":"changed","unreadCount":1},{"channelCode":"left"}])"), revision);
+    EXPECT_EQ(AllOf(cache), R"([{"channelCode":"changed","unreadCount":2}])");
 }
 
 TEST(ChannelCache, ShowsARoomAsEmptyOnceItsLastChatIsCleared) {

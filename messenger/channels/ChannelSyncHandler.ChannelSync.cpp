@@ -1,0 +1,171 @@
+// A channel run: asks the server for the changes of the room list, page after page, from where the last run
+// has left off.
+
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbReply.h"
+
+namespace {
+
+constexpr int kMaxPages = 1000;
+
+// Among the store's named counters: 1 while the cursor stands between two pages of a whole room list. What
+// the server sends from there on lacks the rooms of the pages before.
+constexpr char kSnapshotOpen[] = "channelSnapshotOpen";
+
+void NoteWhereListEnds(CChatDB& store, const CGetChannelListResponse& reply) {
+    if (!reply.hasMore) {
+        store.ResetSyncVersion(kSnapshotOpen);
+    } else if (reply.snapshot) {
+        store.SetSyncVersion(1, kSnapshotOpen);
+    }
+}
+
+std::vector<std::string> DeleteUnlistedRooms(CChatDB& store, const std::set<std::string>& listedRooms) {
+    std::vector<std::string> deleted;
+    for (const Json::Value& room : store.GetAllChannelsJson()) {
+        const std::string channelCode = JsonGetString(room, "channelCode");
+        // The server lists an archived room no longer, but its history is kept here.
+        const bool isArchive = JsonGetBool(room["additional"], "legacyArchive");
+        if (isArchive || listedRooms.contains(channelCode)) continue;
+        store.DeleteChannelCascade(channelCode);
+        deleted.push_back(channelCode);
+    }
+    return deleted;
+}
+
+}  // namespace
+
+struct CChannelSyncHandler::StoredRoomList {
+    Json::Value rooms;
+    int64_t cursor = 0;
+};
+
+struct CChannelSyncHandler::ChannelPage {
+    CGetChannelListResponse reply;
+    std::string ownUserId;
+    // With the last page of a whole list: every other room is deleted.
+    std::optional<std::set<std::string>> listedRooms;
+};
+
+struct CChannelSyncHandler::StoredChannelPage {
+    Json::Value rooms;  // those that the page names, as they are now
+    std::vector<std::string> deletedRooms;
+};
+
+void CChannelSyncHandler::BeginChannelRun(Receive receive) {
+    // What a repair has set out to receive anew is still to come when another run takes over.
+    const bool receivesAnew = receive == Receive::AllAnew || (channelRun_ && channelRun_->receivesAnew);
+    Supersede(channelRun_);
+    EndRosterFill();
+    channelListReady_ = false;
+    channelSyncDone_ = false;
+    channelRun_ = std::make_shared<ChannelRun>();
+    channelRun_->receivesAnew = receivesAnew;
+    // On the lane, behind the last page of an earlier run: it may still move the cursor.
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat, [run = channelRun_] { return ReadStoredRoomList(*run); },
+        [this, run = channelRun_, revision = channelCache_.GetRevision()](const StoredRoomList& stored) {
+            if (run->superseded) return;
+            channelCache_.LoadFromArray(stored.rooms, revision);
+            SyncChannelPage(run, stored.cursor);
+        });
+}
+
+CChannelSyncHandler::StoredRoomList CChannelSyncHandler::ReadStoredRoomList(ChannelRun& run) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return {};
+    run.continuesSnapshot = store->GetSyncVersion(kSnapshotOpen) != 0;
+    return {store->GetAllChannelsJson(), store->GetSyncVersion("channel")};
+}
+
+void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t cursor) {
+    if (run->pages++ == kMaxPages) return EndChannelRun(run, RunEnd::BrokenOff);
+    router_->Send<CGetChannelListResponse>(
+        KelCommand::SyncChannel, SyncChannelRequest{GetOwnUserId(), cursor}.ToJson(),
+        [this, run, cursor](const CGetChannelListResponse& reply) {
+            if (run->superseded) return;
+            if (!reply.IsOk()) return EndChannelRun(run, RunEnd::BrokenOff);
+            const bool hasMore = reply.hasMore && reply.lastEventId > cursor && !reply.events.empty();
+            ApplySyncChannelPage(run, reply, hasMore ? Page::More : Page::Last);
+        },
+        [this, run](int, const QString&) {
+            if (!run->superseded) EndChannelRun(run, RunEnd::BrokenOff);
+        });
+}
+
+// Into the cache first, so that the pages see it at once, then into the store, and from there into the cache.
+void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply,
+                                               Page page) {
+    ApplyChannelEvents(reply.events);
+    ApplyOwnMembership(reply.events);
+    UpdateMemberPresenceSubscriptions();
+
+    const auto received = std::make_shared<ChannelPage>(ChannelPage{reply, GetOwnUserId().toStdString(), {}});
+    if (reply.snapshot) NoteListedRooms(*run, reply.events);
+    const bool endsList = page == Page::Last && run->snapshotSeen && !reply.hasMore;
+    if (endsList && !run->hasNamelessRoom && !run->receivesAnew) received->listedRooms = run->listedRooms;
+
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat,
+        [run, received] { return StoreSyncChannelPage(*run, *received); },
+        [this, run, page, received, revision = channelCache_.GetRevision()](const StoredChannelPage& stored) {
+            // Even when the run has been superseded since: the store has changed.
+            for (const std::string& room : stored.deletedRooms) {
+                channelCache_.Erase(QString::fromStdString(room));
+            }
+            channelCache_.LoadFromArray(stored.rooms, revision);
+
+            if (run->superseded) return;
+            if (page == Page::More) return SyncChannelPage(run, received->reply.lastEventId);
+            EndChannelRun(run, run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
+        });
+}
+
+void CChannelSyncHandler::NoteListedRooms(ChannelRun& run, const Json::Value& events) {
+    if (!events.isArray()) return;
+    run.snapshotSeen = true;
+    for (const Json::Value& event : events) {
+        const std::string channelCode = ChannelCodeOfEvent(event);
+        if (channelCode.empty()) run.hasNamelessRoom = true;
+        run.listedRooms.insert(channelCode);
+    }
+}
+
+CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage(ChannelRun& run,
+                                                                                 const ChannelPage& page) {
+    StoredChannelPage stored;
+    const bool isStored = StorePage(run, "channel", page.reply.lastEventId, [&](CChatDB& store) {
+        if (store.ApplyChannelEvents(page.reply.events, page.ownUserId).failed) return false;
+        if (run.storeFailed) return true;  // the cursor stays, and the next run begins before this page
+        if (page.listedRooms && !run.continuesSnapshot) {
+            stored.deletedRooms = DeleteUnlistedRooms(store, *page.listedRooms);
+        }
+        NoteWhereListEnds(store, page.reply);
+        return true;
+    });
+    if (!isStored) return {};
+
+    std::set<std::string> rooms;
+    for (const Json::Value& event : page.reply.events) rooms.insert(ChannelCodeOfEvent(event));
+    stored.rooms = ReadRooms(*DBMgr::GetInstance().GetChatDB(), rooms);
+    return stored;
+}
+
+void CChannelSyncHandler::EndChannelRun(ChannelRunPtr run, RunEnd end) {
+    if (end == RunEnd::BrokenOff && run->receivesAnew && chatRepair_) {
+        chatRepair_->channelPartFailed = true;
+    }
+    Supersede(channelRun_);
+    channelListReady_ = true;
+    channelSyncDone_ = true;
+    RaiseReady("channelReady");
+    StartChatSync();
+    if (end == RunEnd::Complete) {
+        StartRosterFill(run->receivesAnew ? RosterScope::AllGroups : RosterScope::MarkedRooms);
+    }
+}

@@ -1,0 +1,233 @@
+// What the pages read of rooms: the list of all, one room whole, and the room with certain members. Out of
+// the cache, completed from the store with what the server doesn't keep or what only chats tell.
+
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/Text.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+
+namespace {
+
+constexpr int kChatsOfRoom = 50;
+
+using UserOffsets = std::map<std::string, int64_t>;  // how far each user has read
+
+template <typename Map>
+typename Map::mapped_type FindOr(const Map& map, const std::string& key,
+                                 const typename Map::mapped_type& missing = {}) {
+    const auto entry = map.find(key);
+    return entry == map.end() ? missing : entry->second;
+}
+
+// What only the store knows of the rooms, read at once for all.
+struct StoredRoomFacts {
+    std::map<std::string, int> states;
+    std::map<std::string, int64_t> pinnedDates;
+    std::map<std::string, UserOffsets> offsets;
+    std::map<std::string, Json::Value> lastChats;  // those that the user may see
+    std::map<std::string, int64_t> leaveDates;     // the user's own
+};
+
+StoredRoomFacts ReadStoredRoomFacts(const std::string& ownUserId) {
+    StoredRoomFacts facts;
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return facts;
+    facts.states = store->GetAllChannelStates();
+    facts.pinnedDates = store->GetAllPinnedDates();
+    for (const Json::Value& offset : store->GetAllChannelOffsets()) {
+        facts.offsets[JsonGetString(offset, "channelCode")][JsonGetString(offset, "userId")] =
+            JsonGetInt64(offset, "offsetDate");
+    }
+    for (const Json::Value& chat : store->GetLastVisibleChatsJson(ownUserId)) {
+        facts.lastChats[JsonGetString(chat, "channelCode")] = chat;
+    }
+    if (!ownUserId.empty()) facts.leaveDates = store->GetMembershipsOfUser(ownUserId);
+    return facts;
+}
+
+void CompleteMember(Json::Value& member, const UserOffsets& offsets, const CUserDirectory& userDirectory) {
+    const std::string userId = JsonGetString(member, "userId");
+    member["offsetDate"] = FindOr(offsets, userId);
+    const std::string userName = userDirectory.GetUserName(userId);
+    if (!userName.empty()) member["userName"] = userName;
+}
+
+void SetState(Json::Value& room, int state) {
+    room["state"] = state;
+    room["muteFlag"] = state & CChatDB::kChannelMuted ? 1 : 0;
+}
+
+Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts,
+                           const CUserDirectory& userDirectory) {
+    const std::string channelCode = JsonGetString(room, "channelCode");
+    Json::Value entry;
+    for (const char* text :
+         {"channelCode", "channelName", "masterChannelName", "channelType", "masterUserId"}) {
+        entry[text] = JsonGetString(room, text);
+    }
+    const Json::Value lastChat = FindOr(facts.lastChats, channelCode);
+    entry["lastChat"] =
+        lastChat.isNull() ? JsonGetString(room, "lastChatContents") : JsonGetString(lastChat, "lastChat");
+    entry["lastChatType"] = JsonGetInt(lastChat, "lastChatType");
+    entry["lastChatState"] = JsonGetInt(lastChat, "lastChatState");
+    entry["lastChatDate"] = JsonGetInt64(lastChat, "lastChatDate", JsonGetInt64(room, "lastChatDate"));
+    entry["unreadCount"] = JsonGetInt(room, "unreadCount");
+    const Json::Value& additional = JsonGetMember(room, "additional");
+    entry["additional"] = additional.isObject() ? additional : Json::Value(Json::objectValue);
+    SetState(entry, FindOr(facts.states, channelCode));
+    entry["pinnedDate"] = FindOr(facts.pinnedDates, channelCode);
+
+    Json::Value& members = entry["channelMemberList"] = Json::arrayValue;
+    const UserOffsets offsets = FindOr(facts.offsets, channelCode);
+    for (const Json::Value& member : JsonGetMember(room, "members")) {
+        Json::Value& listed = members.append(Json::objectValue);
+        listed["userId"] = JsonGetString(member, "userId");
+        CompleteMember(listed, offsets, userDirectory);
+    }
+    entry["memberCount"] = members.size();
+    return entry;
+}
+
+// Rooms that the user has left, and direct ones in which nothing was ever written, stay hidden.
+bool IsListed(const Json::Value& entry, const StoredRoomFacts& facts, const std::string& ownUserId) {
+    if (ownUserId.empty()) return true;
+    const std::string channelCode = entry["channelCode"].asString();
+    if (!IsDirectRoom(entry)) return HasMember(entry["channelMemberList"], ownUserId);
+    if (FindOr(facts.leaveDates, channelCode) > 0) return false;
+    if (facts.lastChats.contains(channelCode) || entry["pinnedDate"].asInt64() > 0) return true;
+    DebugLog("[EmptyDM] 리스트 필터: 빈 DM 숨김 ch=" + QString::fromStdString(channelCode) +
+             " (visible chats 0)");
+    return false;
+}
+
+// The newest chat, unless the room is known to have had a later one.
+void SetLastChat(Json::Value& room) {
+    const Json::Value* newest = nullptr;
+    for (const Json::Value& chat : room["chats"]) {
+        if (!newest || JsonGetInt64(chat, "sendDate") >= JsonGetInt64(*newest, "sendDate")) newest = &chat;
+    }
+    const bool isLast = newest && JsonGetInt64(*newest, "sendDate") >= JsonGetInt64(room, "lastChatDate");
+    const Json::Value lastChat = isLast ? *newest : Json::Value();
+    room["lastChat"] = isLast ? JsonGetString(lastChat, "contents") : JsonGetString(room, "lastChatContents");
+    room["lastChatType"] = JsonGetInt(lastChat, "chatType");
+    room["lastChatState"] = JsonGetInt(lastChat, "state");
+    if (isLast) room["lastChatDate"] = JsonGetInt64(lastChat, "sendDate");
+}
+
+void LogRoomsWithoutType(const Json::Value& channels) {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    for (const Json::Value& room : channels) {
+        if (room["channelType"] != "") continue;
+        const std::string channelCode = room["channelCode"].asString();
+        const auto storedType =
+            store ? store->GetChannelField(channelCode, CChatDB::ChannelField::ChannelType) : std::nullopt;
+        DebugLog("[ChDump]   EMPTY-TYPE code=" + QString::fromStdString(channelCode) + " cache='' db='" +
+                 QString::fromStdString(storedType.value_or("<n/a>")) +
+                 "' memberCount=" + QString::number(room["memberCount"].asInt()) + " name='" +
+                 JsonGetCString(room, "masterChannelName") + "'");
+    }
+}
+
+void LogChannelList(const Json::Value& channels) {
+    std::map<std::string, int> types;
+    int withMore = 0;
+    for (const Json::Value& room : channels) {
+        ++types[room["channelType"].asString()];
+        if (room["memberCount"].asInt() > 2) ++withMore;
+    }
+    const int total = static_cast<int>(channels.size());
+    const int groups = types["GROUP"] + types["DEPT"];
+    DebugLog(QString("[ChDump] total=%1 | type: empty=%2 GROUP/DEPT=%3 CONF=%4 DM/other=%5 | memberCount: "
+                     ">2=%6 <=2=%7")
+                 .arg(total)
+                 .arg(types[""])
+                 .arg(groups)
+                 .arg(types["CONFERENCE"])
+                 .arg(total - types[""] - groups - types["CONFERENCE"])
+                 .arg(withMore)
+                 .arg(total - withMore));
+    if (types[""] > 0) LogRoomsWithoutType(channels);
+}
+
+}  // namespace
+
+void CChannelSyncHandler::getChannelList(const Json::Value&) {
+    AnswerChannelList("getChannelList");
+}
+
+void CChannelSyncHandler::syncChannel(const Json::Value&) {
+    AnswerChannelList("syncChannel");
+}
+
+void CChannelSyncHandler::AnswerChannelList(const QString& action) {
+    if (channelListReady_) return bridge_->Resolve("_" + action + "Resolve", DumpChannels());
+    bridge_->RejectError("_" + action + "Reject", -1, "channel sync not completed");
+}
+
+Json::Value CChannelSyncHandler::DumpChannels() const {
+    const std::string ownUserId = GetOwnUserId().toStdString();
+    const StoredRoomFacts facts = ReadStoredRoomFacts(ownUserId);
+    Json::Value answer;
+    Json::Value& channels = answer["channels"] = Json::arrayValue;
+    for (const Json::Value& room : channelCache_.ToArray()) {
+        Json::Value entry = BuildListEntry(room, facts, userDirectory_);
+        if (IsListed(entry, facts, ownUserId)) channels.append(std::move(entry));
+    }
+    LogChannelList(channels);
+    return answer;
+}
+
+std::optional<Json::Value> CChannelSyncHandler::BuildChannelJson(const QString& channelCode) const {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store) return {};
+    const std::string code = channelCode.toStdString();
+    const std::string ownUserId = GetOwnUserId().toStdString();
+    const Json::Value* cached = channelCache_.Find(channelCode);
+    const Json::Value record =
+        cached && cached->isMember("channelCode") ? *cached : store->GetChannelJson(code);
+    if (record.isNull()) return {};
+
+    const Json::Value& cachedMembers = JsonGetMember(record, "members");
+    Json::Value members = cachedMembers.isArray() ? cachedMembers : store->GetActiveMemberIds(code);
+    UserOffsets offsets;
+    for (const Json::Value& offset : store->GetChannelOffsetsJson(code)) {
+        offsets[JsonGetString(offset, "userId")] = JsonGetInt64(offset, "offsetDate");
+    }
+    for (Json::Value& member : members) {
+        if (member.isObject()) CompleteMember(member, offsets, userDirectory_);
+    }
+
+    Json::Value room;
+    const std::string ownName = JsonGetString(record, "channelName");
+    const std::string masterName = JsonGetString(record, "masterChannelName");
+    room["channelCode"] = JsonGetString(record, "channelCode");
+    room["channelName"] = ownName.empty() ? masterName : ownName;
+    room["masterChannelName"] = masterName.empty() ? ownName : masterName;
+    room["channelType"] = JsonGetString(record, "channelType");
+    room["members"] = members;
+    room["channelMemberList"] = members;
+    room["memberCount"] = members.size();
+    room["chats"] = store->GetChatsJson(code, kChatsOfRoom, ownUserId).value_or(Json::arrayValue);
+    for (const char* member : {"additional", "lastChatDate", "lastChatContents"}) {
+        if (record.isMember(member)) room[member] = record[member];
+    }
+    room["unreadCount"] = store->CountUnread(code, ownUserId);
+    SetLastChat(room);
+    SetState(room, ParseIntOrZero(QString::fromStdString(
+                       store->GetChannelField(code, CChatDB::ChannelField::State).value_or(""))));
+    room["pinnedDate"] = store->GetPinnedDate(code);
+    return room;
+}
+
+void CChannelSyncHandler::findChannelByMembers(const Json::Value& request) {
+    Json::Value members = Json::arrayValue;
+    for (const Json::Value& userId : JsonGetMember(request, "memberIds")) {
+        if (userId.isString()) members.append(Json::objectValue)["userId"] = userId;
+    }
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    Json::Value answer;
+    answer["channelCode"] = store ? store->FindRoomWithExactMembers(members, CChatDB::Rooms::Any) : "";
+    bridge_->Resolve("_findChannelByMembersResolve", answer);
+}

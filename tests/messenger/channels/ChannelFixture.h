@@ -1,0 +1,61 @@
+// The handler of rooms with an account's real stores and servers that the test plays. What the pages hear and
+// the ready events stand in one row (TakeHeard()).
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/net/SubscribeMgr.h"
+#include "messenger/store/ChatDB.h"
+#include "tests/messenger/page/HandlerFixture.h"
+#include "tests/messenger/store/DbJobs.h"
+#include "tests/messenger/store/StoreTools.h"
+
+class ChannelFixture : public HandlerFixture {
+protected:
+    ChannelFixture() {
+        MakeHandler();
+        OpenStores("me");
+        servers.SignIn("me");
+    }
+    ~ChannelFixture() override {
+        handler->Reset();
+        CSubscribeMgr::GetInstance().Clear();
+    }
+
+    // As after a restart of the program: only the stores know what was.
+    void MakeHandler() {
+        if (handler) handler->Reset();
+        handler = std::make_unique<CChannelSyncHandler>(cache, directory);
+        Join(*handler);
+        handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
+    }
+
+    void Answer(const std::string& name, const std::string& json) {
+        servers.Answer(name, json);
+        SettleDbJobs();
+    }
+
+    std::vector<std::string> TakeHeard() {
+        std::vector<std::string> heard;
+        for (const QString& text : bridge.TakeHeard()) heard.push_back(text.toStdString());
+        return heard;
+    }
+
+    // What a page function was last called with, null if it wasn't.
+    Json::Value TakeAnswer(const QString& function) {
+        Json::Value answer;
+        for (const QString& text : bridge.TakeHeard()) {
+            if (text.startsWith(function + "("))
+                answer = ParseJsonText(text.mid(function.size() + 1).chopped(1));
+        }
+        return answer;
+    }
+
+    CChatDB& GetChatDB() { return *DBMgr::GetInstance().GetChatDB(); }
+    std::string GetStoredRooms() { return SelectValues(GetChatDB(), "channelCode", "channels"); }
+
+    CChannelCache cache;
+    CUserDirectory directory;
+    std::unique_ptr<CChannelSyncHandler> handler;
+};

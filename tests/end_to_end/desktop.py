@@ -14,7 +14,7 @@ KEYRING_PASSWORD = "password"
 class Desktop:
     """There until `close()`. `environment` is what programs need to find it."""
 
-    def __init__(self, size="1920x1200", tray=True):
+    def __init__(self, size="1920x1200", tray=True, scale=1):
         self._running = contextlib.ExitStack()
         try:
             home = self._running.enter_context(tempfile.TemporaryDirectory(prefix="desktop"))
@@ -24,6 +24,8 @@ class Desktop:
             # Starts the keyring's password window, for which it must know the screen.
             self.environment["DBUS_SESSION_BUS_ADDRESS"] = self._start(
                 "dbus-daemon", "--session", "--nofork", "--print-address=1", env=os.environ | self.environment)
+            self.run("xprop", "-root", "-f", "RESOURCE_MANAGER", "8s", "-set", "RESOURCE_MANAGER",
+                     f"Xft.dpi:\t{scale * 96:.0f}\n")
             self._start_window_manager(home, tray)
             self._start_keyring(home)
         except BaseException:
@@ -58,11 +60,23 @@ class Desktop:
         """The ids of all that the program shows: windows, menus, and its icon in the tray."""
         return set(self.run("xdotool", "search", "--onlyvisible", "--class", f"^{program}$").split())
 
-    def click(self, window, x, y, button=1):
-        """`y` counts from the lower edge when it is negative."""
-        if y < 0:
-            y += int(re.search(r"HEIGHT=(\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window))[1])
-        self.run("xdotool", "mousemove", "--window", window, str(x), str(y), "click", str(button))
+    def place_of(self, window):
+        """Left, top, width and height, in pixels of the screen."""
+        place = dict(re.findall(r"(\w+)=(\d+|-\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window)))
+        return tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+
+    def drag(self, x, y, right, down):
+        """With the real mouse, from this place on the screen."""
+        self.run("xdotool", "mousemove", str(x), str(y), "sleep", "0.2", "mousedown", "1", "sleep", "0.2",
+                 # The window follows from where the desktop has noticed that the mouse moves.
+                 "mousemove_relative", "--", "6", "0", "sleep", "0.2",
+                 "mousemove_relative", "--", str(right), str(down), "sleep", "0.2", "mouseup", "1")
+
+    def click(self, window, x, y, button=1, times=1):
+        """`x` counts from the right edge and `y` from the lower one when they are negative."""
+        _, _, width, height = self.place_of(window)
+        self.run("xdotool", "mousemove", "--window", window, str(x % width), str(y % height),
+                 "click", "--repeat", str(times), "--delay", "80", str(button))
 
     def take_picture(self, file, window=None):
         """Of the window with its frame, else of the whole screen."""
@@ -92,7 +106,8 @@ class Desktop:
         with open(os.path.join(home, "preferences"), "w") as preferences:
             preferences.write('Theme="CrystalBlue/default.theme"\n'
                               f"ShowTaskBar={int(tray)}\nTaskBarShowTray=1\nTaskBarShowCPUStatus=0\n"
-                              "TaskBarShowNetStatus=0\n")
+                              "TaskBarShowNetStatus=0\n"
+                              "SnapMove=0\nEdgeResistance=0\n")  # windows go exactly where the mouse takes them
         manager = processes.start(
             ["icewm"], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
             env=os.environ | self.environment | {"HOME": home, "ICEWM_PRIVCFG": home})

@@ -1,0 +1,82 @@
+from fixture import EndToEndTest
+from processes import wait_until
+
+STEP = 12  # there is not much more room on the screen when everything is larger
+
+
+class Frame(EndToEndTest):
+    """The main window has no frame of the desktop's: the page and a thin rim stand in for it."""
+
+    def open_window(self):
+        messenger = self.start_messenger(desktop=self.desktop)
+        self.window = self.desktop.wait_for_window("MorvaneTalk")
+        page = self.keep(messenger.page())
+        page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
+        return messenger, page
+
+    def place(self):
+        return self.desktop.place_of(self.window)
+
+    def wait_for_place(self, expected, what):
+        """Places are kept in units of the page, so that a pixel may be lost where those are larger."""
+        def is_there():
+            return all(abs(is_ - should) <= 1 for is_, should in zip(self.place(), expected))
+        try:
+            wait_until(is_there, what, patience=5)
+        except TimeoutError:
+            self.fail(f"{what}: {self.place()}, not {expected}")
+
+    def wait_until_maximized(self):
+        wait_until(lambda: self.place()[:3] == (0, 0, 1920), "maximised")
+
+    def drag(self, x, y, right, down):
+        """From this point of the window; negative ones count from the right and lower edges."""
+        left, top, width, height = self.place()
+        self.desktop.drag(left + x % width, top + y % height, right, down)
+
+    def move_resize_maximize_and_start_again(self, scale):
+        self.desktop = self.open_desktop(scale=scale)
+        messenger, page = self.open_window()
+        self.assertEqual(page.run("devicePixelRatio"), scale)
+        self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        self.assertEqual(page.ask("SetCredential", userId="hana", autoLogin=True)[0], "Resolve")
+        wait_until(lambda: self.place()[2] > 1000 * scale, "the main layout")
+
+        left, top, width, height = self.place()
+        self.drag(200, round(15 * scale), 70, -STEP // 2)
+        self.wait_for_place((left + 70, top - STEP // 2, width, height), "moved by its caption")
+
+        for edge, (x, y), (right, down), change in (
+                ("right", (-2, 300), (STEP, 0), (0, 0, STEP, 0)),
+                ("left", (1, 300), (-STEP, 0), (-STEP, 0, STEP, 0)),
+                ("lower", (300, -2), (0, STEP), (0, 0, 0, STEP)),
+                ("lower right", (-2, -2), (-STEP, -STEP), (0, 0, -STEP, -STEP)),
+                ("lower left", (1, -2), (STEP, STEP), (STEP, 0, -STEP, STEP)),
+                ("upper", (300, 4), (0, STEP), (0, STEP, 0, -STEP)),
+                ("upper left", (7, 4), (-STEP, -STEP), (-STEP, -STEP, STEP, STEP)),
+                ("upper right", (-2, 4), (STEP, STEP), (0, STEP, STEP, -STEP))):
+            expected = tuple(map(sum, zip(self.place(), change)))
+            self.drag(x, y, right, down)
+            self.wait_for_place(expected, f"resized at its {edge} edge")
+
+        def click_maximize_button():
+            page.wait_for(f"Math.abs(innerWidth * {scale} - {self.place()[2]}) < 15")  # it has followed the window
+            self.desktop.click(self.window, round(-66 * scale), round(15 * scale))
+
+        own_place = self.place()
+        self.desktop.click(self.window, 300, 15, times=2)
+        self.wait_until_maximized()
+        click_maximize_button()
+        self.wait_for_place(own_place, "back from being maximised")
+        click_maximize_button()
+        self.wait_until_maximized()
+
+        self.assertEqual(messenger.stop(), 0)
+        self.open_window()
+        self.wait_for_place(own_place, "back after a restart")
+
+    def test_follows_the_mouse_and_comes_back_to_its_place(self):
+        self.move_resize_maximize_and_start_again(scale=1)
+
+    def test_follows_the_mouse_where_everything_is_larger(self):
+        self.move_resize_maximize_and_start_again(scale=1.5)

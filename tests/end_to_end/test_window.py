@@ -20,7 +20,7 @@ class Window(EndToEndTest):
     def open_menu(self, icon):
         """Clicks again when the menu was closed at once by the news, come late, that the window has lost the focus."""
         def visible_menu():
-            return self.desktop.visible_windows_of("Morvane-Talk") - {icon}
+            return self.desktop.visible_windows_of("Morvane-Talk") - {icon, self.window}
         for _ in range(5):
             self.desktop.click(icon, 12, 12, button=3)
             with contextlib.suppress(TimeoutError):
@@ -39,6 +39,15 @@ class Window(EndToEndTest):
         self.close_window()
         self.desktop.click(self.open_menu(icon), 30, -10)
         self.assertEqual(self.messenger.process.wait(20), 0)
+
+    def test_signs_out_by_the_tray_menu(self):
+        self.open_window()
+        with self.messenger.page() as page:
+            page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
+            self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+            icon, = self.desktop.visible_windows_of("Morvane-Talk") - {self.window}
+            self.desktop.click(self.open_menu(icon), 30, -32)
+            wait_until(lambda: self.desktop.place_of(self.window)[2] < 450, "the small window for signing in")
 
     def test_closing_minimises_where_there_is_no_tray(self):
         self.open_window(tray=False)

@@ -1,9 +1,25 @@
-#include <QCoreApplication>
+#include <QScreen>
+#include <map>
 
+#include "messenger/common/Config.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/windows/WindowBounds.h"
 #include "tests/messenger/shell/FrameFixture.h"
 
-using MainFrame = FrameFixture;
+namespace {
+
+class MainFrame : public FrameFixture {
+protected:
+    MainFrame() {
+        ProvideConfig({.get = [this](const QString& key) { return config_[key]; },
+                       .set = [this](const QString& key, const QString& value) { config_[key] = value; }});
+    }
+    ~MainFrame() override { ProvideConfig({}); }
+
+    std::map<QString, QString> config_;
+};
+
+}  // namespace
 
 TEST_F(MainFrame, AppearsWhenTheFirstPageHasComeToAnEndAndThenStaysWhereTheUserPutsIt) {
     EXPECT_FALSE(frame_.isVisible());
@@ -13,6 +29,59 @@ TEST_F(MainFrame, AppearsWhenTheFirstPageHasComeToAnEndAndThenStaysWhereTheUserP
     frame_.hide();
     page_->CompleteNavigation();
     EXPECT_FALSE(frame_.isVisible());
+}
+
+TEST_F(MainFrame, AppearsWhereItWasLastUnlessThatScreenIsGone) {
+    for (const auto& [stored, place] : std::vector<std::pair<QString, QRect>>{
+             {"-30,20,700,770", QRect(-30, 20, 700, 770)},
+             {"10,20,300,770", QRect(10, 20, 455, 770)},
+             {"10,20,5000,770", QRect(10, 20, 5000, 770)},
+             {"5000,20,700,770", PlaceInTheMiddle(QSize(1043, 760), *frame_.screen())},
+             {"", PlaceInTheMiddle(QSize(1043, 760), *frame_.screen())}}) {
+        config_["mainWindow.bounds"] = stored;
+        frame_.EnterMainLayout();
+        EXPECT_EQ(frame_.GetBounds(), place) << stored.toStdString();
+        frame_.EnterLoginLayout();
+        EXPECT_EQ(frame_.GetBounds().size(), QSize(430, 760)) << stored.toStdString();
+    }
+}
+
+TEST_F(MainFrame, RemembersItsPlaceWhileItIsSeenInTheMainLayout) {
+    page_->CompleteNavigation();
+    const auto rememberedAfter = [&](const QRect& place) {
+        config_.clear();
+        frame_.setGeometry(place + kWindowRim);
+        frame_.Minimize();
+        return config_["mainWindow.bounds"];
+    };
+    EXPECT_EQ(rememberedAfter(QRect(10, 20, 430, 760)), "");  // the layout for signing in
+    frame_.Restore();
+    frame_.EnterMainLayout();
+    EXPECT_EQ(rememberedAfter(QRect(10, 20, 500, 770)), "10,20,500,770");
+    EXPECT_EQ(rememberedAfter(QRect(30, 40, 500, 770)), "");  // minimised already
+}
+
+TEST_F(MainFrame, ShowsThePageWhereItsUpperEdgeResizesTheWindow) {
+    config_["mainWindow.bounds"] = "0,0,600,770";
+    frame_.EnterMainLayout();
+    page_->CompleteNavigation();
+    const auto pointerAt = [&](int x, int y) {
+        page_->scripts.clear();
+        frame_.OnPageMouseMove(x, y);
+        return page_->scripts.isEmpty() ? "unchanged" : page_->scripts.last().section('\'', -2, -2);
+    };
+    EXPECT_EQ(pointerAt(300, 5), "unchanged");
+    EXPECT_EQ(pointerAt(300, 4), "ns-resize");
+    EXPECT_EQ(pointerAt(4, 4), "nwse-resize");
+    EXPECT_EQ(pointerAt(595, 0), "nesw-resize");
+    EXPECT_EQ(pointerAt(596, 0), "unchanged");
+    EXPECT_EQ(pointerAt(596, 40), "");
+
+    config_["zoomFactor"] = "1.5";  // the page is 400 of its own pixels wide
+    EXPECT_EQ(pointerAt(395, 0), "nesw-resize");
+
+    frame_.EnterLoginLayout();
+    EXPECT_EQ(pointerAt(300, 0), "");
 }
 
 TEST_F(MainFrame, MinimisesWhenItIsClosedWithoutATrayAndComesBackForALaterStart) {

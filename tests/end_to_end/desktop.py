@@ -5,6 +5,7 @@ import os
 import re
 import subprocess
 import tempfile
+import time
 
 import processes
 
@@ -65,12 +66,28 @@ class Desktop:
         place = dict(re.findall(r"(\w+)=(\d+|-\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window)))
         return tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
 
-    def drag(self, x, y, right, down):
-        """With the real mouse, from this place on the screen."""
-        self.run("xdotool", "mousemove", str(x), str(y), "sleep", "0.2", "mousedown", "1", "sleep", "0.2",
-                 # The window follows from where the desktop has noticed that the mouse moves.
-                 "mousemove_relative", "--", "6", "0", "sleep", "0.2",
-                 "mousemove_relative", "--", str(right), str(down), "sleep", "0.2", "mouseup", "1")
+    def drag(self, window, x, y, right, down):
+        """Holds this point of the window with the real mouse until the window has followed it by `right` and `down`."""
+        place = self.place_of(window)
+        one_right, one_down = (right > 0) - (right < 0), (down > 0) - (down < 0)
+
+        def followed():
+            return max(abs(now - before) for now, before in zip(self.place_of(window), place))
+
+        def follows():
+            self.run("xdotool", "mousemove_relative", "--", str(one_right), str(one_down), "sleep", "0.05")
+            return followed()
+
+        self.run("xdotool", "mousemove", "--window", window, str(x % place[2]), str(y % place[3]),
+                 "sleep", "0.1", "mousedown", "1")
+        try:
+            processes.wait_until(follows, "the window follows the mouse")
+            time.sleep(0.2)
+            steps = followed()
+            self.run("xdotool", "mousemove_relative", "--",
+                     str(right - steps * one_right), str(down - steps * one_down), "sleep", "0.1")
+        finally:
+            self.run("xdotool", "mouseup", "1")
 
     def click(self, window, x, y, button=1, times=1):
         """`x` counts from the right edge and `y` from the lower one when they are negative."""

@@ -18,9 +18,9 @@ class Frame(EndToEndTest):
         return self.desktop.place_of(self.window)
 
     def wait_for_place(self, expected, what):
-        """Places are kept in units of the page, so that a pixel may be lost where those are larger."""
+        """Where everything is larger, windows grow by two pixels at a time."""
         def is_there():
-            return all(abs(is_ - should) <= 1 for is_, should in zip(self.place(), expected))
+            return all(abs(is_ - should) <= 2 for is_, should in zip(self.place(), expected))
         try:
             wait_until(is_there, what, patience=5)
         except TimeoutError:
@@ -28,11 +28,6 @@ class Frame(EndToEndTest):
 
     def wait_until_maximized(self):
         wait_until(lambda: self.place()[:3] == (0, 0, 1920), "maximised")
-
-    def drag(self, x, y, right, down):
-        """From this point of the window; negative ones count from the right and lower edges."""
-        left, top, width, height = self.place()
-        self.desktop.drag(left + x % width, top + y % height, right, down)
 
     def move_resize_maximize_and_start_again(self, scale):
         self.desktop = self.open_desktop(scale=scale)
@@ -43,7 +38,7 @@ class Frame(EndToEndTest):
         wait_until(lambda: self.place()[2] > 1000 * scale, "the main layout")
 
         left, top, width, height = self.place()
-        self.drag(200, round(15 * scale), 70, -STEP // 2)
+        self.desktop.drag(self.window, 200, round(15 * scale), 70, -STEP // 2)
         self.wait_for_place((left + 70, top - STEP // 2, width, height), "moved by its caption")
 
         for edge, (x, y), (right, down), change in (
@@ -56,7 +51,7 @@ class Frame(EndToEndTest):
                 ("upper left", (7, 4), (-STEP, -STEP), (-STEP, -STEP, STEP, STEP)),
                 ("upper right", (-2, 4), (STEP, STEP), (0, STEP, STEP, -STEP))):
             expected = tuple(map(sum, zip(self.place(), change)))
-            self.drag(x, y, right, down)
+            self.desktop.drag(self.window, x, y, right, down)
             self.wait_for_place(expected, f"resized at its {edge} edge")
 
         def click_maximize_button():

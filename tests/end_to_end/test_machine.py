@@ -28,8 +28,7 @@ class Machine(EndToEndTest):
         self.logind.tell("wake")
         self.page.wait_for("events.includes('kelDisconnected')")  # by itself it would notice after a minute
         self.organisation.faults = {}
-        self.page.wait_for("events.includes('kelConnected')")
-        self.assertEqual(self.organisation.heard.count("HI u1"), 2)
+        wait_until(lambda: self.organisation.heard.count("HI u1") == 2, "it signs in again")
 
     def test_notes_what_happens_to_the_desktops_session(self):
         for event, line in {

@@ -104,8 +104,11 @@ void CChatHandler::OnSendChatPush(const Json::Value& chat) {
     if (!JsonGetString(chat, "sendUserId").empty()) AddSelfToDirectRoom(channelCode);
     EmitFirstChatOfEmptyDm(channelCode);
     UpdateRoomLastChat(chat);
+    CheckRoomOfChat(chat);
+}
 
-    // Asked on the lane, where a room that has come just before is stored by now.
+void CChatHandler::CheckRoomOfChat(const Json::Value& chat) {
+    // On the lane, where a room that has come just before is stored by now.
     PostDbJobWithReply(
         session_->GetTarget(), Lane::Chat,
         [chat, userId = GetOwnUserId().toStdString()] {

@@ -21,12 +21,14 @@ Json::Value ReadAdditional(const Json::Value& request) {
 }
 
 // Lane, before the chat is stored: a room that the user has left takes none. A direct room comes back with
-// all that was written since then; where that time isn't known, it begins anew.
+// all that was written since then, or begins anew when this machine thinks that the user left later.
 void RejoinDirectRoom(const std::string& channelCode, const std::string& userId, int64_t date) {
     CChatDB* store = DBMgr::GetInstance().GetChatDB();
     if (!store) return;
     store->RunInTransaction([&] {
-        if (!store->ReviveDirectRoom(channelCode, userId, date)) {
+        const bool isRevived = store->ReviveDirectRoom(channelCode, userId, date);
+        // A user without a row hasn't left: the room isn't whole, and its history must stay.
+        if (!isRevived && store->HasMemberRow(channelCode, userId)) {
             store->RejoinDirectRoomIfLeft(channelCode, userId, date);
         }
         return true;
@@ -79,6 +81,7 @@ void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Val
                   });
     }
     UpdateRoomLastChat(chat);
+    CheckRoomOfChat(chat);
     if (!localPath.empty()) {
         PostDbJob(DBQueue::Lane::Chat, [=, chatCode = reply.chatCode] {
             CChatDB* store = DBMgr::GetInstance().GetChatDB();

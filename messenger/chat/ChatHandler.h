@@ -72,15 +72,15 @@ private:
     // ---- Pushes (.Pushes.cpp)
     void OnSendChatPush(const Json::Value& chat);
     void OnModChatPush(const Json::Value& chat);
-    // A chat has come for a room that isn't known here, or not whole: fetches the room and stores the chat
-    // again.
-    void RestoreRoomOfChat(const Json::Value& chat);
-    void EmitMakeChannelEventForRoom(const Json::Value& answer, const Json::Value& chat);
     // For a sent chat too:
-    bool IsDirectRoom(const QString& channelCode) const;
     void AddSelfToDirectRoom(const std::string& channelCode);
     void EmitFirstChatOfEmptyDm(const std::string& channelCode);
     void UpdateRoomLastChat(const Json::Value& chat);  // and stores the chat
+    // A room that isn't stored, or without the own user, is fetched. Then the chat is stored again.
+    void CheckRoomOfChat(const Json::Value& chat);
+    void RestoreRoomOfChat(const Json::Value& chat);
+    void EmitMakeChannelEventForRoom(const Json::Value& answer, const Json::Value& chat);
+    bool IsDirectRoom(const QString& channelCode) const;
 
     // ---- Windows into the history (.Loading.cpp)
 

@@ -1,4 +1,4 @@
-#include "messenger/store/ChatJson.h"
+#include "messenger/net/KelCommands.h"
 #include "tests/messenger/chat/ChatFixture.h"
 
 using namespace std::chrono_literals;
@@ -109,6 +109,17 @@ TEST_F(SendChat, BringsADirectRoomBackWithWhatWasWrittenSinceTheUserLeft) {
     Answer("SendChat", R"({"chatCode":"c2","dateTime":200})");
     EXPECT_EQ(StoredChats(), "c2=안녕 ");
     EXPECT_EQ(StoredRoom("r"), "안녕 @200 unread 0");
+}
+
+TEST_F(SendChat, KeepsTheHistoryOfARoomInWhichTheOwnMemberRowIsMissing) {
+    MakeRoom("r", "DM");
+    Push(KelPush::SendChatEvent, R"({"channelCode":"r","chatCode":"c0","sendUserId":"kim","sendDate":50})");
+    Store().Exec("DELETE FROM channelMembers WHERE userId='me'");
+    Send("");
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_EQ(StoredChats(), "c0= c1=안녕 ");
+    Answer("GetChannelInfo", R"({"channelCode":"r","members":[{"userId":"me","registDate":10}]})");
+    EXPECT_TRUE(Store().HasMemberRow("r", "me"));
 }
 
 TEST_F(SendChat, HasTheStreamCheckedThatItMoved) {

@@ -140,7 +140,7 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
                                                                                  const ChannelPage& page) {
     StoredChannelPage stored;
     const bool isStored = StorePage(run, "channel", page.reply.lastEventId, [&](CChatDB& store) {
-        if (store.ApplyChannelEvents(page.reply.events, page.ownUserId).failed) return false;
+        store.ApplyChannelEvents(page.reply.events, page.ownUserId);
         if (run.storeFailed) return true;  // the cursor stays, and the next run begins before this page
         if (page.listedRooms && !run.continuesSnapshot) {
             stored.deletedRooms = DeleteUnlistedRooms(store, *page.listedRooms);

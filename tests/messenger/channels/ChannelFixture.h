@@ -42,14 +42,10 @@ protected:
         return heard;
     }
 
-    // What a page function was last called with, null if it wasn't.
-    Json::Value TakeAnswer(const QString& function) {
-        Json::Value answer;
-        for (const QString& text : bridge.TakeHeard()) {
-            if (text.startsWith(function + "("))
-                answer = ParseJsonText(text.mid(function.size() + 1).chopped(1));
-        }
-        return answer;
+    // What the last page function was called with; null when none was.
+    Json::Value TakeAnswer() {
+        const QStringList heard = bridge.TakeHeard();
+        return heard.isEmpty() ? Json::Value() : ParseJsonText(heard.back().section('(', 1).chopped(1));
     }
 
     CChatDB& GetChatDB() { return *DBMgr::GetInstance().GetChatDB(); }

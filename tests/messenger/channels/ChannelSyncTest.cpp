@@ -1,4 +1,3 @@
-#include <sstream>
 
 #include "messenger/common/Json.h"
 #include "tests/messenger/channels/ChannelFixture.h"
@@ -16,118 +15,121 @@ protected:
         SettleDbJobs();
     }
 
-    // A page of the whole list. `rooms`: their codes, with blanks between them.
-    enum class Then { More, End };
-    static std::string ListPage(const std::string& rooms, int64_t lastEventId, Then then) {
+    // The server: rooms by the number of the event that made them. It sends two on a page, and to somebody
+    // who has none it sends the whole list. Who stops inside the list gets its rest the next time.
+    std::map<int64_t, std::string> serverRooms = {{10, "a"}, {20, "b"}, {30, "c"}, {40, "d"}, {50, "e"}};
+    int64_t listEnd = 0;
+
+    std::string MakePage(int64_t cursor) {
+        if (cursor == 0) listEnd = serverRooms.rbegin()->first;
         Json::Value page;
-        page["snapshot"] = true;
-        page["hasMore"] = then == Then::More;
-        page["lastEventId"] = lastEventId;
+        page["snapshot"] = cursor < listEnd;
         page["events"] = Json::arrayValue;
-        std::istringstream codes(rooms);
-        for (std::string code; codes >> code;) page["events"].append(MakeRoom(code));
+        auto room = serverRooms.upper_bound(cursor);
+        for (; room != serverRooms.end() && page["events"].size() < 2; ++room) {
+            page["events"].append(ParseJsonUtf8(
+                R"({"eventType":"MAKE_CHANNEL","channelMembers":[{"userId":"me"}],"channel":{"channelCode":")" +
+                room->second + R"(","channelType":"GROUP"}})"));
+            cursor = room->first;
+        }
+        page["lastEventId"] = cursor;
+        page["hasMore"] = room != serverRooms.end();
         return JsonToUtf8(page);
     }
-    static Json::Value MakeRoom(const std::string& code) {
-        return ParseJsonUtf8(
-            R"({"eventType":"MAKE_CHANNEL","channel":{"channelType":"GROUP","channelCode":")" + code +
-            R"("},"channelMembers":[{"userId":"me","registDate":1}]})");
+    // The answer to the oldest request, also to one that its sender has given up.
+    void SendPage() {
+        servers.Answer("SyncChannel",
+                       MakePage(JsonGetInt64(servers.GetWaiting("SyncChannel"), "channelEventOffset")));
+    }
+    void SendAllPages() {
+        while (servers.IsWaiting("SyncChannel")) {
+            SendPage();
+            SettleDbJobs();
+        }
     }
 };
 
 }  // namespace
 
-TEST_F(ChannelSync, BringsTheRoomListPageByPageAndAnswersFromItWhenItIsThere) {
+TEST_F(ChannelSync, BringsTheRoomListPageByPageAndOnlyChangesTheNextTime) {
+    serverRooms = {{10, "a"}, {20, "b"}, {5'000'000'000, "c"}};
     Start();
-    handler->getChannelList({});
     EXPECT_THAT(servers.TakeAsked(), ElementsAre(R"(SyncChannel {"limit":200,"reset":true,"userId":"me"})"));
-    Answer("SyncChannel", ListPage("a", 5'000'000'000, Then::More));
-    EXPECT_THAT(
-        servers.TakeAsked(),
-        Contains(R"(SyncChannel {"channelEventOffset":5000000000,"limit":200,"reset":false,"userId":"me"})"));
-    Answer("SyncChannel", ListPage("b", 5'000'000'001, Then::End));
-    EXPECT_THAT(
-        TakeHeard(),
-        ElementsAre(R"(_getChannelListReject({"errorCode":-1,"errorMessage":"channel sync not completed"}))",
-                    "channelReady"));
-    EXPECT_EQ(GetStoredRooms(), "a b ");
-
-    handler->getChannelList({});
-    const Json::Value rooms = TakeAnswer("_getChannelListResolve")["channels"];
-    ASSERT_EQ(rooms.size(), 2);
-    EXPECT_EQ(rooms[1]["channelCode"], "b");
+    SendAllPages();
+    EXPECT_THAT(servers.TakeAsked(),
+                Contains(R"(SyncChannel {"channelEventOffset":20,"limit":200,"reset":false,"userId":"me"})"));
+    EXPECT_THAT(TakeHeard(), ElementsAre("channelReady"));
+    EXPECT_EQ(GetStoredRooms(), "a b c ");
 
     Start();
-    EXPECT_THAT(servers.TakeAsked(), Contains(HasSubstr(R"("channelEventOffset":5000000001)")));
+    EXPECT_THAT(servers.TakeAsked(), Contains(HasSubstr(R"("channelEventOffset":5000000000)")));
 }
 
-// A list that broke off goes on where it stopped: without the rooms that came before.
-TEST_F(ChannelSync, KeepsTheRoomsOfAListThatBrokeOff) {
+TEST_F(ChannelSync, LosesNoRoomWhateverInterruptsTheList) {
     const std::map<std::string, std::function<void()>> interruptions = {
         {"the request fails", [&] { servers.Fail("SyncChannel"); }},
-        {"the server refuses", [&] { Answer("SyncChannel", R"({"errorCode":5})"); }},
+        {"the server refuses", [&] { servers.Answer("SyncChannel", R"({"errorCode":5})"); }},
         {"the program ends", [&] { MakeHandler(); }},
-        {"another run begins", [&] { Start(); }},
+        {"another run begins", [&] { handler->StartChannelSync(); }},
+        {"another run begins while a page is stored",
+         [&] {
+             SendPage();
+             handler->StartChannelSync();
+         }},
+        {"a page can't be stored",
+         [&] {
+             BreakWrites(GetChatDB(), "channelMembers", "INSERT");
+             SendPage();
+             SettleDbJobs();
+             MendWrites(GetChatDB());
+         }},
     };
     for (const auto& [name, interrupt] : interruptions) {
-        SCOPED_TRACE(name);
-        ASSERT_TRUE(GetChatDB().ResetSyncVersion("channel"));
-        Start();
-        Answer("SyncChannel", ListPage("a b", 10, Then::More));
-        interrupt();
-        Start();
-        while (servers.IsWaiting("SyncChannel")) Answer("SyncChannel", ListPage("c", 11, Then::End));
-        EXPECT_EQ(GetStoredRooms(), "a b c ");
+        for (int pagesBefore = 0; pagesBefore < 3; ++pagesBefore) {
+            SCOPED_TRACE(name + " after " + std::to_string(pagesBefore) + " pages");
+            for (const auto& [id, room] : serverRooms) GetChatDB().DeleteChannelCascade(room);
+            ASSERT_TRUE(GetChatDB().ResetSyncVersion("channel"));
+            Start();
+            for (int page = 0; page < pagesBefore; ++page) {
+                SendPage();
+                SettleDbJobs();
+            }
+            interrupt();
+            SettleDbJobs();
+            SendAllPages();
+            Start();
+            SendAllPages();
+            EXPECT_EQ(GetStoredRooms(), "a b c d e ");
+            EXPECT_EQ(SelectValues(GetChatDB(), "channelCode", "channelMembers"), "a b c d e ");
+        }
     }
+}
 
-    // Only a list that came whole says that a room is gone.
-    ASSERT_TRUE(GetChatDB().ResetSyncVersion("channel"));
+TEST_F(ChannelSync, DeletesTheRoomsThatAWholeListLacksButNoOthers) {
+    GetChatDB().UpsertChannelJson(
+        ParseJsonUtf8(R"([{"channelCode":"archive","additional":{"legacyArchive":true}},
+        {"channelCode":"gone"},{"channelCode":"made meanwhile"}])"));
     Start();
-    Answer("SyncChannel", ListPage("a", 12, Then::More));
-    Answer("SyncChannel", ListPage("c", 13, Then::End));
-    EXPECT_EQ(GetStoredRooms(), "a c ");
-    EXPECT_EQ(cache.Find("b"), nullptr);
+    handler->CountAsListed("made meanwhile");
+    SendAllPages();
+    EXPECT_EQ(GetStoredRooms(), "a archive b c d e made meanwhile ");
+    EXPECT_EQ(cache.Find("gone"), nullptr);
 }
 
 TEST_F(ChannelSync, DeletesNothingWhenTheListIsNotCertainToBeWhole) {
     const std::map<std::string, std::string> lastPages = {
-        {"stalls", R"({"snapshot":true,"hasMore":true,"lastEventId":1,"events":[{"channelCode":"a"}]})"},
+        {"stalls", R"({"snapshot":true,"hasMore":true,"lastEventId":0,"events":[{"channelCode":"a"}]})"},
         {"has a room without a code", R"({"snapshot":true,"lastEventId":2,"events":[{"channelCode":[]}]})"},
         {"has no list", R"({"snapshot":true,"lastEventId":2,"events":null})"},
         {"has changes only", R"({"lastEventId":2,"events":[]})"},
     };
     for (const auto& [name, lastPage] : lastPages) {
         SCOPED_TRACE(name);
+        GetChatDB().ResetSyncVersion("channelSnapshotOpen");
         GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"mine"}])"));
         Start();
         Answer("SyncChannel", lastPage);
         EXPECT_EQ(GetStoredRooms(), "mine ");
         EXPECT_THAT(TakeHeard(), ElementsAre("channelReady"));
     }
-}
-
-TEST_F(ChannelSync, KeepsRoomsThatCameMeanwhileAndArchives) {
-    GetChatDB().UpsertChannelJson(ParseJsonUtf8(
-        R"([{"channelCode":"old","additional":{"legacyArchive":true}},{"channelCode":"gone"},{"channelCode":"new"}])"));
-    Start();
-    handler->CountAsListed("new");
-    Answer("SyncChannel", ListPage("a", 1, Then::End));
-    EXPECT_EQ(GetStoredRooms(), "a new old ");
-}
-
-TEST_F(ChannelSync, AsksAgainForAPageThatCouldNotBeStored) {
-    Start();
-    Answer("SyncChannel", ListPage("a", 10, Then::More));
-    BreakWrites(GetChatDB(), "channelMembers", "INSERT");
-    Answer("SyncChannel", ListPage("b", 20, Then::More));
-    EXPECT_EQ(GetStoredRooms(), "a ") << "half a page";
-    MendWrites(GetChatDB());
-    Answer("SyncChannel", ListPage("c", 30, Then::More));
-    Answer("SyncChannel", ListPage("", 40, Then::End));
-
-    servers.TakeAsked();
-    Start();
-    EXPECT_THAT(servers.TakeAsked(), Contains(HasSubstr(R"("channelEventOffset":10,)")));
-    Answer("SyncChannel", ListPage("b c", 40, Then::End));
-    EXPECT_EQ(GetStoredRooms(), "a b c ");
 }

@@ -2,7 +2,7 @@
 
 It speaks the protocols from the outside and shares no code with the messenger, so that a mistake there shows here.
 
-    python3 -m trial --folder build/trial [--port 8443] [--people 3000]
+    python3 -m trial --folder build/trial [--port 8443] [--people 3000] [--rooms 12] [--chats 200] [--numbered]
 
 prints one line of JSON with the addresses as soon as everything listens, then runs until it is interrupted, or until
 its standard input ends when that is a pipe. Tests in Python use `Organisation` directly.

@@ -22,11 +22,14 @@ def main():
     options.add_argument("--folder", type=Path, required=True, help="where certificates and other state are kept")
     options.add_argument("--port", type=int, default=0, help="for HTTPS; when not given, that of the last time or a free one")
     options.add_argument("--people", type=int, default=3000, help="how many work there")
-    chosen = options.parse_args()
+    options.add_argument("--rooms", type=int, default=12, help="how many there have been from the beginning")
+    options.add_argument("--chats", type=int, default=200, help="how many were written in each of them")
+    options.add_argument("--numbered", action="store_true", help="clients catch up by the numbers of changes")
+    chosen = vars(options.parse_args())
 
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(0))
     try:
-        with Organisation(chosen.folder, chosen.port, chosen.people) as organisation:
+        with Organisation(**chosen) as organisation:
             print(json.dumps(organisation.addresses), flush=True)
             wait_for_the_end()
     except KeyboardInterrupt:

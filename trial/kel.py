@@ -25,6 +25,7 @@ import functools
 import json
 import threading
 
+from trial.numbered_sync import DOMAINS
 from trial.people import now_ms
 from trial.web import Answer
 
@@ -101,6 +102,9 @@ class KelServer:
         news = {"kickedAt": now_ms(), "newDeviceIp": "127.0.0.1", "newDeviceType": "pc"}
         self.push([user_id], KICK, news, then_close=True)
 
+    def is_signed_in(self, user_id):
+        return any(connection.user_id == user_id for connection in list(self._connections))
+
     @on_own_thread
     def set_presence(self, user_id, presence):
         """Tells everybody who has subscribed to this person."""
@@ -171,8 +175,14 @@ class KelServer:
         self.kick(person.user_id)
         connection.user_id = person.user_id
         self.set_presence(person.user_id, ONLINE)
-        return {"userId": person.user_id, "loginId": person.login_id, "sessionKey": "s",
-                "accessToken": people.issue_access_token(person)}
+        answer = {"userId": person.user_id, "loginId": person.login_id, "sessionKey": "s",
+                  "accessToken": people.issue_access_token(person)}
+        return answer | self._choose_numbered_domains(body.get("syncSeq", {}))
+
+    def _choose_numbered_domains(self, offer):
+        if not self._organisation.generation or offer.get("v") != 1:
+            return {}
+        return {"syncSeq": {"v": 1, "domains": [domain for domain in offer["domains"] if domain in DOMAINS]}}
 
     def _subscribe(self, connection, user_ids):
         connection.watched.update(user_ids)

@@ -2,20 +2,25 @@
 
 from pathlib import Path
 
-from trial import accounts, controls, directory, kel, pages, rest, rooms
+from trial import (accounts, colleagues, controls, directory, histories, kel, numbered_sync, ordinary_sync, pages, rest,
+                   room_requests, rooms)
 from trial.certificates import Authority
-from trial.people import People
+from trial.people import People, now_ms
 from trial.web import WebServer
 
-MODULES = [controls, kel, rest, accounts, directory, rooms, pages]
+MODULES = [controls, kel, rest, accounts, directory, rooms, histories, room_requests, ordinary_sync, numbered_sync,
+           colleagues, pages]
 
 
 class Organisation:
     """Listens from construction to `close()`, on 127.0.0.1 only."""
 
-    def __init__(self, folder, port=0, people=3000):
+    def __init__(self, folder, port=0, people=3000, rooms=12, chats=200, numbered=False):
         self.authority = Authority(folder)
         self.people = People(Path(folder) / "tokens.json", people)
+        self.room_count, self.chat_count = rooms, chats
+        # Where the changes are numbered, they count from 1 after each start: this tells clients so.
+        self.generation = str(now_ms()) if numbered else None
         self.web = self._open_web(Path(folder) / "port", port)
         # What a client needs to know, by name. Printed as JSON by `python3 -m trial`.
         self.addresses = {"rest": self.web.address, "authority": str(self.authority.certificate)}

@@ -1,12 +1,17 @@
-"""Rooms, and the messages that their members send each other."""
+"""The rooms with their members and chats. Whatever happens in one is noted as an event, and told to its members.
 
-import itertools
-from dataclasses import dataclass
+`histories.py` founds the first ones, `room_requests.py` answers what clients ask for. They catch up by
+`ordinary_sync.py`, or by `numbered_sync.py` when the organisation numbers the changes. Tests call `organisation.rooms`.
+"""
 
-from trial.people import FOUNDED, now_ms
-from trial.rest import RestError
+import threading
+from collections import defaultdict
+from dataclasses import dataclass, field
 
-CHAT_SENT = 0x0280
+from trial.people import now_ms
+
+CHAT_SENT, CHAT_READ = 0x0280, 0x0281
+ROOM_MADE, MEMBERS_ADDED, MEMBERS_REMOVED = 0x0290, 0x0291, 0x0293
 
 
 @dataclass
@@ -14,47 +19,131 @@ class Room:
     code: str
     kind: str  # "DM" or "GROUP"
     name: str
-    member_ids: list
+    creator_id: str
+    members: dict  # user ids, and since when each belongs to it
+    chats: list = field(default_factory=list)
+    read_until: dict = field(default_factory=dict)  # by user id, the date of the last chat that each has read
+    events: list = field(default_factory=list)  # what happened to its chats; the first has the number 1
+
+    def describe(self):
+        return {"channelCode": self.code, "channelType": self.kind, "channelName": self.name,
+                "sendUserId": self.creator_id}
+
+    def describe_members(self, user_ids=None):
+        return [{"channelCode": self.code, "userId": user_id, "registDate": self.members[user_id], "unregistDate": 0}
+                for user_id in user_ids or self.members]
+
+    def describe_founding(self):
+        return {"eventType": "MAKE_CHANNEL", "eventDate": min(self.members.values()), "channelCode": self.code,
+                "channel": self.describe(), "channelMembers": self.describe_members()}
 
 
 def join(organisation):
-    kel, user_ids = organisation.kel, list(organisation.people.by_id)[:3]
-    rooms = {room.code: room for room in (
-        Room("r1", "GROUP", "모두", user_ids),
-        Room("r2", "DM", "", user_ids[:2]))}
-    # As text the codes have the order of their chats, also after a new start.
-    chat_codes = map(str, itertools.count(now_ms()))
-
-    def synchronise(person, body):
-        if body.get("channelEventOffset"):
-            return {"events": [], "lastEventId": body["channelEventOffset"], "hasMore": False}
-        return {"events": [describe_founding(room) for room in rooms.values() if person.user_id in room.member_ids],
-                "lastEventId": len(rooms), "hasMore": False}
-
-    def send(person, body):
-        room = find_room(person, body)
-        chat = {"channelCode": room.code, "chatCode": next(chat_codes), "sendUserId": person.user_id,
-                "contents": body["contents"], "chatType": body.get("chatType", 1), "sendDate": now_ms()}
-        kel.push([user_id for user_id in room.member_ids if user_id != person.user_id], CHAT_SENT, chat)
-        return {"chatCode": chat["chatCode"], "dateTime": chat["sendDate"]}
-
-    def mark_read(person, body):
-        find_room(person, body)
-        return {"dateTime": now_ms()}
-
-    def find_room(person, body):
-        room = rooms.get(body.get("channelCode"))
-        if not room or person.user_id not in room.member_ids:
-            raise RestError(200, 404, "There is no such room")
-        return room
-
-    organisation.rest.serve("/api/comm/syncchannel", synchronise)
-    organisation.rest.serve("/api/comm/sendchat", send)
-    organisation.rest.serve("/api/comm/readchat", mark_read)
+    organisation.rooms = Rooms(organisation)
 
 
-def describe_founding(room):
-    return {"eventType": "MAKE_CHANNEL", "eventDate": FOUNDED, "channelCode": room.code,
-            "channel": {"channelCode": room.code, "channelType": room.kind, "channelName": room.name,
-                        "sendUserId": room.member_ids[0]},
-            "channelMembers": [{"userId": user_id, "registDate": FOUNDED} for user_id in room.member_ids]}
+class Rooms:
+    """Any thread, except that of the Kel server: events are numbered and told under one lock, in the same order."""
+
+    def __init__(self, organisation):
+        self._organisation = organisation
+        self.lock = threading.RLock()
+        self.by_code = {}
+        self.chat_events = []  # of all rooms
+        self.list_events = defaultdict(list)  # by user id, what happened to the list of rooms
+        self.chat_listeners = []  # each is called with the room and the chat
+        # Greater than any number before, also of an earlier start: clients remember how far they got.
+        self.last_number = now_ms()
+
+    def of(self, user_id):
+        return [room for room in self.by_code.values() if user_id in room.members]
+
+    def send(self, room, sender_id, contents, **more):
+        with self.lock:
+            date = now_ms()
+            # As text the codes have the order of their chats.
+            chat = {"channelCode": room.code, "chatCode": str(self._next_number()), "sendUserId": sender_id,
+                    "contents": contents, "chatType": 1, "sendDate": date} | more
+            room.chats.append(chat)
+            room.read_until[sender_id] = date
+            event = self.note_chat_event(room, "ADD", chat, self._next_number())
+            self._tell_of_chat(room, sender_id, CHAT_SENT, chat | {"eventId": event["eventId"]})
+        for listener in self.chat_listeners:
+            listener(room, chat)
+        return chat
+
+    def mark_read(self, room, reader_id):
+        with self.lock:
+            date = room.read_until[reader_id] = now_ms()
+            self.note_chat_event(room, "READ", describe_reading(room, reader_id), self._next_number())
+            news = {"channelCode": room.code, "readUserId": reader_id, "readDate": date}
+            self._tell_of_chat(room, reader_id, CHAT_READ, news)
+            return date
+
+    def make(self, creator_id, kind, name, user_ids):
+        with self.lock:
+            date = now_ms()
+            room = Room(f"r{self._next_number()}", kind, name, creator_id, dict.fromkeys(user_ids, date))
+            self.by_code[room.code] = room
+            news = {"vo": room.describe() | {"registDate": date, "users": user_ids}}
+            self._tell_of_list(room.members, creator_id, ROOM_MADE, news, room.describe_founding())
+            return room
+
+    def add_members(self, room, adder_id, user_ids):
+        with self.lock:
+            date = now_ms()
+            added = [user_id for user_id in user_ids if user_id not in room.members]
+            room.members |= dict.fromkeys(added, date)
+            news = {"channelCode": room.code, "sendUserId": adder_id, "users": added, "registDate": date}
+            self._tell_of_list(room.members, adder_id, MEMBERS_ADDED, news, {
+                "eventType": "ADD_MEMBER", "eventDate": date, "channelCode": room.code, "channel": room.describe(),
+                "channelMembers": room.describe_members(added)})
+
+    def remove_member(self, room, remover_id, user_id):
+        """The date of it. A direct room keeps its members: whoever leaves it hides it until the other one writes."""
+        with self.lock:
+            date = now_ms()
+            if user_id in room.members and room.kind != "DM":
+                concerned = list(room.members)
+                left = room.describe_members([user_id])[0] | {"unregistDate": date}
+                del room.members[user_id]
+                news = {"channelCode": room.code, "users": [user_id], "removeDate": date}
+                self._tell_of_list(concerned, remover_id, MEMBERS_REMOVED, news, {
+                    "eventType": "REMOVE_MEMBER", "eventDate": date, "channelCode": room.code,
+                    "channel": room.describe(), "channelMembers": [left]})
+            return date
+
+    def _next_number(self):
+        self.last_number += 1
+        return self.last_number
+
+    def note_chat_event(self, room, kind, chat, event_id):
+        event = {"eventType": kind, "eventId": event_id, "eventDate": chat["sendDate"], "chat": chat}
+        room.events.append(event)
+        self.chat_events.append(event)
+        return event
+
+    def _tell_of_chat(self, room, actor_id, command, news):
+        self._push(room.members, actor_id, command, news, lambda _: ("room", len(room.events), {"s": room.code}))
+
+    def _tell_of_list(self, user_ids, actor_id, command, news, event):
+        event["eventId"] = news["eventId"] = self._next_number()
+        for user_id in user_ids:
+            self.list_events[user_id].append(event)
+        self._push(user_ids, actor_id, command, news, lambda user_id: ("uch", len(self.list_events[user_id]), {}))
+
+    def _push(self, user_ids, actor_id, command, news, number_for):
+        """With numbered changes everybody gets the push, also whoever did it: else the next number has a gap."""
+        kel, generation = self._organisation.kel, self._organisation.generation
+        if not generation:
+            kel.push([user_id for user_id in user_ids if user_id != actor_id], command, news)
+            return
+        for user_id in user_ids:
+            domain, number, more = number_for(user_id)
+            envelope = {"d": domain, "g": generation, "from": number, "to": number} | more
+            kel.push([user_id], command, news | {"syncSeq": [envelope]})
+
+
+def describe_reading(room, reader_id):
+    """As a chat by the reader at that time: whoever writes has read."""
+    return {"channelCode": room.code, "sendUserId": reader_id, "sendDate": room.read_until[reader_id]}

@@ -1,0 +1,32 @@
+"""Colleagues who read what one writes, and answer. Where somebody else of the room is signed in, they leave it to them."""
+
+import threading
+
+READING_TIME, WRITING_TIME = 0.6, 1.2  # seconds
+ANSWERS = ["네, 확인했습니다.", "좋은 생각이에요! 그렇게 하시죠.", "잠시만요, 찾아보고 말씀드릴게요.", "감사합니다 😊", "오후에 다시 이야기해요."]
+
+
+def join(organisation):
+    rooms, kel = organisation.rooms, organisation.kel
+
+    def on_chat(room, chat):
+        writer = chat["sendUserId"]
+        others = [user_id for user_id in room.members if user_id != writer]
+        if others and kel.is_signed_in(writer) and not any(map(kel.is_signed_in, others)):
+            after(READING_TIME, read, room, others)
+
+    def read(room, readers):
+        for reader_id in readers:
+            rooms.mark_read(room, reader_id)
+        after(WRITING_TIME, answer, room, readers[0])
+
+    def answer(room, user_id):
+        rooms.send(room, user_id, ANSWERS[len(room.chats) % len(ANSWERS)])
+
+    rooms.chat_listeners.append(on_chat)
+
+
+def after(seconds, action, *arguments):
+    timer = threading.Timer(seconds, action, arguments)
+    timer.daemon = True
+    timer.start()

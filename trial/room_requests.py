@@ -1,0 +1,57 @@
+"""What the members of a room ask for: writing and reading, and making, joining and leaving rooms."""
+
+from trial.rest import RestError
+
+NO_SUCH_ROOM, EXISTS_ALREADY = 100001, 100003
+
+
+def join(organisation):
+    rooms = organisation.rooms
+
+    def send(person, body):
+        room = find_room(person, body)
+        more = {"additional": body["additional"]} if "additional" in body else {}
+        chat = rooms.send(room, person.user_id, body["contents"], chatType=body.get("chatType", 1), **more)
+        return {"chatCode": chat["chatCode"], "dateTime": chat["sendDate"]}
+
+    def mark_read(person, body):
+        return {"dateTime": rooms.mark_read(find_room(person, body), person.user_id)}
+
+    def make(person, body):
+        members = list(dict.fromkeys(body["users"]))
+        kind = body.get("channelType", "DM")
+        for room in rooms.of(person.user_id):
+            if not body.get("forceCreate") and room.kind == kind and set(room.members) == set(members):
+                return {"errorCode": EXISTS_ALREADY, "channelCode": room.code}
+        room = rooms.make(person.user_id, kind, body.get("channelName", ""), members)
+        return {"channelCode": room.code, "dateTime": room.members[person.user_id]}
+
+    def describe(person, body):
+        room = find_room(person, body)
+        return {"channel": {
+            "channelCode": room.code, "channelType": room.kind, "channelName": "", "masterChannelName": room.name,
+            "masterUserId": room.creator_id, "memberCount": len(room.members),
+            "channelMemberList": room.describe_members()}}
+
+    def add_members(person, body):
+        user_ids = [user["userId"] for user in body["users"]]
+        rooms.add_members(find_room(person, body), person.user_id, user_ids)
+        return {}
+
+    def remove_member(person, body):
+        return {"dateTime": rooms.remove_member(find_room(person, body), person.user_id, body["userId"])}
+
+    def leave(person, body):
+        left = [find_room(person, {"channelCode": code}) for code in body["channelCodeList"]]
+        return {"dateTime": max(rooms.remove_member(room, person.user_id, body["userId"]) for room in left)}
+
+    def find_room(person, body):
+        room = rooms.by_code.get(body.get("channelCode"))
+        if not room or person.user_id not in room.members:
+            raise RestError(200, NO_SUCH_ROOM, "There is no such room")
+        return room
+
+    for path, answer in {"sendchat": send, "readchat": mark_read, "makechannel": make, "getchannelinfo": describe,
+                         "addchannelmember": add_members, "removechannelmember": remove_member,
+                         "removechannel": leave}.items():
+        organisation.rest.serve(f"/api/comm/{path}", answer)

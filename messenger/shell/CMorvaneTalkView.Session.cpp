@@ -22,8 +22,8 @@ void CMorvaneTalkView::WireSession() {
     router_.ApplyServerConfig(DBMgr::GetInstance().GetConfigJson("quorvel."));
 }
 
-// The session stays where there is no way out, too: its own limits end it, and nothing has to be done again
-// when the network was away for a moment only.
+// A network that is gone is often back before anybody notices, so the session stays: if not, it ends by its
+// own limits.
 void CMorvaneTalkView::OnNetworkChange(NetworkChange change, const QString& text) {
     if (change == NetworkChange::None) return DebugLog("[NetChange] 알림 수신, 전이 없음 (" + text + ")");
     if (change == NetworkChange::Lost) {

@@ -56,6 +56,16 @@ TEST_F(Navigation, KeepsTheErrorUntilTheFrontEndStands) {
     EXPECT_EQ(ShownError(), "");
 }
 
+TEST_F(Navigation, GivesAPageUpThatCrashesAgainAndAgain) {
+    page_->CompleteNavigation();
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(ShownError(), "");
+        page_->FailProcess();
+    }
+    EXPECT_EQ(page_->reloads, 2);
+    EXPECT_EQ(ShownError(), "render-crash");
+}
+
 TEST_F(Navigation, StopsAPageThatLoadsItselfOverAndOverUntilTheUserTriesAgain) {
     page_->CompleteNavigation();
     for (int i = 0; i < 6; ++i) EXPECT_TRUE(Navigate());

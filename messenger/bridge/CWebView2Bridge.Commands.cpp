@@ -39,6 +39,14 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
 
         {"sendChat", CommandOf(chat_.get(), &CChatHandler::sendChat)},
         {"readChat", CommandOf(chat_.get(), &CChatHandler::readChat)},
+        {"getChatList", CommandOf(chat_.get(), &CChatHandler::getChatList)},
+        {"peekChatList", CommandOf(chat_.get(), &CChatHandler::peekChatList)},
+        {"getChatAround", CommandOf(chat_.get(), &CChatHandler::getChatAround)},
+        {"getChatEntryWindow", CommandOf(chat_.get(), &CChatHandler::getChatEntryWindow)},
+        {"getChatWindowBefore", CommandOf(chat_.get(), &CChatHandler::getChatWindowBefore)},
+        {"getChatWindowAfter", CommandOf(chat_.get(), &CChatHandler::getChatWindowAfter)},
+        {"createChatRoom", CommandOf(chat_.get(), &CChatHandler::createChatRoom)},
+        {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},

@@ -6,6 +6,7 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/store/DBQueue.h"
 
 using namespace std::chrono_literals;
 
@@ -54,6 +55,18 @@ Json::Value CChannelSyncHandler::ReadRooms(CChatDB& store, const std::set<std::s
         rooms.append(std::move(room));
     }
     return rooms;
+}
+
+void CChannelSyncHandler::PostStoreJob(std::function<void(CChatDB& store)> write) {
+    PostDbJob(DBQueue::Lane::Chat, [write = std::move(write)] {
+        CChatDB* store = DBMgr::GetInstance().GetChatDB();
+        if (!store) return;
+        store->RunInTransaction([&] {
+            const int token = store->GetBatchToken();
+            write(*store);
+            return store->IsTransactionStillOpen(token);
+        });
+    });
 }
 
 void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {

@@ -28,6 +28,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "messenger/channels/ChannelCache.h"
@@ -224,6 +225,10 @@ private:
     void FinishRosterFill(const RosterRunPtr& run, const QString& stopReason = {});
     void EndRosterFill();  // and its planned retry
 
+    // ---- New rooms (.Creation.cpp)
+    void OnMakeChannelResponse(const NewChannel& channel, const Json::Value& reply);
+    void StoreMadeRoom(const NewChannel& channel, const Json::Value& reply);
+
     // ---- Pushes (.Pushes.cpp)
     void RecordChannelPushEvent(int commandCode, const Json::Value& body);
 
@@ -235,6 +240,15 @@ private:
 
     // ---- For all
     QString GetOwnUserId() const { return router_->GetUserId(); }
+    // For the router: the callback, unless the session has ended meanwhile.
+    template <typename Callback>
+    auto InSession(Callback callback) const {
+        return [session = session_->GetTarget(), callback = std::move(callback)](const auto&... answer) {
+            if (session.IsAlive()) callback(answer...);
+        };
+    }
+    // All that a job writes, or nothing.
+    static void PostStoreJob(std::function<void(CChatDB& store)> write);
     void EmitMakeChannelEvent(const Json::Value& channel);
     // Lane: the stored ones of these rooms, with their members, for the cache.
     static Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes);

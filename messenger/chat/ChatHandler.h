@@ -14,7 +14,9 @@
 #include <json/value.h>
 
 #include <QString>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -83,9 +85,15 @@ private:
     bool IsDirectRoom(const QString& channelCode) const;
 
     // ---- Windows into the history (.Loading.cpp)
-
+    struct ChatListQuery;
+    void ReadChatList(const JsRequestContext& context, const ChatListQuery& query);
+    void AnswerChatList(const JsRequestContext& context, const ChatListQuery& query,
+                        std::optional<Json::Value> chats);
     // While chats are being synchronised, nothing found doesn't mean that nothing is there.
-    void RejectChatSyncNotReady(const JsRequestContext& context, const QString& rejectName);
+    void RejectChatSyncNotReady(const JsRequestContext& context, const QString& action);
+    // With what a job reads, an answer with "chats"; no value when a query has failed.
+    void AnswerWindow(const JsRequestContext& context, const QString& action,
+                      std::function<std::optional<Json::Value>(CChatDB& store)> read);
 
     // ---- For all
     QString GetOwnUserId() const { return router_->GetUserId(); }

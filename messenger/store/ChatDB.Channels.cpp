@@ -13,15 +13,18 @@ const std::string kSelectRooms =
     "SELECT channelCode, channelName, masterChannelName, masterUserId, channelType, lastChatDate, "
     "lastChatContents, unreadCount, additional, COALESCE(state, 0) FROM channels";
 
+// A member that the room object lacks (NULL) stays as it is stored. What a room is stays for an empty one
+// too.
 constexpr char kRoomUpsert[] =
     "INSERT INTO channels (channelCode, channelName, masterChannelName, masterUserId, channelType, "
-    "lastChatDate, lastChatContents, unreadCount, additional) VALUES (?,?,?,?,?,?,?,?,?) "
-    "ON CONFLICT (channelCode) DO UPDATE SET channelName=excluded.channelName, "
-    "masterChannelName=COALESCE(NULLIF(excluded.masterChannelName,''), masterChannelName), "
-    "masterUserId=COALESCE(NULLIF(excluded.masterUserId,''), masterUserId), "
-    "channelType=COALESCE(NULLIF(excluded.channelType,''), channelType), "
-    "lastChatDate=excluded.lastChatDate, lastChatContents=excluded.lastChatContents, "
-    "unreadCount=excluded.unreadCount, additional=COALESCE(NULLIF(excluded.additional,''), additional)";
+    "lastChatDate, lastChatContents, unreadCount, additional) "
+    "VALUES (?1, COALESCE(?2,''), COALESCE(?3,''), COALESCE(?4,''), COALESCE(?5,''), COALESCE(?6,''), "
+    "COALESCE(?7,''), COALESCE(?8,''), ?9) "
+    "ON CONFLICT (channelCode) DO UPDATE SET channelName=COALESCE(?2, channelName), "
+    "masterChannelName=COALESCE(NULLIF(?3,''), masterChannelName), "
+    "masterUserId=COALESCE(NULLIF(?4,''), masterUserId), channelType=COALESCE(NULLIF(?5,''), channelType), "
+    "lastChatDate=COALESCE(?6, lastChatDate), lastChatContents=COALESCE(?7, lastChatContents), "
+    "unreadCount=COALESCE(?8, unreadCount), additional=COALESCE(NULLIF(?9,''), additional)";
 
 Json::Value RoomRowToJson(const SqlStatement& row) {
     const auto text = [&](int column) { return std::string(row.GetText(column)); };
@@ -140,7 +143,8 @@ int CChatDB::UpsertChannelJson(const Json::Value& channels) {
             int index = 0;
             for (const char* member : {"channelCode", "channelName", "masterChannelName", "masterUserId",
                                        "channelType", "lastChatDate", "lastChatContents", "unreadCount"}) {
-                upsert.Bind(++index, JsonTextMember(channel, member));
+                const bool isThere = !JsonGetMember(channel, member).isNull();
+                upsert.Bind(++index, isThere ? std::optional(JsonTextMember(channel, member)) : std::nullopt);
             }
             upsert.Bind(++index, CarryOverLocalPins(channelCode, JsonGetMember(channel, "additional")));
             written += upsert.Execute();

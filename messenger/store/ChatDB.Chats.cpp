@@ -116,15 +116,15 @@ std::optional<Json::Value> CChatDB::GetChatsJson(std::string_view channelCode, i
     return chats;
 }
 
-Json::Value CChatDB::GetChatsAfterJson(std::string_view channelCode, std::string_view chatCode, int limit,
-                                       std::string_view userId, Anchor anchor) {
+std::optional<Json::Value> CChatDB::GetChatsAfterJson(std::string_view channelCode, std::string_view chatCode,
+                                                      int limit, std::string_view userId, Anchor anchor) {
     static const std::string kVisible = kSelectChats + MembershipWindowClause("?1", "?2");
     static const std::string kFrom = kVisible + " AND chatCode >= ?4 ORDER BY chatCode LIMIT ?3";
     static const std::string kAfter = kVisible + " AND chatCode > ?4 ORDER BY chatCode LIMIT ?3";
 
-    if (chatCode.empty()) return Json::arrayValue;
+    if (chatCode.empty()) return Json::Value(Json::arrayValue);
     SqlStatement page = PrepareQuery(anchor == Anchor::Included ? kFrom : kAfter);
-    return ReadChats(page.BindAll(channelCode, userId, limit, chatCode)).value_or(Json::arrayValue);
+    return ReadChats(page.BindAll(channelCode, userId, limit, chatCode));
 }
 
 int CChatDB::UpsertChatsJson(const Json::Value& chats, std::string_view userId) {

@@ -47,9 +47,9 @@ public:
                                             std::string_view beforeChatCode = {}, int64_t beforeDate = 0);
 
     enum class Anchor { Included, Excluded };
-    // The page from a chat on, oldest first. Empty without an anchor, and when it couldn't be read.
-    Json::Value GetChatsAfterJson(std::string_view channelCode, std::string_view chatCode, int limit,
-                                  std::string_view userId, Anchor anchor);
+    // The page from a chat on, oldest first; empty without an anchor. No value when it couldn't be read.
+    std::optional<Json::Value> GetChatsAfterJson(std::string_view channelCode, std::string_view chatCode,
+                                                 int limit, std::string_view userId, Anchor anchor);
 
     // In the caller's transaction. The number of chats written; those outside the user's membership don't
     // count.
@@ -136,7 +136,8 @@ public:
     };
     std::optional<EntryAnchor> GetEntryAnchor(std::string_view channelCode, std::string_view userId);
 
-    // Room objects from the server. Keeps the pins that only this machine knows. The number of rooms written.
+    // Room objects from the server. What they lack stays as it is stored, and so do the pins that only this
+    // machine knows. The number of rooms written.
     int UpsertChannelJson(const Json::Value& channels);
 
     enum class ChannelField {

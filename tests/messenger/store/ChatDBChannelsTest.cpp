@@ -46,12 +46,14 @@ TEST_F(ChatDBChannelsTest, StoresRoomsAndGivesThemBack) {
 
 TEST_F(ChatDBChannelsTest, KeepsWhatTheServerLeavesEmptyButNotTheNameThatItClears) {
     Upsert(R"([{"channelCode":"room","channelName":"mine","masterChannelName":"m","masterUserId":"lee",
-                "channelType":"DM","additional":{"a":1}}])");
+                "channelType":"DM","additional":{"a":1},"lastChatDate":5,"lastChatContents":"last",
+                "unreadCount":2}])");
     store->SetPinnedDate("room", 7);
+    Upsert(R"([{"channelCode":"room","masterUserId":""}])");
     Upsert(R"([{"channelCode":"room","channelName":"","additional":""}])");
     EXPECT_EQ(store->Query("SELECT channelName, masterChannelName, masterUserId, channelType, additional, "
-                           "pinnedDate FROM channels"),
-              QueryRows({{"", "m", "lee", "DM", R"({"a":1})", "7"}}));
+                           "pinnedDate, lastChatDate, lastChatContents, unreadCount FROM channels"),
+              QueryRows({{"", "m", "lee", "DM", R"({"a":1})", "7", "5", "last", "2"}}));
 }
 
 TEST_F(ChatDBChannelsTest, KeepsThePinsThatOnlyThisMachineKnows) {

@@ -38,7 +38,7 @@ protected:
                          unregistDate);
     }
     Json::Value Read(const std::string& code) {
-        return store->GetChatsAfterJson("room", code, 1, {}, CChatDB::Anchor::Included)[0];
+        return (*store->GetChatsAfterJson("room", code, 1, {}, CChatDB::Anchor::Included))[0];
     }
     // Several columns of one chat, NULL as "".
     std::vector<std::string> Columns(const std::string& code, const std::string& columns) {
@@ -84,9 +84,9 @@ TEST_F(ChatDBTest, PagesThroughARoomByChatCode) {
     EXPECT_EQ(Codes(*store->GetChatsJson("room", 3, {})), "d c b ");
     EXPECT_EQ(Codes(*store->GetChatsJson("room", 9, {}, "c", 850)), "b a ");
     EXPECT_EQ(Codes(*store->GetChatsJson("room", 2, {}, {}, 850)), "b c ");
-    EXPECT_EQ(Codes(store->GetChatsAfterJson("room", "b", 2, {}, Included)), "b c ");
-    EXPECT_EQ(Codes(store->GetChatsAfterJson("room", "b", 9, {}, Excluded)), "c d ");
-    EXPECT_EQ(Codes(store->GetChatsAfterJson("room", "", 9, {}, Included)), "");
+    EXPECT_EQ(Codes(*store->GetChatsAfterJson("room", "b", 2, {}, Included)), "b c ");
+    EXPECT_EQ(Codes(*store->GetChatsAfterJson("room", "b", 9, {}, Excluded)), "c d ");
+    EXPECT_EQ(Codes(*store->GetChatsAfterJson("room", "", 9, {}, Included)), "");
     EXPECT_EQ(Codes(*store->GetChatsJson("elsewhere", 9, {})), "");
 
     store->Exec("DROP TABLE chats");

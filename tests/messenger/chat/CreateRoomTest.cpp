@@ -1,0 +1,102 @@
+#include "messenger/net/SubscribeMgr.h"
+#include "tests/messenger/chat/ChatFixture.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class CreateRoom : public ChatFixture {
+protected:
+    ~CreateRoom() override { CSubscribeMgr::GetInstance().Clear(); }
+
+    static std::string StoredRoomRow(const std::string& code) {
+        return SelectValues(Store(), "channelType || ' ' || masterUserId || ' ' || masterChannelName",
+                            "channels WHERE channelCode='" + code + "'");
+    }
+    static std::string StoredMembers(const std::string& code) {
+        return SelectValues(Store(), "userId",
+                            "channelMembers WHERE unregistDate=0 AND channelCode='" + code + "'");
+    }
+};
+
+TEST_F(CreateRoom, TakesTheDirectRoomThatIsThere) {
+    MakeRoom("dm", "DM");
+    MakeRoom("group");
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"channelCode":"dm","errorCode":0}))"));
+}
+
+TEST_F(CreateRoom, MakesAGroupAndTellsAllPagesBeforeItAnswers) {
+    Ask(&CChatHandler::createGroupChatRoom,
+        R"({"channelName":"점심","userIds":["kim","lee"],"forceCreate":true})");
+    EXPECT_THAT(
+        servers.TakeAsked(),
+        ElementsAre(
+            R"(MakeChannel {"channelName":"점심","channelType":"GROUP","deviceType":"PC","forceCreate":true,)"
+            R"("sendUserId":"me","users":["kim","lee","me"]})"));
+    Answer("MakeChannel", R"({"channelCode":"g","eventId":7,"dateTime":"1500"})");
+    EXPECT_EQ(StoredRoomRow("g"), "GROUP me 점심 ");
+    EXPECT_EQ(StoredMembers("g"), "kim lee me ");
+    EXPECT_EQ(SelectValues(Store(), "eventId || ' ' || command || ' ' || sendDate", "chatEvents"),
+              "7 MakeChannelEvent 1500 ");
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+
+    Answer("GetChannelInfo", R"({"channel":{"channelCode":"g","channelMemberList":[{"userId":"me"}]}})");
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(
+            R"(MakeChannelEvent {"channelCode":"g","channelMemberList":[{"userId":"me"}],"members":[{"userId":"me"}]})",
+            R"(_createGroupChatRoomResolve({"channelCode":"g","errorCode":0}))"));
+}
+
+TEST_F(CreateRoom, AnswersWithoutTheRoomsDescriptionToo) {
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    EXPECT_THAT(
+        servers.TakeAsked(),
+        ElementsAre(
+            R"(MakeChannel {"channelName":"","deviceType":"PC","sendUserId":"me","users":["me","kim"]})"));
+    Answer("MakeChannel", R"({"channelCode":"d"})");
+    servers.Fail("GetChannelInfo");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_createChatRoomResolve({"channelCode":"d","errorCode":0}))"));
+    EXPECT_EQ(StoredRoomRow("d"), "DM me  ");
+}
+
+TEST_F(CreateRoom, KeepsWhatIsKnownOfARoomThatTheServerFinds) {
+    MakeRoom("g");
+    const Json::Value known = ParseJsonUtf8(
+        R"({"channelCode":"g","channelName":"내 이름","masterChannelName":"점심","masterUserId":"kim",
+            "lastChatDate":5,"lastChatContents":"안녕","unreadCount":2})");
+    channelCache.Merge("g", known);
+    Store().UpsertChannelJson(ParseJsonUtf8("[" + JsonToUtf8(known) + "]"));
+
+    const auto create = [&](const std::string& code) {
+        Ask(&CChatHandler::createGroupChatRoom, R"({"channelName":"저녁","userIds":["kim"]})");
+        Answer("MakeChannel", R"({"errorCode":100003,"channelCode":")" + code + R"("})");
+    };
+    create("g");
+    EXPECT_EQ(JsonGetString(*channelCache.Find("g"), "masterUserId"), "kim");
+    EXPECT_EQ(JsonGetString(*channelCache.Find("g"), "channelName"), "내 이름");
+    Answer("GetChannelInfo", R"({"channelCode":"g","masterChannelName":"점심"})");
+    EXPECT_EQ(StoredRoomRow("g"), "GROUP kim 점심 ");
+    EXPECT_EQ(StoredRoom("g"), "안녕 @5 unread 2");
+
+    create("unknown");
+    EXPECT_EQ(StoredRoomRow("unknown"), "");
+    Answer("GetChannelInfo", R"({"channelCode":"unknown","channelType":"GROUP","masterUserId":"lee"})");
+    EXPECT_EQ(StoredRoomRow("unknown"), "GROUP lee  ");
+    EXPECT_EQ(StoredMembers("unknown"), "kim me ");
+}
+
+// The page listens under both names.
+TEST_F(CreateRoom, SaysWhyThereIsNoRoom) {
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Answer("MakeChannel", R"({"errorCode":100003,"errorMessage":"있음"})");
+    servers.LoseConnection();
+    bridge.currentRequest.callbackId = "1";
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(
+            R"(_createChatRoomReject({"errorCode":100003,"errorMessage":"있음"}))",
+            R"(_1Reject({"errorCode":-999,"errorMessage":"메인 소켓 끊어짐 — 재연결 후 다시 시도"}))"));
+}

@@ -1,9 +1,17 @@
-// What every benchmark says at its end.
+// What the benchmarks share: taking times, and what every one says at its end.
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
+#include <functional>
 #include <vector>
+
+inline double MillisecondsOf(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
 
 inline double Median(std::vector<double> values) {
     const auto middle = values.begin() + values.size() / 2;

@@ -1,5 +1,5 @@
 // The least that a program can be which shows a page and answers its call: what the messenger's start is
-// measured against. Arguments: the page's address, and the folder where its profile is kept.
+// measured against. Arguments: the page's address, the folder where its profile is kept, and the width.
 #include <QApplication>
 #include <QFile>
 #include <QJsonDocument>
@@ -66,7 +66,7 @@ int main(int argc, char** argv) {
 
     QWebEngineView view;
     view.setPage(&page);
-    view.resize(430, 760);
+    view.resize(arguments.value(3).toInt(), 760);
     page.load(QUrl(arguments.value(1)));
     view.show();
     return application.exec();

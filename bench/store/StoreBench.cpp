@@ -7,11 +7,11 @@
 #include <QTemporaryDir>
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <cstdio>
 #include <functional>
 #include <list>
 
+#include "bench/Figures.h"
 #include "messenger/common/Json.h"
 #include "messenger/store/AttachmentDB.h"
 #include "messenger/store/ChatDB.h"
@@ -29,18 +29,6 @@ constexpr int kChats = 100'000;
 constexpr int kPage = 200;
 constexpr char kRoom[] = "CH20260301093000123";
 constexpr char kUser[] = "kim";
-
-double MillisecondsOf(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-double Median(std::vector<double> values) {
-    const auto middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // A row of the table now, and the figure for the end.
 class Report {

@@ -1,0 +1,56 @@
+// The organisation's servers inside the process, for features whose own work is to be measured: the session
+// stands, and a function answers each REST request at once, on a thread of its own like the network's.
+#pragma once
+
+#include <asio/post.hpp>
+#include <asio/thread_pool.hpp>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/net/HttpClient.h"
+#include "messenger/net/KelClient.h"
+#include "messenger/net/RequestRouter.h"
+#include "tests/messenger/net/FakeKelTransport.h"
+
+class ScriptedServers {
+public:
+    using Respond = std::function<std::string(const std::string& path, const Json::Value& request)>;
+
+    explicit ScriptedServers(Respond respond) : respond_(std::move(respond)) {
+        httpClient_.Open("https://rest.example");
+        router.SetDefaultMode(RequestRoad::Rest);
+    }
+    ~ScriptedServers() { network_.join(); }
+
+    void SignIn(const QString& userId) {
+        SetAccountUserId(userId);
+        router.SetUserId(userId);
+        kelClient_.HiAsync("kel.example", 7443, userId, "access", {});
+        transport_.Say(KelTransportState::Connected);
+        transport_.Reply("{}");
+    }
+
+private:
+    void Answer(HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
+        asio::post(network_, [this, request = std::move(request), onAnswer = std::move(onAnswer)] {
+            HttpAnswer answer;
+            answer.status = 200;
+            answer.body = respond_(request.target, ParseJsonUtf8(request.body));
+            onAnswer(std::move(answer));
+        });
+    }
+
+    Respond respond_;
+    asio::thread_pool network_{1};
+    FakeKelTransport transport_;
+    KelClient kelClient_{transport_};
+    CHttpClient httpClient_{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
+        Answer(std::move(request), std::move(onAnswer));
+    }};
+
+public:
+    CRequestRouter router{kelClient_, httpClient_};
+};

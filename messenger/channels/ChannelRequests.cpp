@@ -32,7 +32,7 @@ Json::Value SyncChatRequest::ToJson() const {
 void CGetChatListResponse::Parse(const Json::Value& body) {
     CKelResponseBase::Parse(body);
     const Json::Value& list = JsonGetMember(body, "events");
-    if (list.isArray()) events = list;
+    if (list.isArray()) events = std::make_shared<Json::Value>(list);
     lastEventId = JsonGetInt64(body, "lastEventId");
     // A number counts here too.
     hasMore = JsonGetBool(body, "hasMore") || JsonGetDouble(body, "hasMore") != 0;

@@ -8,6 +8,7 @@
 
 #include <QString>
 #include <cstdint>
+#include <memory>
 
 #include "messenger/net/KelResponses.h"
 
@@ -36,7 +37,8 @@ struct SyncChatRequest {
 };
 
 struct CGetChatListResponse : CKelResponseBase {
-    Json::Value events = Json::arrayValue;
+    // Shared: a page may have thousands. Empty when the answer has no list.
+    std::shared_ptr<const Json::Value> events = std::make_shared<Json::Value>(Json::arrayValue);
     int64_t lastEventId = 0;
     bool hasMore = false;
 

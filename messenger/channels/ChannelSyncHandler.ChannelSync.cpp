@@ -68,7 +68,8 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     channelRun_->receivesAnew = receivesAnew;
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
     PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat, [run = channelRun_] { return ReadStoredRoomList(*run); },
+        session_->GetTarget(), DBQueue::Lane::Chat,
+        [run = channelRun_, receive] { return ReadStoredRoomList(*run, receive); },
         [this, run = channelRun_, revision = channelCache_.GetRevision()](const StoredRoomList& stored) {
             if (run->superseded) return;
             channelCache_.LoadFromArray(stored.rooms, revision);
@@ -76,9 +77,14 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
         });
 }
 
-CChannelSyncHandler::StoredRoomList CChannelSyncHandler::ReadStoredRoomList(ChannelRun& run) {
+CChannelSyncHandler::StoredRoomList CChannelSyncHandler::ReadStoredRoomList(ChannelRun& run,
+                                                                            Receive receive) {
     CChatDB* store = DBMgr::GetInstance().GetChatDB();
     if (!store) return {};
+    if (receive == Receive::AllAnew && !store->ResetSyncVersion("channel")) {
+        run.storeFailed = true;  // should it break off, the next run wouldn't go on with it
+        return {store->GetAllChannelsJson()};
+    }
     run.continuesSnapshot = store->GetSyncVersion(kSnapshotOpen) != 0;
     return {store->GetAllChannelsJson(), store->GetSyncVersion("channel")};
 }
@@ -161,9 +167,7 @@ void CChannelSyncHandler::EndChannelRun(ChannelRunPtr run, RunEnd end) {
         chatRepair_->channelPartFailed = true;
     }
     Supersede(channelRun_);
-    channelListReady_ = true;
-    channelSyncDone_ = true;
-    RaiseReady("channelReady");
+    OpenChannelList();
     StartChatSync();
     if (end == RunEnd::Complete) {
         StartRosterFill(run->receivesAnew ? RosterScope::AllGroups : RosterScope::MarkedRooms);

@@ -1,4 +1,116 @@
-#include "messenger/channels/ChannelSyncHandler.h"
+// A chat run: asks the server for the chats of all rooms, page after page. Its cursor moves only with the
+// last page, so that a run that breaks off is repeated from its beginning.
 
-// Not there yet: rooms come, their chats don't.
-void CChannelSyncHandler::StartChatSync() {}
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbReply.h"
+
+namespace {
+
+constexpr int kMaxPages = 1000;
+
+Json::Value SelectEventsOfRoom(const Json::Value& events, const std::string& channelCode) {
+    Json::Value selected = Json::arrayValue;
+    for (const Json::Value& event : events) {
+        if (JsonGetString(JsonGetMember(event, "chat"), "channelCode") == channelCode) selected.append(event);
+    }
+    return selected;
+}
+
+}  // namespace
+
+struct CChannelSyncHandler::StoredChatPage {
+    ChatEventApply changes;
+    std::map<std::string, Json::Value> missingRooms;  // with the page's events of each
+    Json::Value lastChats;
+};
+
+void CChannelSyncHandler::StartChatSync() {
+    Supersede(chatRun_);
+    chatRun_ = std::make_shared<Run>();
+    channelCache_.SetChatSyncing(true);
+    channelCache_.SetChatSyncIncomplete(false);
+    // On the lane, behind the last page of an earlier run: it may still move the cursor.
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat,
+        [] { return DBMgr::GetInstance().GetSyncVersion(SyncVersionKind::Chat); },
+        [this, run = chatRun_](int64_t cursor) {
+            if (!run->superseded) SyncChatPage(run, cursor);
+        });
+}
+
+void CChannelSyncHandler::SyncChatPage(const ChatRunPtr& run, int64_t cursor) {
+    if (run->pages == kMaxPages) return EndChatRun(RunEnd::BrokenOff);
+    ++run->pages;
+    if (chatRepair_) chatRepair_->pages = run->pages;
+    router_->Send<CGetChatListResponse>(
+        KelCommand::SyncChat, SyncChatRequest{GetOwnUserId(), cursor}.ToJson(),
+        [this, run, cursor](const CGetChatListResponse& reply) {
+            if (run->superseded) return;
+            if (!reply.IsOk()) return EndChatRun(RunEnd::BrokenOff);
+            const bool hasMore = reply.hasMore && reply.lastEventId > cursor;
+            ApplySyncChatPage(run, reply, hasMore ? Page::More : Page::Last);
+        },
+        [this, run](int, const QString&) {
+            if (!run->superseded) EndChatRun(RunEnd::BrokenOff);
+        });
+}
+
+void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply,
+                                            Page page) {
+    const int64_t cursor = page == Page::Last ? reply.lastEventId : 0;
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat,
+        [run, events = reply.events, cursor, userId = GetOwnUserId().toStdString()] {
+            return StoreSyncChatPage(*run, *events, userId, cursor);
+        },
+        [this, run, page, lastEventId = reply.lastEventId](const StoredChatPage& stored) {
+            ShowStoredChats(stored);  // even when the run has been superseded since: they are there
+            if (run->superseded) return;
+            if (page == Page::More) return SyncChatPage(run, lastEventId);
+            EndChatRun(run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
+        });
+}
+
+CChannelSyncHandler::StoredChatPage CChannelSyncHandler::StoreSyncChatPage(Run& run,
+                                                                           const Json::Value& events,
+                                                                           const std::string& userId,
+                                                                           int64_t cursor) {
+    StoredChatPage stored;
+    const bool isStored = StorePage(run, "chat", cursor, [&](CChatDB& store) {
+        stored.changes = store.ApplyChatEvents(events, userId);
+        store.RecomputeAllLastChats();
+        return !stored.changes.failed;
+    });
+    if (!isStored) return {};
+    CChatDB& store = *DBMgr::GetInstance().GetChatDB();
+    store.CheckpointIfRequested();
+    for (const std::string& room : stored.changes.missingRooms) {
+        stored.missingRooms[room] = SelectEventsOfRoom(events, room);
+    }
+    stored.lastChats = store.GetStoredLastChats();
+    return stored;
+}
+
+void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
+    UpdateLastChat(stored.lastChats);
+    if (stored.changes.eventsWritten > 0) bridge_->RescheduleBurnDeadline();
+    for (const auto& [room, events] : stored.missingRooms) RestoreMissingRoom(room, events);
+    ShowRevivedRooms(stored.changes.rejoinedDmRooms);
+}
+
+void CChannelSyncHandler::EndChatRun(RunEnd end) {
+    Supersede(chatRun_);
+    EndChatSync(end == RunEnd::Complete, RepairPlan::Schedule);
+}
+
+void CChannelSyncHandler::EndChatSync(bool ok, RepairPlan plan) {
+    channelCache_.SetChatSyncing(false);
+    channelCache_.SetChatSyncIncomplete(!ok);
+    RaiseReady("chatReady");
+    RaiseChannelReadyLater();
+    RunChatRepairCheck(ok, plan);
+}

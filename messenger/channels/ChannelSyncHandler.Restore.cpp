@@ -1,6 +1,64 @@
-#include "messenger/channels/ChannelSyncHandler.h"
+// Rooms that aren't known here, or not whole: fetched from the server one by one.
 
-// Not there yet: a room that isn't known here stays so.
-void CChannelSyncHandler::RestoreChannelFromServer(const QString&, Done done) {
-    done(false);
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+
+namespace {
+
+// Everybody whom the server lists is in the room.
+void StoreRestoredRoom(CChatDB& store, const Json::Value& channel) {
+    Json::Value rooms;
+    rooms.append(channel);
+    store.UpsertChannelJson(rooms);
+
+    const std::string channelCode = JsonGetString(channel, "channelCode");
+    const Json::Value& list = JsonGetMember(channel, "channelMemberList");
+    for (const Json::Value& member : list.isArray() ? list : JsonGetMember(channel, "members")) {
+        const std::string userId = JsonGetString(member, "userId");
+        if (userId.empty()) continue;
+        store.AddMemberIfAbsent(channelCode, userId, JsonGetInt64(member, "registDate"));
+        store.AddMember(channelCode, userId, 0);
+    }
+}
+
+}  // namespace
+
+void CChannelSyncHandler::RestoreChannelFromServer(const QString& channelCode, Done done) {
+    if (channelCode.isEmpty()) return done(false);
+    router_->SendRaw(
+        KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), channelCode),
+        [this, channelCode, done, session = session_->GetTarget()](const Json::Value& answer) {
+            const Json::Value channel = ReadChannelInfo(answer);
+            const bool isThisRoom = JsonGetCString(channel, "channelCode") == channelCode;
+            if (!session.IsAlive() || !IsErrorCodeZero(answer) || !isThisRoom) return done(false);
+            channelCache_.Merge(channelCode, channel);
+            CountAsListed(channelCode.toStdString());
+            PostStoreJob([channel](CChatDB& store) { StoreRestoredRoom(store, channel); });
+            done(true);
+        },
+        [done](int, const QString&) { done(false); });
+}
+
+void CChannelSyncHandler::RestoreMissingRoom(const std::string& channelCode, const Json::Value& events) {
+    const QString code = QString::fromStdString(channelCode);
+    DebugLog("[ChanRestore] sync: 채널/멤버 행 없음 → GetChannelInfo ch=" + code);
+    RestoreChannelFromServer(code, [this, channelCode, code, events](bool ok) {
+        if (!ok) {
+            return DebugLog("[ChanRestore] sync: 복원 실패 ch=" + code +
+                            " — 이번 배치 메시지는 다음 sync 대기");
+        }
+        PostStoreJob([events, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+            store.ApplyChatEvents(events, userId);
+            store.RecomputeAllLastChats();
+        });
+        AfterStoreJobs([this, channelCode, code, count = events.size()] {
+            AnnounceRoom(channelCode);
+            DebugLog(QString("[ChanRestore] sync: 복원 OK → 배치 %1건 재처리 → MakeChannelEvent push ch=%2")
+                         .arg(count)
+                         .arg(code));
+        });
+    });
 }

@@ -7,6 +7,7 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
+#include "messenger/store/DbReply.h"
 
 using namespace std::chrono_literals;
 
@@ -69,6 +70,11 @@ void CChannelSyncHandler::PostStoreJob(std::function<void(CChatDB& store)> write
     });
 }
 
+void CChannelSyncHandler::AfterStoreJobs(std::function<void()> call) {
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat, [] {}, std::move(call));
+}
+
 void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {
     if (channelRun_) channelRun_->listedRooms.insert(channelCode);
 }
@@ -86,6 +92,19 @@ void CChannelSyncHandler::EmitMakeChannelEvent(const Json::Value& channel) {
     event["command"] = "MakeChannelEvent";
     event["data"] = channel;
     bridge_->BroadcastEvent(JsonToCString(event));
+}
+
+void CChannelSyncHandler::AnnounceRoom(const std::string& channelCode) {
+    Json::Value channel;
+    channel["channelCode"] = channelCode;
+    EmitMakeChannelEvent(channel);
+}
+
+void CChannelSyncHandler::ShowRevivedRooms(const std::vector<std::string>& channelCodes) {
+    for (const std::string& channelCode : channelCodes) {
+        channelCache_.AddMember(QString::fromStdString(channelCode), GetOwnUserId().toStdString());
+        AnnounceRoom(channelCode);
+    }
 }
 
 void CChannelSyncHandler::UpdateLastChat(const Json::Value& rows) {
@@ -106,9 +125,13 @@ void CChannelSyncHandler::UpdateLastChat(const Json::Value& rows) {
 }
 
 void CChannelSyncHandler::UpdateMemberPresenceSubscriptions() {
+    SubscribeMembersOf(channelCache_.ToArray());
+}
+
+void CChannelSyncHandler::SubscribeMembersOf(const Json::Value& rooms) {
     const CSubscribeMgr& subscriptions = CSubscribeMgr::GetInstance();
     std::set<std::string> userIds;
-    for (const Json::Value& channel : channelCache_.ToArray()) {
+    for (const Json::Value& channel : rooms) {
         for (const Json::Value& member : JsonGetMember(channel, "members")) {
             const std::string userId = JsonGetString(member, "userId");
             if (!userId.empty() && !subscriptions.IsSubscribed(QString::fromStdString(userId))) {
@@ -128,6 +151,12 @@ void CChannelSyncHandler::SubscribeMembers(const Json::Value& members) {
         if (!userId.empty()) userIds.append(userId);
     }
     if (!userIds.empty()) CSubscribeMgr::GetInstance().AddBatch(userIds, Subscribe::Now);
+}
+
+void CChannelSyncHandler::OpenChannelList() {
+    channelListReady_ = true;
+    channelSyncDone_ = true;
+    RaiseReady("channelReady");
 }
 
 void CChannelSyncHandler::RaiseReady(const char* eventName) {

@@ -82,7 +82,7 @@ public:
     void OnSeqStreamReady(const std::string& domain);
     // After each of its applies in these domains.
     void ApplySeqRoomRows(const SyncSeqAfter& after);
-    // It has given the two domains up: everything comes the ordinary way.
+    // It has given the two domains up: everything comes anew, the ordinary way (.ChatRepair.cpp).
     void StartLegacyFullResync(Done done);
 
     // ---- Rooms
@@ -142,10 +142,7 @@ private:
     using ChannelRunPtr = std::shared_ptr<ChannelRun>;
 
     // Through the chats of all rooms.
-    struct ChatRun : Run {
-        int64_t repairGeneration = 0;  // of RepairSyncRegistry's "chat" at its start, for all its pages
-    };
-    using ChatRunPtr = std::shared_ptr<ChatRun>;
+    using ChatRunPtr = std::shared_ptr<Run>;
 
     // Through the rooms whose stored member list can't be trusted.
     struct RosterRun {
@@ -172,10 +169,10 @@ private:
                           const std::function<bool(CChatDB& store)>& write);
 
     // ---- A channel run (.ChannelSync.cpp)
-    enum class Receive { Changes, AllAnew };  // AllAnew: for a repair, which has set the cursor back
+    enum class Receive { Changes, AllAnew };  // AllAnew: from the beginning, for a repair
     void BeginChannelRun(Receive receive);
     struct StoredRoomList;
-    static StoredRoomList ReadStoredRoomList(ChannelRun& run);
+    static StoredRoomList ReadStoredRoomList(ChannelRun& run, Receive receive);
     void SyncChannelPage(const ChannelRunPtr& run, int64_t cursor);
     enum class Page { More, Last };
     void ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply, Page page);
@@ -194,7 +191,11 @@ private:
     void StartChatSync();
     void SyncChatPage(const ChatRunPtr& run, int64_t cursor);
     void ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply, Page page);
-    void FinishChatRun(const ChatRunPtr& run, bool ok);
+    struct StoredChatPage;
+    static StoredChatPage StoreSyncChatPage(Run& run, const Json::Value& events, const std::string& ownUserId,
+                                            int64_t cursor);
+    void ShowStoredChats(const StoredChatPage& stored);
+    void EndChatRun(RunEnd end);
 
     // ---- Repair (.ChatRepair.cpp): all chats once more, by itself once for each account
     struct ChatRepair {
@@ -205,15 +206,22 @@ private:
     };
     enum class RepairScope { Chats, ChatsAndChannels };
     enum class RepairPlan { Schedule, Leave };
-    // At the end of each run through the chats: ends the repair that it was, or plans one.
+    // All chats have come, or as many as could, by whatever way.
+    void EndChatSync(bool ok, RepairPlan plan);
+    // Ends the repair that it was, or plans one.
     void RunChatRepairCheck(bool ok, RepairPlan plan);
     void ScheduleChatRepair();
     void RunAutoChatRepair();
     // False when it couldn't begin; `done` isn't called then.
     bool StartChatRepair(const char* label, RepairScope scope, Done done);
+    bool ClaimChatRepair();  // the account's one; false when that couldn't be stored
 
-    // ---- Rooms that stored chats name but that aren't there (.Restore.cpp)
-    void RestoreMissingRooms(const std::vector<std::string>& channelCodes, const Json::Value& events);
+    // ---- A room that stored chats name but that isn't there (.Restore.cpp)
+    // `events` are its chats: what the store takes only into a room that is there comes from them.
+    void RestoreMissingRoom(const std::string& channelCode, const Json::Value& events);
+
+    // ---- Around the sync engine (.SyncSeq.cpp)
+    void RestoreSeqMissingRooms(const std::vector<std::string>& channelCodes);
 
     // ---- Member lists (.Roster.cpp)
     enum class RosterScope { MarkedRooms, AllGroups };
@@ -222,8 +230,10 @@ private:
     void RosterFillNext(const RosterRunPtr& run);
     void FetchRosterMembers(const RosterRunPtr& run, const std::string& channelCode);
     void OnRosterMembers(const RosterRunPtr& run, const std::string& channelCode, const Json::Value& reply);
-    void FinishRosterFill(const RosterRunPtr& run, const QString& stopReason = {});
-    void EndRosterFill();  // and its planned retry
+    void SkipRoster(const RosterRunPtr& run, const std::string& channelCode, const QString& reason,
+                    const QString& mark);
+    void FinishRosterFill(const RosterRun& run);  // at its end, or when it has been superseded
+    void EndRosterFill();                         // and its planned retry
 
     // ---- New rooms (.Creation.cpp)
     void OnMakeChannelResponse(const NewChannel& channel, const Json::Value& reply);
@@ -249,11 +259,18 @@ private:
     }
     // All that a job writes, or nothing.
     static void PostStoreJob(std::function<void(CChatDB& store)> write);
-    void EmitMakeChannelEvent(const Json::Value& channel);
+    // When all that has been posted is stored.
+    void AfterStoreJobs(std::function<void()> call);
+    void OpenChannelList();                                 // from now on the pages may read it
+    void EmitMakeChannelEvent(const Json::Value& channel);  // the whole room
+    void AnnounceRoom(const std::string& channelCode);      // the same event: the pages ask for the room
+    // Direct rooms that the user had left: a new chat has brought them back.
+    void ShowRevivedRooms(const std::vector<std::string>& channelCodes);
     // Lane: the stored ones of these rooms, with their members, for the cache.
     static Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes);
     void UpdateLastChat(const Json::Value& rows);  // [{"channelCode", "lastChatDate", "lastChatContents"}]
     void UpdateMemberPresenceSubscriptions();      // of everybody in a cached room
+    static void SubscribeMembersOf(const Json::Value& rooms);  // those who aren't yet
     static void SubscribeMembers(const Json::Value& members);
     void RaiseReady(const char* eventName);
     void RaiseChannelReadyLater();  // after 1200 ms

@@ -8,7 +8,6 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/ChatDB.h"
 #include "tests/messenger/page/HandlerFixture.h"
-#include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/StoreTools.h"
 
 class ChannelFixture : public HandlerFixture {

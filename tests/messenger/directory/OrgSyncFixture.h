@@ -7,7 +7,6 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "tests/messenger/page/HandlerFixture.h"
-#include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/StoreTools.h"
 
 class OrgSyncFixture : public HandlerFixture {
@@ -30,15 +29,6 @@ protected:
         Join(*handler);
         handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
         CSubscribeMgr::GetInstance().SetSubscriber(handler.get());
-    }
-
-    // Lets time pass in a session that stays alive.
-    void Wait(std::chrono::seconds time) {
-        for (; time > std::chrono::seconds(0); time -= std::chrono::seconds(1)) {
-            clock.Advance(std::chrono::seconds(1));
-            while (servers.IsWaiting("noop")) servers.Answer("noop", "{}");
-        }
-        SettleDbJobs();
     }
 
     void StartSession() {

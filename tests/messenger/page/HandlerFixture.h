@@ -19,6 +19,7 @@
 #include "platform/ManualClock.h"
 #include "tests/messenger/net/FakeServers.h"
 #include "tests/messenger/page/FakeJsBridge.h"
+#include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
 class HandlerFixture : public ::testing::Test {
@@ -39,6 +40,15 @@ protected:
         UseTestKey();
         SetAccountUserId(userId);
         DBMgr::GetInstance().InitPath(userId);
+    }
+
+    // Lets time pass in a session that stays alive.
+    void Wait(std::chrono::seconds time) {
+        for (; time > std::chrono::seconds(0); time -= std::chrono::seconds(1)) {
+            clock.Advance(std::chrono::seconds(1));
+            while (servers.IsWaiting("noop")) servers.Answer("noop", "{}");
+        }
+        SettleDbJobs();
     }
 
     ManualClock clock;

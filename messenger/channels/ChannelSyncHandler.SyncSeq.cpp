@@ -1,0 +1,125 @@
+// What the sync engine needs of us: it brings chats.db up to date, and here cache and pages follow.
+
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbReply.h"
+
+namespace {
+
+using Lane = DBQueue::Lane;
+
+Json::Value ReadAllRooms() {
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    return store ? store->GetAllChannelsJson() : Json::Value();
+}
+
+Json::Value ReadLastChats(CChatDB& store, const std::set<std::string>& channelCodes) {
+    Json::Value rooms = Json::arrayValue;
+    for (const std::string& channelCode : channelCodes) rooms.append(store.GetChannelJson(channelCode));
+    return rooms;
+}
+
+struct ChangedRooms {
+    Json::Value rooms = {};
+    Json::Value lastChats = {};
+};
+
+}  // namespace
+
+void CChannelSyncHandler::CancelChatRepairForSeqSync() {
+    Supersede(channelRun_);
+    Supersede(chatRun_);
+    EndRosterFill();
+    channelListReady_ = false;
+    channelSyncDone_ = false;
+    if (chatRepairTimer_.IsActive()) {
+        chatRepairTimer_.Stop();
+        DebugLog("[ChatRepair] 1회 복구 예약 취소 — 증분 동기화가 방·대화를 맡음(표식 남기지 않음)");
+    }
+    channelCache_.SetChatSyncing(true);
+    channelCache_.SetChatSyncIncomplete(false);
+    // Until the engine is through, the rooms are those that the store has.
+    PostDbJobWithReply(session_->GetTarget(), Lane::Chat, ReadAllRooms,
+                       [this, revision = channelCache_.GetRevision()](const Json::Value& rooms) {
+                           if (!channelListReady_) channelCache_.LoadFromArray(rooms, revision);
+                       });
+}
+
+void CChannelSyncHandler::OnSeqRoomListCaughtUp(bool ok, std::function<void()> then) {
+    PostDbJobWithReply(
+        session_->GetTarget(), Lane::Chat, ReadAllRooms,
+        [this, ok, then = std::move(then), revision = channelCache_.GetRevision()](const Json::Value& rooms) {
+            channelCache_.LoadFromArray(rooms, revision);
+            DebugLog(QString("[SyncSeq] 방 목록 %1 — 방 캐시 %2개")
+                         .arg(ok ? "맞춤" : "실패(받은 데까지)")
+                         .arg(rooms.size()));
+            UpdateMemberPresenceSubscriptions();
+            OpenChannelList();
+            StartRosterFill(RosterScope::MarkedRooms);
+            if (then) then();
+        });
+}
+
+void CChannelSyncHandler::OnSeqRoomsCaughtUp(bool ok) {
+    AfterStoreJobs([this, ok] {
+        DebugLog(QString("[SyncSeq] 방들 %1 → chatReady").arg(ok ? "맞춤" : "일부 실패"));
+        EndChatSync(ok, ok ? RepairPlan::Leave : RepairPlan::Schedule);
+    });
+}
+
+void CChannelSyncHandler::OnSeqStreamReady(const std::string& domain) {
+    AfterStoreJobs([this, domain] {
+        if (!channelListReady_) return;
+        if (domain == "uch") return RaiseReady("channelReady");
+        RaiseReady("chatReady");
+        RaiseChannelReadyLater();
+    });
+}
+
+void CChannelSyncHandler::ApplySeqRoomRows(const SyncSeqAfter& after) {
+    const std::set<std::string> destroyed(after.destroyedRooms.begin(), after.destroyedRooms.end());
+    for (const std::string& room : destroyed) channelCache_.Erase(QString::fromStdString(room));
+    ShowRevivedRooms(after.revivedDirectRooms);
+    if (after.chatsChanged) bridge_->RescheduleBurnDeadline();
+    RestoreSeqMissingRooms(after.roomsToRestore);
+
+    // Before the list is ready, it is about to be read as a whole.
+    std::set<std::string> rooms;
+    std::set<std::string> roomsWithNewChats;
+    if (channelListReady_) {
+        for (const std::string& room : after.affectedRooms) {
+            if (!destroyed.contains(room)) rooms.insert(room);
+        }
+    }
+    for (const std::string& room : after.roomsWithChatChanges) {
+        if (!destroyed.contains(room) && !rooms.contains(room)) roomsWithNewChats.insert(room);
+    }
+    if (rooms.empty() && roomsWithNewChats.empty() && !after.chatsChanged) return;
+    PostDbJobWithReply(
+        session_->GetTarget(), Lane::Chat,
+        [rooms, roomsWithNewChats]() -> ChangedRooms {
+            CChatDB* store = DBMgr::GetInstance().GetChatDB();
+            if (!store) return {};
+            store->CheckpointIfRequested();
+            return {ReadRooms(*store, rooms), ReadLastChats(*store, roomsWithNewChats)};
+        },
+        [this, revision = channelCache_.GetRevision()](const ChangedRooms& changed) {
+            channelCache_.LoadFromArray(changed.rooms, revision);
+            UpdateLastChat(changed.lastChats);
+            SubscribeMembersOf(changed.rooms);
+        });
+}
+
+void CChannelSyncHandler::RestoreSeqMissingRooms(const std::vector<std::string>& channelCodes) {
+    for (const std::string& channelCode : channelCodes) {
+        const QString name = QString::fromStdString(channelCode).left(8);
+        DebugLog("[SyncSeq] 방 행·내 멤버 행 없음 → 서버에서 복원 ch=" + name);
+        RestoreChannelFromServer(QString::fromStdString(channelCode), [this, channelCode, name](bool ok) {
+            if (!ok) return DebugLog("[SyncSeq] 방 복원 실패 ch=" + name);
+            AnnounceRoom(channelCode);
+        });
+    }
+}

@@ -1,0 +1,233 @@
+#include "messenger/common/Json.h"
+#include "tests/messenger/channels/ChannelFixture.h"
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class ChatSync : public ChannelFixture {
+protected:
+    // The user's rooms "a" and "b" are there, and the chats are asked for.
+    void Begin() {
+        handler->StartChannelSync();
+        SettleDbJobs();
+        Answer("SyncChannel", kRooms);
+        servers.TakeAsked();
+        TakeHeard();
+    }
+
+    // A page with one new chat for each character: "ab" brings one for room "a" and one for "b", sent at the
+    // time `lastEventId`.
+    enum class Then { More, End };
+    static std::string ChatPage(const std::string& rooms, int64_t lastEventId, Then then = Then::End) {
+        Json::Value page;
+        page["hasMore"] = then == Then::More;
+        page["lastEventId"] = lastEventId;
+        page["events"] = Json::arrayValue;
+        for (const char room : rooms) page["events"].append(MakeChat(std::string(1, room), lastEventId));
+        return JsonToUtf8(page);
+    }
+    static Json::Value MakeChat(const std::string& room, int64_t time) {
+        Json::Value event;
+        event["eventType"] = "ADD";
+        event["eventId"] = time;
+        Json::Value& chat = event["chat"];
+        chat["channelCode"] = room;
+        chat["chatCode"] = room + std::to_string(time);
+        chat["sendUserId"] = "kim";
+        chat["sendDate"] = time;
+        chat["contents"] = "text " + std::to_string(time);
+        return event;
+    }
+
+    std::string GetChats() { return SelectValues(GetChatDB(), "chatCode", "chats"); }
+    int64_t GetChatCursor() { return GetChatDB().GetSyncVersion("chat"); }
+    // From where the chats are being asked for; -1 when they aren't.
+    int64_t GetAskedCursor() {
+        return servers.IsWaiting("SyncChat") ? JsonGetInt64(servers.GetWaiting("SyncChat"), "chatEventOffset")
+                                             : -1;
+    }
+
+    static constexpr char kRooms[] = R"({"lastEventId":1,"events":[
+        {"eventType":"MAKE_CHANNEL","channel":{"channelCode":"a","channelType":"GROUP"},
+         "channelMembers":[{"userId":"me","registDate":1},{"userId":"kim","registDate":1}]},
+        {"eventType":"MAKE_CHANNEL","channel":{"channelCode":"b","channelType":"DM"},
+         "channelMembers":[{"userId":"me","registDate":1},{"userId":"kim","registDate":1}]}]})";
+    static constexpr char kRepairMark[] = "morvanetalk.repair.chat.once";
+};
+
+}  // namespace
+
+TEST_F(ChatSync, StoresAllPagesAndMovesTheCursorWithTheLast) {
+    Begin();
+    EXPECT_EQ(GetAskedCursor(), 0);
+    EXPECT_TRUE(cache.IsChatSyncing());
+    Answer("SyncChat", ChatPage("ab", 10, Then::More));
+    EXPECT_EQ(GetAskedCursor(), 10);
+    EXPECT_EQ(GetChatCursor(), 0);
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+
+    Answer("SyncChat", ChatPage("a", 20));
+    EXPECT_EQ(GetChatCursor(), 20);
+    EXPECT_EQ(GetChats(), "a10 a20 b10 ");
+    EXPECT_EQ(JsonGetString(*cache.Find("a"), "lastChatContents"), "text 20");
+    EXPECT_FALSE(cache.IsChatSyncing() || cache.IsChatSyncIncomplete());
+    EXPECT_THAT(TakeHeard(), ElementsAre("chatReady"));
+    clock.Advance(1200ms);
+    EXPECT_THAT(TakeHeard(), ElementsAre("channelReady"));
+}
+
+TEST_F(ChatSync, RepeatsARunThatBrokeOff) {
+    const std::map<std::string, std::function<void()>> interruptions = {
+        {"the request fails", [&] { servers.Fail("SyncChat"); }},
+        {"the server refuses", [&] { Answer("SyncChat", R"({"errorCode":5})"); }},
+        {"a page can't be stored",
+         [&] {
+             BreakWrites(GetChatDB(), "chats", "INSERT");
+             Answer("SyncChat", ChatPage("b", 20, Then::More));
+             MendWrites(GetChatDB());
+             Answer("SyncChat", ChatPage("a", 30, Then::More));
+             Answer("SyncChat", ChatPage("", 40));
+         }},
+    };
+    for (const auto& [name, interrupt] : interruptions) {
+        SCOPED_TRACE(name);
+        Begin();
+        Answer("SyncChat", ChatPage("a", 10, Then::More));
+        interrupt();
+        EXPECT_TRUE(cache.IsChatSyncIncomplete());
+        EXPECT_THAT(TakeHeard(), ElementsAre("chatReady"));
+        EXPECT_EQ(GetChatCursor(), 0);
+    }
+}
+
+TEST_F(ChatSync, EndsWhenTheServerHasMoreButDoesNotMoveOn) {
+    Begin();
+    Answer("SyncChat", ChatPage("a", 10, Then::More));
+    Answer("SyncChat", ChatPage("a", 10, Then::More));
+    EXPECT_EQ(GetAskedCursor(), -1);
+    EXPECT_EQ(GetChatCursor(), 10);
+}
+
+TEST_F(ChatSync, DropsTheAnswersToARunThatAnotherHasReplaced) {
+    Begin();
+    Begin();
+    Answer("SyncChat", ChatPage("a", 90));
+    EXPECT_EQ(GetChatCursor(), 0);
+    EXPECT_TRUE(cache.IsChatSyncing());
+    Answer("SyncChat", ChatPage("b", 10));
+    EXPECT_EQ(GetChatCursor(), 10);
+    EXPECT_EQ(GetChats(), "b10 ");
+}
+
+TEST_F(ChatSync, BringsBackADirectRoomThatTheUserHadLeft) {
+    Begin();
+    GetChatDB().UpsertMember("b", "me", 5);
+    cache.LoadFromArray(GetChatDB().GetAllChannelsJson(), cache.GetRevision());
+    ASSERT_EQ(handler->GetChannelMemberCount("b"), 1);
+    Answer("SyncChat", ChatPage("b", 10));
+    EXPECT_EQ(handler->GetChannelMemberCount("b"), 2);
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(R"(event {"command":"MakeChannelEvent","data":{"channelCode":"b"},"event":"kelPush"})",
+                    "chatReady"));
+}
+
+// ---- Rooms that aren't there
+
+TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {
+    Begin();
+    Answer("SyncChat", ChatPage("awxyz", 10));
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(R"(GetChannelInfo {"channelCode":"w","userId":"me"})",
+                                                 HasSubstr("\"x\""), HasSubstr("\"y\""), HasSubstr("\"z\"")));
+    TakeHeard();
+    Answer("GetChannelInfo", R"({"channel":{"channelCode":"w","channelType":"GROUP","channelMemberList":[
+        {"userId":"me","registDate":5},{"userId":"kim"},{"userId":""}]}})");
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(R"(event {"command":"MakeChannelEvent","data":{"channelCode":"w"},"event":"kelPush"})"));
+    EXPECT_EQ(SelectValues(GetChatDB(), "userId", "channelMembers WHERE channelCode='w'"), "kim me ");
+    EXPECT_EQ(SelectValues(GetChatDB(), "lastChatContents", "channels WHERE channelCode='w'"), "text 10 ");
+    EXPECT_NE(cache.Find("w"), nullptr);
+
+    Answer("GetChannelInfo", R"({"errorCode":7,"channel":{"channelCode":"x"}})");
+    Answer("GetChannelInfo", R"({"channel":{"channelCode":"a"}})");
+    Answer("GetChannelInfo", R"({"channel":[]})");
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    EXPECT_EQ(GetStoredRooms(), "a b w ");
+    EXPECT_EQ(cache.ToArray().size(), 3);
+}
+
+// ---- The repair
+
+TEST_F(ChatSync, RepairsEachAccountOnceByItself) {
+    Begin();
+    Answer("SyncChat", ChatPage("a", 10));
+    Wait(179s);
+    EXPECT_EQ(GetAskedCursor(), -1);
+
+    Begin();  // "fullSync", say: the repair waits for its end
+    Wait(130s);
+    Answer("SyncChat", ChatPage("a", 20));
+    EXPECT_EQ(DBMgr::GetInstance().GetConfig(kRepairMark), "");
+    Wait(60s);
+    EXPECT_EQ(DBMgr::GetInstance().GetConfig(kRepairMark), "1");
+    EXPECT_EQ(GetAskedCursor(), 0);
+    Answer("SyncChat", ChatPage("ab", 15));
+    EXPECT_EQ(GetChats(), "a10 a15 a20 b15 ");
+    EXPECT_EQ(GetChatCursor(), 15);
+
+    Wait(400s);
+    EXPECT_EQ(GetAskedCursor(), -1);
+}
+
+TEST_F(ChatSync, RepairsRoomsAndChatsWhenThePageAsks) {
+    Begin();
+    Answer("SyncChat", ChatPage("a", 10));
+    std::vector<bool> outcomes;
+    const auto note = [&](bool ok) { outcomes.push_back(ok); };
+    handler->OnManualChatRepair(note);
+    SettleDbJobs();
+    handler->OnManualChatRepair(note);
+    EXPECT_THAT(outcomes, ElementsAre(false)) << "one at a time";
+
+    EXPECT_THAT(servers.TakeAsked(), Contains(AllOf(HasSubstr("SyncChannel"), HasSubstr(R"("reset":true)"))));
+    Answer("SyncChannel", R"({"snapshot":true,"lastEventId":1,"events":[]})");
+    EXPECT_EQ(GetStoredRooms(), "a b ") << "it deletes no room";
+    EXPECT_EQ(GetAskedCursor(), 0);
+    Answer("SyncChat", ChatPage("a", 10));
+    EXPECT_THAT(outcomes, ElementsAre(false, true));
+
+    handler->OnManualChatRepair(note);
+    SettleDbJobs();
+    servers.Fail("SyncChannel");
+    SettleDbJobs();
+    Answer("SyncChat", ChatPage("a", 10));
+    EXPECT_THAT(outcomes, ElementsAre(false, true, false)) << "the room list is missing";
+
+    handler->OnManualChatRepair(note);
+    handler->Reset();
+    EXPECT_THAT(outcomes, ElementsAre(false, true, false, false));
+}
+
+TEST_F(ChatSync, KeepsTheAccountsOwnRepairWhenItRefusesThePages) {
+    handler->StartChannelSync();
+    SettleDbJobs();
+    bool refused = false;
+    handler->OnManualChatRepair([&](bool ok) { refused = !ok; });
+    EXPECT_TRUE(refused);
+    EXPECT_EQ(DBMgr::GetInstance().GetConfig(kRepairMark), "");
+
+    Answer("SyncChannel", kRooms);
+    refused = false;
+    handler->OnManualChatRepair([&](bool ok) { refused = !ok; });
+    EXPECT_TRUE(refused);
+    Answer("SyncChat", ChatPage("a", 10));
+    Wait(300s);
+    EXPECT_EQ(GetAskedCursor(), 0);
+}

@@ -1,0 +1,171 @@
+#include "messenger/common/Json.h"
+#include "tests/messenger/channels/ChannelFixture.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class ChannelSyncSeq : public ChannelFixture {
+protected:
+    ChannelSyncSeq() { StoreRoom("a"); }
+
+    void StoreRoom(const std::string& code) {
+        Json::Value rooms;
+        rooms[0]["channelCode"] = code;
+        rooms[0]["channelType"] = "GROUP";
+        GetChatDB().UpsertChannelJson(rooms);
+        GetChatDB().AddMember(code, "me", 1);
+    }
+
+    // The engine has taken over, and is through with the room list.
+    void BringRoomList() {
+        handler->CancelChatRepairForSeqSync();
+        handler->OnSeqRoomListCaughtUp(true, {});
+        SettleDbJobs();
+        servers.TakeAsked();
+        TakeHeard();
+    }
+    void Apply(const SyncSeqAfter& after) {
+        handler->ApplySeqRoomRows(after);
+        SettleDbJobs();
+    }
+
+    std::string GetCachedRooms() {
+        std::string rooms;
+        for (const Json::Value& room : cache.ToArray()) rooms += JsonGetString(room, "channelCode") + " ";
+        return rooms;
+    }
+};
+
+}  // namespace
+
+TEST_F(ChannelSyncSeq, EndsWhatTheOrdinaryWayHasBegun) {
+    handler->StartChannelSync();
+    SettleDbJobs();
+    handler->CancelChatRepairForSeqSync();
+    SettleDbJobs();
+    EXPECT_EQ(GetCachedRooms(), "a ") << "the stored rooms are there meanwhile";
+    EXPECT_TRUE(cache.IsChatSyncing());
+
+    Answer("SyncChannel", R"({"snapshot":true,"lastEventId":9,"events":[]})");
+    EXPECT_EQ(GetStoredRooms(), "a ");
+    EXPECT_EQ(GetChatDB().GetSyncVersion("channel"), 0);
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+}
+
+TEST_F(ChannelSyncSeq, TellsThePagesWhatIsReady) {
+    handler->CancelChatRepairForSeqSync();
+    handler->OnSeqStreamReady("room");
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), IsEmpty()) << "there is no list yet";
+
+    handler->OnSeqRoomListCaughtUp(false, [&] { bridge.heard += "then"; });
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), ElementsAre("channelReady", "then"));
+
+    handler->OnSeqRoomsCaughtUp(false);
+    SettleDbJobs();
+    EXPECT_TRUE(cache.IsChatSyncIncomplete());
+    EXPECT_FALSE(cache.IsChatSyncing());
+    clock.Advance(1200ms);
+    EXPECT_THAT(TakeHeard(), ElementsAre("chatReady", "channelReady"));
+
+    handler->OnSeqStreamReady("uch");
+    handler->OnSeqStreamReady("room");
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), ElementsAre("channelReady", "chatReady"));
+}
+
+TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
+    for (const bool isComplete : {false, true}) {
+        BringRoomList();  // ends what was planned
+        handler->OnSeqRoomsCaughtUp(isComplete);
+        SettleDbJobs();
+        Wait(300s);
+        EXPECT_EQ(servers.IsWaiting("SyncChat"), !isComplete);
+        if (!isComplete) Answer("SyncChat", "{}");
+        DBMgr::GetInstance().DeleteUserConfig("morvanetalk.repair.chat.once");
+    }
+}
+
+TEST_F(ChannelSyncSeq, FollowsWhatTheEngineHasStored) {
+    StoreRoom("b");
+    StoreRoom("gone");
+    BringRoomList();
+
+    GetChatDB().SetChannelName("a", "new name");
+    GetChatDB().AddMember("a", "kim", 1);
+    GetChatDB().SetLastChatIfNewer("b", 50, "hello");
+    GetChatDB().DeleteChannelCascade("gone");
+    SyncSeqAfter after;
+    after.affectedRooms = {"a", "gone", "a"};
+    after.roomsWithChatChanges = {"b"};
+    after.destroyedRooms = {"gone"};
+    Apply(after);
+    EXPECT_EQ(GetCachedRooms(), "a b ");
+    EXPECT_EQ(JsonGetString(*cache.Find("a"), "channelName"), "new name");
+    EXPECT_EQ(handler->GetChannelMemberCount("a"), 2);
+    EXPECT_EQ(JsonGetString(*cache.Find("b"), "lastChatContents"), "hello");
+    EXPECT_TRUE(CSubscribeMgr::GetInstance().IsSubscribed("kim"));
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+
+    after = {};
+    after.revivedDirectRooms = {"b"};
+    after.roomsToRestore = {"new"};
+    Apply(after);
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("data":{"channelCode":"b"})")));
+    Answer("GetChannelInfo", R"({"channel":{"channelCode":"new","channelMemberList":[{"userId":"me"}]}})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("data":{"channelCode":"new"})")));
+    EXPECT_EQ(GetStoredRooms(), "a b new ");
+}
+
+// ---- When the engine gives the rooms up
+
+TEST_F(ChannelSyncSeq, ReceivesEverythingAnewWhileOldAnswersStillArrive) {
+    handler->StartChannelSync();
+    SettleDbJobs();
+    Answer("SyncChannel", R"({"lastEventId":7})");
+    GetChatDB().SetSyncVersion(5, "chat");
+    ASSERT_TRUE(servers.IsWaiting("SyncChat"));
+
+    std::vector<bool> outcomes;
+    handler->StartLegacyFullResync([&](bool ok) { outcomes.push_back(ok); });
+    SettleDbJobs();
+    Answer("SyncChat", R"({"lastEventId":99})");
+    EXPECT_THAT(outcomes, IsEmpty());
+    EXPECT_FALSE(servers.GetWaiting("SyncChannel").isMember("channelEventOffset"));
+    Answer("SyncChannel", R"({"snapshot":true,"lastEventId":7,"events":[]})");
+    EXPECT_EQ(GetStoredRooms(), "a ");
+    EXPECT_FALSE(servers.GetWaiting("SyncChat").isMember("chatEventOffset"));
+    Answer("SyncChat", R"({"lastEventId":6})");
+    EXPECT_THAT(outcomes, ElementsAre(true));
+    EXPECT_EQ(GetChatDB().GetSyncVersion("chat"), 6);
+}
+
+TEST_F(ChannelSyncSeq, IsNotThroughWhenARoomOrAChatIsMissing) {
+    const std::string none = R"({"lastEventId":7,"events":[]})";
+    const std::string refusal = R"({"errorCode":3})";
+    for (const auto& [channels, chats] : {std::pair(refusal, none), std::pair(none, refusal)}) {
+        std::vector<bool> outcomes;
+        handler->StartLegacyFullResync([&](bool ok) { outcomes.push_back(ok); });
+        SettleDbJobs();
+        Answer("SyncChannel", channels);
+        Answer("SyncChat", chats);
+        EXPECT_THAT(outcomes, ElementsAre(false));
+    }
+
+    // The room list's cursor can't be set back: chats come all the same.
+    GetChatDB().SetSyncVersion(7, "channel");
+    ASSERT_TRUE(
+        GetChatDB().Exec("CREATE TRIGGER broken BEFORE INSERT ON sync_version WHEN NEW.key='channel' "
+                         "BEGIN SELECT RAISE(ABORT, 'disk full'); END;"));
+    std::vector<bool> outcomes;
+    handler->StartLegacyFullResync([&](bool ok) { outcomes.push_back(ok); });
+    SettleDbJobs();
+    Answer("SyncChannel", none);
+    Answer("SyncChat", none);
+    EXPECT_THAT(outcomes, ElementsAre(false));
+}

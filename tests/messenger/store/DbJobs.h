@@ -1,7 +1,7 @@
 // Jobs on the stores run on threads of their own: tests wait for them here.
 #pragma once
 
-#include <QCoreApplication>
+#include <QEventLoop>
 
 #include "messenger/store/DBQueue.h"
 
@@ -9,6 +9,6 @@
 inline void SettleDbJobs() {
     do {
         WaitForPendingDbJobs(10'000);
-        QCoreApplication::processEvents();
-    } while (GetPendingDbJobCounter() > 0);
+        // A job that a completion posts may be done before we look: go on until nothing at all has happened.
+    } while (QEventLoop().processEvents() || GetPendingDbJobCounter() > 0);
 }

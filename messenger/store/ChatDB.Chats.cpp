@@ -53,7 +53,7 @@ Json::Value ChatRowToJson(const SqlStatement& row) {
 
     Json::Value chat = kEmptyChat;
     Json::ValueIterator member = chat.begin();
-    const auto fillNext = [&](Json::Value value) { (*member++).swap(value); };
+    const auto fillNext = [&](Json::Value value) { (*member++).swapPayload(value); };
     fillNext(ParseJsonObjectText(row.GetText(0)));
     for (const int text : {1, 2, 3}) fillNext(TextColumn(row, text));
     fillNext(Json::Int64(chatType));

@@ -44,7 +44,7 @@ void CChannelSyncHandler::RunChatRepairCheck(bool ok, RepairPlan plan) {
 }
 
 void CChannelSyncHandler::ScheduleChatRepair() {
-    if (chatRepairTimer_.IsActive() || chatRepair_ || GetOwnUserId().isEmpty() || IsRepairClaimed()) return;
+    if (chatRepairTimer_.IsActive() || GetOwnUserId().isEmpty() || IsRepairClaimed()) return;
     // Not all users at the same time, when a server has just come back.
     const std::chrono::milliseconds delay = 180s + QRandomGenerator::global()->bounded(120'001) * 1ms;
     chatRepairTimer_.StartOnce(delay);
@@ -54,7 +54,6 @@ void CChannelSyncHandler::ScheduleChatRepair() {
 void CChannelSyncHandler::RunAutoChatRepair() {
     if (GetOwnUserId().isEmpty()) return DebugLog("[ChatRepair] skip — 로그아웃 상태");
     if (IsRepairClaimed()) return DebugLog("[ChatRepair] skip — 표식 있음(이미 1회 수행)");
-    if (chatRepair_) return;
     if (channelCache_.IsChatSyncing()) {
         DebugLog("[ChatRepair] 대화 동기화 진행 중 — 60초 뒤 재시도");
         return chatRepairTimer_.StartOnce(60s);

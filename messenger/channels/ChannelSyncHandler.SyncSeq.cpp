@@ -41,9 +41,10 @@ void CChannelSyncHandler::CancelChatRepairForSeqSync() {
     }
     channelCache_.SetChatSyncing(true);
     channelCache_.SetChatSyncIncomplete(false);
-    // Until the engine is through, the rooms are those that the store has.
+    if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);  // its run is cut off
     PostDbJobWithReply(session_->GetTarget(), Lane::Chat, ReadAllRooms,
                        [this, revision = channelCache_.GetRevision()](const Json::Value& rooms) {
+                           // What the engine has brought meanwhile is newer.
                            if (!channelListReady_) channelCache_.LoadFromArray(rooms, revision);
                        });
 }
@@ -119,7 +120,7 @@ void CChannelSyncHandler::RestoreSeqMissingRooms(const std::vector<std::string>&
         DebugLog("[SyncSeq] 방 행·내 멤버 행 없음 → 서버에서 복원 ch=" + name);
         RestoreChannelFromServer(QString::fromStdString(channelCode), [this, channelCode, name](bool ok) {
             if (!ok) return DebugLog("[SyncSeq] 방 복원 실패 ch=" + name);
-            AnnounceRoom(channelCode);
+            AfterStoreJobs([this, channelCode] { AnnounceRoom(channelCode); });
         });
     }
 }

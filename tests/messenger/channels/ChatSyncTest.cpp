@@ -114,15 +114,23 @@ TEST_F(ChatSync, EndsWhenTheServerHasMoreButDoesNotMoveOn) {
     EXPECT_EQ(GetChatCursor(), 10);
 }
 
-TEST_F(ChatSync, DropsTheAnswersToARunThatAnotherHasReplaced) {
-    Begin();
-    Begin();
-    Answer("SyncChat", ChatPage("a", 90));
-    EXPECT_EQ(GetChatCursor(), 0);
-    EXPECT_TRUE(cache.IsChatSyncing());
-    Answer("SyncChat", ChatPage("b", 10));
-    EXPECT_EQ(GetChatCursor(), 10);
-    EXPECT_EQ(GetChats(), "b10 ");
+TEST_F(ChatSync, DropsWhatComesForARunThatIsOver) {
+    const std::map<std::string, std::function<void()>> ends = {
+        {"another begins", [&] { Begin(); }},
+        {"the sync engine takes over", [&] { handler->CancelChatRepairForSeqSync(); }},
+        {"the user signs out", [&] { handler->Reset(); }},
+    };
+    for (const auto& [name, end] : ends) {
+        SCOPED_TRACE(name);
+        Begin();
+        end();
+        Answer("SyncChat", ChatPage("a", 90));
+        EXPECT_EQ(GetChats(), "");
+        EXPECT_EQ(GetChatCursor(), 0);
+        EXPECT_THAT(TakeHeard(), IsEmpty());
+        if (servers.IsWaiting("SyncChat")) Answer("SyncChat", "{}");
+        TakeHeard();
+    }
 }
 
 TEST_F(ChatSync, BringsBackADirectRoomThatTheUserHadLeft) {
@@ -209,10 +217,20 @@ TEST_F(ChatSync, RepairsRoomsAndChatsWhenThePageAsks) {
     SettleDbJobs();
     Answer("SyncChat", ChatPage("a", 10));
     EXPECT_THAT(outcomes, ElementsAre(false, true, false)) << "the room list is missing";
+}
 
-    handler->OnManualChatRepair(note);
-    handler->Reset();
-    EXPECT_THAT(outcomes, ElementsAre(false, true, false, false));
+TEST_F(ChatSync, SaysWhenARepairIsCutOff) {
+    const std::vector<std::function<void()>> cuts = {[&] { handler->CancelChatRepairForSeqSync(); },
+                                                     [&] { handler->Reset(); }};
+    for (const auto& cut : cuts) {
+        Begin();
+        Answer("SyncChat", "{}");
+        std::vector<bool> outcomes;
+        handler->OnManualChatRepair([&](bool ok) { outcomes.push_back(ok); });
+        EXPECT_THAT(outcomes, IsEmpty());
+        cut();
+        EXPECT_THAT(outcomes, ElementsAre(false));
+    }
 }
 
 TEST_F(ChatSync, KeepsTheAccountsOwnRepairWhenItRefusesThePages) {

@@ -15,6 +15,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageJson.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
+#include "messenger/sync/SyncSeqEngine.h"
 
 namespace {
 
@@ -67,7 +68,8 @@ void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
     if (!name.empty()) {
         const Json::Value push = CompletePush(commandCode, body);
         CountPush(commandCode, push);
-        return FanOutPush(commandCode, name, push);
+        if (!PassSyncGate(commandCode, name, push)) FanOutPush(commandCode, name, push);
+        return;
     }
     if (ApplyPush(commandCode, body)) return;
     const std::string ownName = JsonGetString(body, "command");
@@ -109,6 +111,14 @@ Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
             break;
     }
     return push;
+}
+
+bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, const Json::Value& push) {
+    if (!syncEngine_->IsActive()) return false;
+    return syncEngine_->HandlePush(commandCode, push,
+                                   {.deliver = [=, this] { FanOutPush(commandCode, name, push); },
+                                    .applied = [=, this] { EmitKelPush(name, push); },
+                                    .covered = {}});
 }
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {

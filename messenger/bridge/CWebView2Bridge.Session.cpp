@@ -9,6 +9,7 @@
 #include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
+#include "messenger/sync/SyncSeqEngine.h"
 
 namespace {
 
@@ -52,6 +53,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
         return BroadcastEventName("kelConnected");
     }
     GetSyncCacheV3Tracker().OnDisconnected();
+    syncEngine_->OnDisconnected();
     if (isShutDown_ || GetAppExitingFlag()) return;
     BroadcastEventName("kelDisconnected");
     if (connection == KelConnection::LoginFailed) return;
@@ -60,6 +62,10 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     } else {
         reconnect_.Schedule();
     }
+}
+
+void CWebView2Bridge::OnPowerResume() {
+    syncEngine_->OnResumeFromSleep();
 }
 
 void CWebView2Bridge::OnSessionStarted() {

@@ -11,11 +11,21 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
+#include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
+#include "messenger/sync/SyncSeqEngine.h"
+
+namespace {
+
+bool IsRoomDomain(const std::string& domain) {
+    return domain == "uch" || domain == "room";
+}
+
+}  // namespace
 
 void CWebView2Bridge::StartAutoSync() {
     orgSync_->SetLoginStartTick(login_->GetLoginStartTick());
@@ -44,9 +54,67 @@ void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
     EmitSyncComplete();
 }
 
-// Always the ordinary way as yet.
+void CWebView2Bridge::WireSyncEngine() {
+    session_.kelClient.SetHiOfferProvider([this] { return syncEngine_->BuildHiOffer(); });
+    for (const char* domain : {"uch", "room"}) {
+        syncEngine_->SetLegacyRefetch(domain, [this](std::function<void(bool ok)> done) {
+            channelSync_->StartLegacyFullResync(std::move(done));
+        });
+    }
+    syncEngine_->SetOnDomainChanged([this](const std::string& domain) {
+        if (IsRoomDomain(domain)) channelSync_->OnSeqStreamReady(domain);
+    });
+    syncEngine_->SetOnApplied([this](const std::string& domain, const SyncSeqAfter& after) {
+        if (IsRoomDomain(domain)) channelSync_->ApplySeqRoomRows(after);
+    });
+}
+
 void CWebView2Bridge::StartRoomSync() {
-    channelSync_->StartChannelSync();
+    if (syncEngine_->IsNegotiated("uch") && syncEngine_->IsNegotiated("room")) {
+        ReconcileRooms();
+    } else {
+        SyncRoomsTheOrdinaryWay();
+    }
+}
+
+// By the numbers of changes: the list, then what is in the rooms. A lost connection ends it at any step.
+void CWebView2Bridge::ReconcileRooms() {
+    const auto isCurrent = [this, generation = syncEngine_->Generation()](const char* domain) {
+        return generation.IsCurrent() && syncEngine_->IsNegotiated(domain);
+    };
+    const auto onRooms = [=, this](SyncSeqResult result) {
+        if (isCurrent("room")) channelSync_->OnSeqRoomsCaughtUp(result == SyncSeqResult::Ok);
+    };
+    const auto reconcileRooms = [=, this] {
+        if (isCurrent("room")) syncEngine_->ReconcileRooms(onRooms);
+    };
+    channelSync_->CancelChatRepairForSeqSync();
+    syncEngine_->Reconcile("uch", [=, this](SyncSeqResult result) {
+        if (isCurrent("uch"))
+            channelSync_->OnSeqRoomListCaughtUp(result == SyncSeqResult::Ok, reconcileRooms);
+    });
+}
+
+// Everything once more when the rooms were last kept by the numbers of changes: the cursors of this way stood
+// still meanwhile.
+void CWebView2Bridge::SyncRoomsTheOrdinaryWay() {
+    const SyncGeneration generation = syncEngine_->Generation();
+    const auto onAllReceived = [this](bool ok) {
+        if (!ok) return;
+        syncEngine_->ClearIncrementalTrace("room");
+        syncEngine_->ClearIncrementalTrace("uch");
+    };
+    syncEngine_->CheckIncrementalTrace("room", [=, this](bool hasRoomTrace) {
+        if (!generation.IsCurrent()) return;
+        syncEngine_->CheckIncrementalTrace("uch", [=, this](bool hasListTrace) {
+            if (!generation.IsCurrent()) return;
+            if (hasRoomTrace || hasListTrace) {
+                channelSync_->StartLegacyFullResync(onAllReceived);
+            } else {
+                channelSync_->StartChannelSync();
+            }
+        });
+    });
 }
 
 void CWebView2Bridge::EmitSyncComplete() {

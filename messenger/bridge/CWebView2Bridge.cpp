@@ -13,10 +13,10 @@
 
 CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRegistry& extensions)
     : session_(session),
-      login_(std::make_unique<CLoginHandler>(session.kelClient, session.httpClient, session.userDirectory,
-                                             session.credentials)),
-      orgSync_(std::make_unique<COrgSyncHandler>(session.userDirectory)),
       syncEngine_(std::make_unique<CSyncSeqEngine>(session.router)),
+      login_(std::make_unique<CLoginHandler>(session.kelClient, session.httpClient, session.userDirectory,
+                                             session.credentials, *syncEngine_)),
+      orgSync_(std::make_unique<COrgSyncHandler>(session.userDirectory)),
       channelSync_(std::make_unique<CChannelSyncHandler>(session.channelCache, session.userDirectory)),
       chat_(std::make_unique<CChatHandler>(session.channelCache, session.userDirectory, *channelSync_,
                                            *syncEngine_)),
@@ -30,6 +30,7 @@ CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRe
     login_->SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    WireSyncEngine();
     CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
     session.kelClient.SetListener(this);
     session.kelClient.SetNoopHooks(

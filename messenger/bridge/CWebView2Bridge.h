@@ -75,6 +75,9 @@ public:
     // A new document is in the main window. It subscribes to the people whom it shows by itself.
     void ResetPresenceSubscriptions();
 
+    // The machine wakes up.
+    void OnPowerResume();
+
     // First step of the program's end: stops whatever could still begin work or reach the server.
     void OnAppExit();
 
@@ -136,6 +139,8 @@ private:
 
     // Pushes, on their way from the server to the pages
     Json::Value CompletePush(int commandCode, Json::Value push);
+    // True when the sync engine has taken the push.
+    bool PassSyncGate(int commandCode, const std::string& name, const Json::Value& push);
     void FanOutPush(int commandCode, const std::string& name, const Json::Value& push);
     bool ApplyPush(int commandCode, const Json::Value& push);
     void EmitKelPush(const Json::Value& command, const Json::Value& data);
@@ -150,7 +155,10 @@ private:
     // The synchronisation that follows a sign-in
     void StartAutoSync();
     void EmitReadyEvent(const QString& eventName);
+    void WireSyncEngine();
     void StartRoomSync();
+    void ReconcileRooms();
+    void SyncRoomsTheOrdinaryWay();
     void EmitSyncComplete();
 
     // The commands, named like their actions.
@@ -180,9 +188,9 @@ private:
     std::map<QString, Command> commandTable_;
 
     SessionParts session_;
+    const std::unique_ptr<CSyncSeqEngine> syncEngine_;
     const std::unique_ptr<CLoginHandler> login_;
     const std::unique_ptr<COrgSyncHandler> orgSync_;
-    const std::unique_ptr<CSyncSeqEngine> syncEngine_;
     const std::unique_ptr<CChannelSyncHandler> channelSync_;
     const std::unique_ptr<CChatHandler> chat_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'

@@ -13,6 +13,7 @@
 #include "messenger/page/TrustedServers.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
+#include "messenger/sync/SyncSeqEngine.h"
 
 namespace {
 
@@ -78,6 +79,7 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
     RecordTrustedServer(GetRestOrigin());
     SyncCacheV3Tracker& syncCache = GetSyncCacheV3Tracker();
     syncCache.SetAdvertisedSyncDomains(reply.syncCacheV3Domains);
+    syncEngine_.OnHiResponse(reply.syncSeq);
     bridge_->OnSessionStarted();
     syncCache.SendBegin([this](const Json::Value& begin, auto onReply, auto onFail) {
         kelClient_.SendNoopWithBody(begin, std::move(onReply), std::move(onFail));

@@ -30,15 +30,18 @@
 #include "messenger/page/ICommandHandler.h"
 #include "platform/UiThread.h"
 
+class CSyncSeqEngine;
+
 class CLoginHandler final : public ICommandHandler {
 public:
     // All of them must outlive it.
     CLoginHandler(KelClient& kelClient, CHttpClient& httpClient, CUserDirectory& userDirectory,
-                  CredentialStore& credentials)
+                  CredentialStore& credentials, CSyncSeqEngine& syncEngine)
         : kelClient_(kelClient),
           httpClient_(httpClient),
           userDirectory_(userDirectory),
-          credentials_(credentials) {}
+          credentials_(credentials),
+          syncEngine_(syncEngine) {}
 
     // Starts the synchronisation that follows a sign-in, when the page has had its answer.
     void SetAutoSyncStarter(std::function<void()> startAutoSync) {
@@ -164,6 +167,7 @@ private:
     CHttpClient& httpClient_;
     CUserDirectory& userDirectory_;
     CredentialStore& credentials_;
+    CSyncSeqEngine& syncEngine_;
     std::function<void()> autoSyncStarter_;
 
     uint64_t lastAttempt_ = 0;

@@ -45,4 +45,5 @@ void CMorvaneTalkView::OnNetworkChange(NetworkChange change, const QString& text
 void CMorvaneTalkView::OnPowerResume() {
     httpPool_.ForgetConnections();
     kelClient_.OnResume();
+    bridge_.OnPowerResume();
 }

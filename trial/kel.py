@@ -87,6 +87,11 @@ class KelServer:
     @on_own_thread
     def stop(self):
         self._server.close()
+        self.drop_connections()
+
+    @on_own_thread
+    def drop_connections(self):
+        """The server stays: everybody may come back at once."""
         for connection in self._connections:
             connection.close()
 
@@ -211,6 +216,8 @@ class _Connection:
         return int.from_bytes(header[:2], "big"), int.from_bytes(header[5:], "big"), json.loads(body or "{}")
 
     def send(self, command, invoke_id, body):
+        if self._writer.is_closing():
+            return
         text = json.dumps(body, ensure_ascii=False).encode()
         self._writer.write(command.to_bytes(2, "big") + len(text).to_bytes(3, "big") +
                            invoke_id.to_bytes(3, "big") + text)

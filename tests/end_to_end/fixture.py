@@ -5,6 +5,7 @@ import tempfile
 import unittest
 from pathlib import Path
 
+import processes
 from desktop import Desktop
 from installation import Installation
 from trial.organisation import Organisation
@@ -13,9 +14,11 @@ from trial.organisation import Organisation
 class EndToEndTest(unittest.TestCase):
     """Each test has an organisation, an installation and, once it asks for one, a desktop of its own."""
 
+    organisation_options = {}
+
     def setUp(self):
         self.folder = Path(self.keep(tempfile.TemporaryDirectory(prefix="morvane")))
-        self.organisation = self.keep(Organisation(self.folder / "organisation"))
+        self.organisation = self.keep(Organisation(self.folder / "organisation", **self.organisation_options))
         self.installation = Installation(self.folder, os.environ["MORVANE_BUILD"], self.organisation)
 
     def keep(self, resource):
@@ -30,6 +33,14 @@ class EndToEndTest(unittest.TestCase):
         messenger = self.installation.start(*arguments, desktop=desktop and desktop.environment)
         self.addCleanup(self.assert_ends_well, messenger)
         return messenger
+
+    def sign_in_and_catch_up(self, messenger, login_id="hana"):
+        """The program's page, once its rooms have caught up."""
+        page = self.keep(messenger.page())
+        page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
+        self.assertEqual(page.ask("login", userId=login_id, password="trial")[0], "Resolve")
+        processes.wait_until(lambda: "chatReady" in page.answer("getSyncStatus")["completed"], "the chats are there", 120)
+        return page
 
     def assert_ends_well(self, messenger):
         """The sanitizers end the program with a code of their own when they found a fault or a leak."""

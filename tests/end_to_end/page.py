@@ -80,6 +80,13 @@ class Page:
             WindowsBridge.postMessage({json.dumps(request)});
         }})""")
 
+    def answer(self, action, **details):
+        """The program's answer to this request, which it must not refuse."""
+        outcome, answer = self.ask(action, **details)
+        if outcome != "Resolve":
+            raise ScriptError(f"{action}: {answer}")
+        return answer
+
     def click(self, selector):
         x, y = self.run(f"""(() => {{
             const element = document.querySelector({json.dumps(selector)});

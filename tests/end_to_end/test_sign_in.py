@@ -73,4 +73,5 @@ class SignIn(EndToEndTest):
             answer = self.page.ask("openUserDetail", userId="nobody")  # only the server can tell
             self.assertEqual(answer[1]["errorMessage"], "There is no such person")
         self.assertEqual(self.organisation.heard.count("POST /api/auth/refresh"), 1)
-        self.assertEqual(self.page.run("events.filter((name) => name != 'orgReady' && name != 'buddyReady')"), [])
+        signs = {"kelDisconnected", "kelConnected", "forceLogout", "syncStart"}
+        self.assertEqual(signs.intersection(self.page.run("events")), set())

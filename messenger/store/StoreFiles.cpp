@@ -36,6 +36,15 @@ QString BuildingName(const QString& path) {
     return path + ".new";
 }
 
+bool RenameWithoutReplacing(const QString& from, const QString& to) {
+    const QByteArray source = QFile::encodeName(from);
+    const QByteArray target = QFile::encodeName(to);
+    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0)
+        return true;
+    // Some file systems can't promise it; the caller has looked, which must do there.
+    return errno == EINVAL && rename(source.constData(), target.constData()) == 0;
+}
+
 }  // namespace
 
 bool MoveStoreFileAside(const QString& path) {
@@ -61,11 +70,9 @@ bool PlaceStoreFile(const QString& path) {
     // A log that is still there holds a part of the content.
     if (QFile::exists(building + "-wal") || QFile::exists(path) || !SyncToDisk(building)) return false;
     RemoveCompanions(path);
-    // Unlike a rename, a link never replaces a file.
-    const bool placed =
-        link(QFile::encodeName(building).constData(), QFile::encodeName(path).constData()) == 0;
+    if (RenameWithoutReplacing(building, path)) return SyncToDisk(QFileInfo(path).path());
     QFile::remove(building);
-    return placed && SyncToDisk(QFileInfo(path).path());
+    return false;
 }
 
 bool CopyStoreFile(const QString& from, const QString& path) {

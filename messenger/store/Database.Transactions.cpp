@@ -62,6 +62,15 @@ bool Database::RunInTransaction(const std::function<bool()>& job) {
     return false;
 }
 
+bool Database::RunRepeatableTransaction(const std::function<bool()>& job) {
+    const std::lock_guard lock(storeLock_);
+    if (inTransaction_) return false;
+    Exec("PRAGMA synchronous = NORMAL;");
+    const bool done = RunInTransaction(job);
+    Exec("PRAGMA synchronous = FULL;");
+    return done;
+}
+
 bool Database::RunAtomically(const std::function<bool()>& job) {
     const std::lock_guard lock(storeLock_);
     if (!inTransaction_) return RunInTransaction(job);

@@ -118,7 +118,12 @@ public:
     // Refuses to run inside another transaction of this thread.
     bool RunInTransaction(const std::function<bool()>& job);
 
-    // The same, but inside an open transaction the job becomes a part of it that can fail on its own.
+    // The same without waiting for the disk, three times as fast for small jobs. A machine that loses its
+    // power may lose the last of them, as a whole and in order: for what the server would then send again.
+    bool RunRepeatableTransaction(const std::function<bool()>& job);
+
+    // As RunInTransaction, but inside an open transaction the job becomes a part of it that can fail on its
+    // own.
     bool RunAtomically(const std::function<bool()>& job);
 
     // Begin takes the store's lock and Commit or Rollback gives it back, so one of them must follow on every

@@ -5,7 +5,8 @@
 
 bool RunTxnWithFunction(Database* store, const SyncGeneration& generation,
                         const std::function<bool(Database& store)>& body) {
-    return store && store->RunInTransaction(
+    // Changes and cursor are lost together, if at all.
+    return store && store->RunRepeatableTransaction(
                         [&] { return generation.IsCurrent() && body(*store) && generation.IsCurrent(); });
 }
 

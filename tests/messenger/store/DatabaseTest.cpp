@@ -116,6 +116,19 @@ TEST_F(Transactions, KeepAllOrNothingOfAJob) {
     EXPECT_EQ(store->CountNotes(), 1);
 }
 
+TEST_F(Transactions, WaitForTheDiskUnlessTheyCanBeRepeated) {
+    const auto readMode = [&] { return store->Query("PRAGMA synchronous").value()[0][0]; };
+    std::string mode;
+    EXPECT_TRUE(store->RunRepeatableTransaction([&] {
+        mode = readMode();
+        return store->AddNote(1);
+    }));
+    EXPECT_EQ(mode, "1");
+    EXPECT_FALSE(store->RunRepeatableTransaction([&] { return store->AddNote(2) && false; }));
+    EXPECT_EQ(store->CountNotes(), 1);
+    EXPECT_EQ(readMode(), "2");
+}
+
 TEST_F(Transactions, JoinAnOpenOneOrRefuse) {
     ASSERT_TRUE(store->BeginTransaction());
     EXPECT_TRUE(store->BeginTransaction());

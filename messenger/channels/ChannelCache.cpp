@@ -54,9 +54,9 @@ void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel
     }
 }
 
-void CChannelCache::LoadFromArray(const Json::Value& channels, int revision) {
+void CChannelCache::LoadFromArray(Json::Value channels, int revision) {
     if (!channels.isArray()) return;
-    for (const Json::Value& channel : channels) {
+    for (Json::Value& channel : channels) {
         if (!JsonGetMember(channel, "channelCode").isString()) continue;
         const QString channelCode = JsonGetCString(channel, "channelCode");
         const auto known = channels_.find(channelCode);
@@ -64,14 +64,13 @@ void CChannelCache::LoadFromArray(const Json::Value& channels, int revision) {
         const bool hasChangedSince = change != changes_.end() && change->second > revision;
         if (hasChangedSince && known == channels_.end()) continue;
 
-        Json::Value loaded = channel;
-        loaded.removeMember(kPassingMember);
+        channel.removeMember(kPassingMember);
         if (hasChangedSince) {
             for (const std::string& member : known->second.getMemberNames()) {
-                loaded[member] = known->second[member];
+                channel[member] = known->second[member];
             }
         }
-        channels_[channelCode] = std::move(loaded);
+        channels_[channelCode] = std::move(channel);
     }
 }
 
@@ -85,12 +84,6 @@ Json::Value* CChannelCache::FindToChange(const QString& channelCode) {
     if (channel == channels_.end()) return nullptr;
     changes_[channelCode] = ++revision_;
     return &channel->second;
-}
-
-Json::Value CChannelCache::ToArray() const {
-    Json::Value all(Json::arrayValue);
-    for (const auto& [code, channel] : channels_) all.append(channel);
-    return all;
 }
 
 void CChannelCache::AddMember(const QString& channelCode, const std::string& userId) {

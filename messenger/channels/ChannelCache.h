@@ -21,12 +21,12 @@ public:
     // Stores every room in an array that a job has read from the store, each in place of what was known of
     // it. `revision` is GetRevision() from before the job was posted: what has changed since is newer than
     // the array and stays, as does the absence of a room that was erased.
-    void LoadFromArray(const Json::Value& channels, int revision);
+    void LoadFromArray(Json::Value channels, int revision);
     int GetRevision() const { return revision_; }
 
     // Null for an unknown room. Good until the next change.
     const Json::Value* Find(const QString& channelCode) const;
-    Json::Value ToArray() const;  // in the order of their codes
+    const std::map<QString, Json::Value>& GetChannels() const { return channels_; }
 
     // The user is in a known room.
     void AddMember(const QString& channelCode, const std::string& userId);

@@ -14,7 +14,7 @@ Json::Value SyncChannelRequest::ToJson() const {
 void CGetChannelListResponse::Parse(const Json::Value& body) {
     CKelResponseBase::Parse(body);
     const Json::Value& list = JsonGetMember(body, "events");
-    if (list.isArray()) events = list;
+    if (list.isArray()) events = std::make_shared<Json::Value>(list);
     lastEventId = JsonGetInt64(body, "lastEventId");
     hasMore = JsonGetBool(body, "hasMore");
     snapshot = JsonGetBool(body, "snapshot");

@@ -20,7 +20,7 @@ struct SyncChannelRequest {
 };
 
 struct CGetChannelListResponse : CKelResponseBase {
-    Json::Value events;  // null when the answer has no list
+    std::shared_ptr<const Json::Value> events = std::make_shared<Json::Value>();  // null without a list
     int64_t lastEventId = 0;
     bool hasMore = false;
     bool snapshot = false;  // the pages list every room of the user, not only changes

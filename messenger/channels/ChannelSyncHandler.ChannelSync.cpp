@@ -2,6 +2,9 @@
 // has left off.
 
 #include "messenger/channels/ChannelSyncHandler.h"
+
+#include <utility>
+
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
@@ -70,9 +73,9 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     PostDbJobWithReply(
         session_->GetTarget(), DBQueue::Lane::Chat,
         [run = channelRun_, receive] { return ReadStoredRoomList(*run, receive); },
-        [this, run = channelRun_, revision = channelCache_.GetRevision()](const StoredRoomList& stored) {
+        [this, run = channelRun_, revision = channelCache_.GetRevision()](StoredRoomList stored) {
             if (run->superseded) return;
-            channelCache_.LoadFromArray(stored.rooms, revision);
+            channelCache_.LoadFromArray(std::move(stored.rooms), revision);
             SyncChannelPage(run, stored.cursor);
         });
 }
@@ -96,7 +99,7 @@ void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t curs
         [this, run, cursor](const CGetChannelListResponse& reply) {
             if (run->superseded) return;
             if (!reply.IsOk()) return EndChannelRun(run, RunEnd::BrokenOff);
-            const bool hasMore = reply.hasMore && reply.lastEventId > cursor && !reply.events.empty();
+            const bool hasMore = reply.hasMore && reply.lastEventId > cursor && !reply.events->empty();
             ApplySyncChannelPage(run, reply, hasMore ? Page::More : Page::Last);
         },
         [this, run](int, const QString&) {
@@ -107,24 +110,23 @@ void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t curs
 // Into the cache first, so that the pages see it at once, then into the store, and from there into the cache.
 void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply,
                                                Page page) {
-    ApplyChannelEvents(reply.events);
-    ApplyOwnMembership(reply.events);
-    UpdateMemberPresenceSubscriptions();
+    ApplyChannelEvents(*reply.events);
+    ApplyOwnMembership(*reply.events);
 
     const auto received = std::make_shared<ChannelPage>(ChannelPage{reply, GetOwnUserId().toStdString(), {}});
-    if (reply.snapshot) NoteListedRooms(*run, reply.events);
+    if (reply.snapshot) NoteListedRooms(*run, *reply.events);
     const bool endsList = page == Page::Last && run->snapshotSeen && !reply.hasMore;
     if (endsList && !run->hasNamelessRoom && !run->receivesAnew) received->listedRooms = run->listedRooms;
 
     PostDbJobWithReply(
         session_->GetTarget(), DBQueue::Lane::Chat,
         [run, received] { return StoreSyncChannelPage(*run, *received); },
-        [this, run, page, received, revision = channelCache_.GetRevision()](const StoredChannelPage& stored) {
+        [this, run, page, received, revision = channelCache_.GetRevision()](StoredChannelPage stored) {
             // Even when the run has been superseded since: the store has changed.
             for (const std::string& room : stored.deletedRooms) {
                 channelCache_.Erase(QString::fromStdString(room));
             }
-            channelCache_.LoadFromArray(stored.rooms, revision);
+            channelCache_.LoadFromArray(std::move(stored.rooms), revision);
 
             if (run->superseded) return;
             if (page == Page::More) return SyncChannelPage(run, received->reply.lastEventId);
@@ -146,7 +148,7 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
                                                                                  const ChannelPage& page) {
     StoredChannelPage stored;
     const bool isStored = StorePage(run, "channel", page.reply.lastEventId, [&](CChatDB& store) {
-        store.ApplyChannelEvents(page.reply.events, page.ownUserId);
+        store.ApplyChannelEvents(*page.reply.events, page.ownUserId);
         if (run.storeFailed) return true;  // the cursor stays, and the next run begins before this page
         if (page.listedRooms && !run.continuesSnapshot) {
             stored.deletedRooms = DeleteUnlistedRooms(store, *page.listedRooms);
@@ -157,7 +159,7 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
     if (!isStored) return {};
 
     std::set<std::string> rooms;
-    for (const Json::Value& event : page.reply.events) rooms.insert(ChannelCodeOfEvent(event));
+    for (const Json::Value& event : *page.reply.events) rooms.insert(ChannelCodeOfEvent(event));
     stored.rooms = ReadRooms(*DBMgr::GetInstance().GetChatDB(), rooms);
     return stored;
 }
@@ -167,6 +169,7 @@ void CChannelSyncHandler::EndChannelRun(ChannelRunPtr run, RunEnd end) {
         chatRepair_->channelPartFailed = true;
     }
     Supersede(channelRun_);
+    UpdateMemberPresenceSubscriptions();
     OpenChannelList();
     StartChatSync();
     if (end == RunEnd::Complete) {

@@ -12,11 +12,10 @@ namespace {
 
 constexpr int kChatsOfRoom = 50;
 
-using UserOffsets = std::map<std::string, int64_t>;  // how far each user has read
-
+// An empty value when it isn't there.
 template <typename Map>
-typename Map::mapped_type FindOr(const Map& map, const std::string& key,
-                                 const typename Map::mapped_type& missing = {}) {
+const typename Map::mapped_type& Find(const Map& map, const std::string& key) {
+    static const typename Map::mapped_type missing = {};
     const auto entry = map.find(key);
     return entry == map.end() ? missing : entry->second;
 }
@@ -25,7 +24,7 @@ typename Map::mapped_type FindOr(const Map& map, const std::string& key,
 struct StoredRoomFacts {
     std::map<std::string, int> states;
     std::map<std::string, int64_t> pinnedDates;
-    std::map<std::string, UserOffsets> offsets;
+    std::map<std::string, CChatDB::ReadOffsets> offsets;
     std::map<std::string, Json::Value> lastChats;  // those that the user may see
     std::map<std::string, int64_t> leaveDates;     // the user's own
 };
@@ -36,10 +35,7 @@ StoredRoomFacts ReadStoredRoomFacts(const std::string& ownUserId) {
     if (!store) return facts;
     facts.states = store->GetAllChannelStates();
     facts.pinnedDates = store->GetAllPinnedDates();
-    for (const Json::Value& offset : store->GetAllChannelOffsets()) {
-        facts.offsets[JsonGetString(offset, "channelCode")][JsonGetString(offset, "userId")] =
-            JsonGetInt64(offset, "offsetDate");
-    }
+    facts.offsets = store->GetAllChannelOffsets();
     for (const Json::Value& chat : store->GetLastVisibleChatsJson(ownUserId)) {
         facts.lastChats[JsonGetString(chat, "channelCode")] = chat;
     }
@@ -47,9 +43,10 @@ StoredRoomFacts ReadStoredRoomFacts(const std::string& ownUserId) {
     return facts;
 }
 
-void CompleteMember(Json::Value& member, const UserOffsets& offsets, const CUserDirectory& userDirectory) {
+void CompleteMember(Json::Value& member, const CChatDB::ReadOffsets& offsets,
+                    const CUserDirectory& userDirectory) {
     const std::string userId = JsonGetString(member, "userId");
-    member["offsetDate"] = FindOr(offsets, userId);
+    member["offsetDate"] = Find(offsets, userId);
     const std::string userName = userDirectory.GetUserName(userId);
     if (!userName.empty()) member["userName"] = userName;
 }
@@ -67,7 +64,7 @@ Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts
          {"channelCode", "channelName", "masterChannelName", "channelType", "masterUserId"}) {
         entry[text] = JsonGetString(room, text);
     }
-    const Json::Value lastChat = FindOr(facts.lastChats, channelCode);
+    const Json::Value& lastChat = Find(facts.lastChats, channelCode);
     entry["lastChat"] =
         lastChat.isNull() ? JsonGetString(room, "lastChatContents") : JsonGetString(lastChat, "lastChat");
     entry["lastChatType"] = JsonGetInt(lastChat, "lastChatType");
@@ -76,11 +73,11 @@ Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts
     entry["unreadCount"] = JsonGetInt(room, "unreadCount");
     const Json::Value& additional = JsonGetMember(room, "additional");
     entry["additional"] = additional.isObject() ? additional : Json::Value(Json::objectValue);
-    SetState(entry, FindOr(facts.states, channelCode));
-    entry["pinnedDate"] = FindOr(facts.pinnedDates, channelCode);
+    SetState(entry, Find(facts.states, channelCode));
+    entry["pinnedDate"] = Find(facts.pinnedDates, channelCode);
 
     Json::Value& members = entry["channelMemberList"] = Json::arrayValue;
-    const UserOffsets offsets = FindOr(facts.offsets, channelCode);
+    const CChatDB::ReadOffsets& offsets = Find(facts.offsets, channelCode);
     for (const Json::Value& member : JsonGetMember(room, "members")) {
         Json::Value& listed = members.append(Json::objectValue);
         listed["userId"] = JsonGetString(member, "userId");
@@ -95,7 +92,7 @@ bool IsListed(const Json::Value& entry, const StoredRoomFacts& facts, const std:
     if (ownUserId.empty()) return true;
     const std::string channelCode = entry["channelCode"].asString();
     if (!IsDirectRoom(entry)) return HasMember(entry["channelMemberList"], ownUserId);
-    if (FindOr(facts.leaveDates, channelCode) > 0) return false;
+    if (Find(facts.leaveDates, channelCode) > 0) return false;
     if (facts.lastChats.contains(channelCode) || entry["pinnedDate"].asInt64() > 0) return true;
     DebugLog("[EmptyDM] 리스트 필터: 빈 DM 숨김 ch=" + QString::fromStdString(channelCode) +
              " (visible chats 0)");
@@ -171,7 +168,7 @@ Json::Value CChannelSyncHandler::DumpChannels() const {
     const StoredRoomFacts facts = ReadStoredRoomFacts(ownUserId);
     Json::Value answer;
     Json::Value& channels = answer["channels"] = Json::arrayValue;
-    for (const Json::Value& room : channelCache_.ToArray()) {
+    for (const auto& [channelCode, room] : channelCache_.GetChannels()) {
         Json::Value entry = BuildListEntry(room, facts, userDirectory_);
         if (IsListed(entry, facts, ownUserId)) channels.append(std::move(entry));
     }
@@ -191,10 +188,7 @@ std::optional<Json::Value> CChannelSyncHandler::BuildChannelJson(const QString& 
 
     const Json::Value& cachedMembers = JsonGetMember(record, "members");
     Json::Value members = cachedMembers.isArray() ? cachedMembers : store->GetActiveMemberIds(code);
-    UserOffsets offsets;
-    for (const Json::Value& offset : store->GetChannelOffsetsJson(code)) {
-        offsets[JsonGetString(offset, "userId")] = JsonGetInt64(offset, "offsetDate");
-    }
+    const CChatDB::ReadOffsets offsets = store->GetChannelOffsets(code);
     for (Json::Value& member : members) {
         if (member.isObject()) CompleteMember(member, offsets, userDirectory_);
     }

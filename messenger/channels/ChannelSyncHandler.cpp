@@ -11,6 +11,26 @@
 
 using namespace std::chrono_literals;
 
+namespace {
+
+void CollectMembers(const Json::Value& room, std::set<std::string>& userIds) {
+    for (const Json::Value& member : JsonGetMember(room, "members")) {
+        userIds.insert(JsonGetString(member, "userId"));
+    }
+}
+
+void SubscribeNewcomers(const std::set<std::string>& userIds) {
+    CSubscribeMgr& subscriptions = CSubscribeMgr::GetInstance();
+    Json::Value newcomers(Json::arrayValue);
+    for (const std::string& userId : userIds) {
+        const bool isSubscribed = subscriptions.IsSubscribed(QString::fromStdString(userId));
+        if (!userId.empty() && !isSubscribed) newcomers.append(userId);
+    }
+    if (!newcomers.empty()) subscriptions.AddBatch(newcomers, Subscribe::Now);
+}
+
+}  // namespace
+
 CChannelSyncHandler::CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory)
     : channelCache_(channelCache), userDirectory_(userDirectory) {}
 
@@ -125,23 +145,15 @@ void CChannelSyncHandler::UpdateLastChat(const Json::Value& rows) {
 }
 
 void CChannelSyncHandler::UpdateMemberPresenceSubscriptions() {
-    SubscribeMembersOf(channelCache_.ToArray());
+    std::set<std::string> userIds;
+    for (const auto& [channelCode, room] : channelCache_.GetChannels()) CollectMembers(room, userIds);
+    SubscribeNewcomers(userIds);
 }
 
 void CChannelSyncHandler::SubscribeMembersOf(const Json::Value& rooms) {
-    const CSubscribeMgr& subscriptions = CSubscribeMgr::GetInstance();
     std::set<std::string> userIds;
-    for (const Json::Value& channel : rooms) {
-        for (const Json::Value& member : JsonGetMember(channel, "members")) {
-            const std::string userId = JsonGetString(member, "userId");
-            if (!userId.empty() && !subscriptions.IsSubscribed(QString::fromStdString(userId))) {
-                userIds.insert(userId);
-            }
-        }
-    }
-    Json::Value list(Json::arrayValue);
-    for (const std::string& userId : userIds) list.append(userId);
-    if (!list.empty()) CSubscribeMgr::GetInstance().AddBatch(list, Subscribe::Now);
+    for (const Json::Value& room : rooms) CollectMembers(room, userIds);
+    SubscribeNewcomers(userIds);
 }
 
 void CChannelSyncHandler::SubscribeMembers(const Json::Value& members) {

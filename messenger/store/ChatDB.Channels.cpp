@@ -114,7 +114,7 @@ std::optional<CChatDB::EntryAnchor> CChatDB::GetEntryAnchor(std::string_view cha
         "EXISTS (SELECT 1 FROM channelMembers WHERE channelCode=?1 AND userId=?2), "
         "(SELECT MIN(+chatCode) FROM chats WHERE channelCode=?1" +
         UnreadClause("?1", "?2") + ")";
-    SqlStatement query = Prepare(kAnchor);
+    SqlStatement query = PrepareQuery(kAnchor);
     if (!query.BindAll(channelCode, userId).NextRow()) return {};
     EntryAnchor anchor{.chatCode = std::string(query.GetText(2)), .readOffset = query.GetInt64(0)};
     const bool isMember = query.GetInt(1) != 0;

@@ -112,7 +112,7 @@ std::optional<MemberRowMap> CChatDB::GetMemberRows(std::string_view channelCode)
 std::map<std::string, int64_t> CChatDB::GetMembershipsOfUser(std::string_view userId) {
     std::map<std::string, int64_t> memberships;
     if (userId.empty()) return memberships;
-    SqlStatement query = Prepare("SELECT channelCode, unregistDate FROM channelMembers WHERE userId=?");
+    SqlStatement query = PrepareQuery("SELECT channelCode, unregistDate FROM channelMembers WHERE userId=?");
     query.BindAll(userId);
     while (query.NextRow()) memberships[std::string(query.GetText(0))] = query.GetInt64(1);
     return query.IsComplete() ? memberships : std::map<std::string, int64_t>();

@@ -25,19 +25,26 @@ void CChatDB::UpsertChannelOffset(std::string_view channelCode, std::string_view
         channelCode, userId, offsetDate);
 }
 
-Json::Value CChatDB::GetChannelOffsetsJson(std::string_view channelCode) {
-    return QueryJson(
-        "SELECT userId, COALESCE(offsetDate, 0) AS offsetDate FROM channelOffsets WHERE channelCode=?",
-        channelCode);
+CChatDB::ReadOffsets CChatDB::GetChannelOffsets(std::string_view channelCode) {
+    ReadOffsets offsets;
+    SqlStatement query = PrepareQuery("SELECT userId, offsetDate FROM channelOffsets WHERE channelCode=?");
+    query.BindAll(channelCode);
+    while (query.NextRow()) offsets[std::string(query.GetText(0))] = query.GetInt64(1);
+    return offsets;
 }
 
-Json::Value CChatDB::GetAllChannelOffsets() {
-    return QueryJson("SELECT channelCode, userId, COALESCE(offsetDate, 0) AS offsetDate FROM channelOffsets");
+std::map<std::string, CChatDB::ReadOffsets> CChatDB::GetAllChannelOffsets() {
+    std::map<std::string, ReadOffsets> offsets;
+    SqlStatement query = PrepareQuery("SELECT channelCode, userId, offsetDate FROM channelOffsets");
+    while (query.NextRow()) {
+        offsets[std::string(query.GetText(0))][std::string(query.GetText(1))] = query.GetInt64(2);
+    }
+    return offsets;
 }
 
 std::optional<CChatDB::ReadState> CChatDB::GetLastSendDateAndOffset(std::string_view channelCode,
                                                                     std::string_view userId) {
-    SqlStatement query = Prepare(
+    SqlStatement query = PrepareQuery(
         "SELECT (SELECT MAX(sendDate) FROM chats WHERE channelCode=?1), "
         "(SELECT offsetDate FROM channelOffsets WHERE channelCode=?1 AND userId=?2)");
     if (!query.BindAll(channelCode, userId).NextRow() || query.IsNull(0) || query.IsNull(1)) return {};
@@ -47,7 +54,7 @@ std::optional<CChatDB::ReadState> CChatDB::GetLastSendDateAndOffset(std::string_
 int CChatDB::CountUnread(std::string_view channelCode, std::string_view userId) {
     if (channelCode.empty() || userId.empty()) return 0;
     static const std::string kCount = "SELECT " + CountUnreadSql("?1", "?2");
-    SqlStatement query = Prepare(kCount);
+    SqlStatement query = PrepareQuery(kCount);
     return query.BindAll(channelCode, userId).NextRow() ? query.GetInt(0) : 0;
 }
 

@@ -274,7 +274,7 @@ void CChatDB::SetPinnedDate(std::string_view channelCode, int64_t pinnedDate) {
 }
 
 int64_t CChatDB::GetPinnedDate(std::string_view channelCode) {
-    SqlStatement query = Prepare("SELECT pinnedDate FROM channels WHERE channelCode=?");
+    SqlStatement query = PrepareQuery("SELECT pinnedDate FROM channels WHERE channelCode=?");
     return query.BindAll(channelCode).NextRow() ? query.GetInt64(0) : 0;
 }
 
@@ -288,6 +288,6 @@ std::map<std::string, int64_t> CChatDB::GetAllPinnedDates() {
 }
 
 int CChatDB::CountPinnedChannels() {
-    SqlStatement query = Prepare("SELECT COUNT(*) FROM channels WHERE pinnedDate > 0");
+    SqlStatement query = PrepareQuery("SELECT COUNT(*) FROM channels WHERE pinnedDate > 0");
     return query.NextRow() ? query.GetInt(0) : 0;
 }

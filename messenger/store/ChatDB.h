@@ -282,8 +282,9 @@ public:
 
     // How far a user has read a room. Only ever moves forward.
     void UpsertChannelOffset(std::string_view channelCode, std::string_view userId, int64_t offsetDate);
-    Json::Value GetChannelOffsetsJson(std::string_view channelCode);  // [{"userId", "offsetDate"}]
-    Json::Value GetAllChannelOffsets();                               // with "channelCode"
+    using ReadOffsets = std::map<std::string, int64_t>;  // by user
+    ReadOffsets GetChannelOffsets(std::string_view channelCode);
+    std::map<std::string, ReadOffsets> GetAllChannelOffsets();  // by room
 
     // No value unless the room has chats and the user an offset.
     struct ReadState {

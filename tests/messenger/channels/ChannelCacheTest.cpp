@@ -7,7 +7,9 @@
 namespace {
 
 std::string AllOf(const CChannelCache& cache) {
-    return JsonToUtf8(cache.ToArray());
+    Json::Value channels;
+    for (const auto& [code, channel] : cache.GetChannels()) channels.append(channel);
+    return JsonToUtf8(channels);
 }
 
 }  // namespace

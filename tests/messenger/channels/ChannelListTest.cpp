@@ -1,3 +1,5 @@
+#include <future>
+
 #include "messenger/common/Json.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
@@ -137,4 +139,26 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
     }
     cache.Merge("r", ParseJsonUtf8(R"({"lastChatDate":2000,"lastChatContents":"later"})"));
     EXPECT_EQ(getChannel()["lastChat"], "later");
+}
+
+// The first synchronisation stores page after page for many seconds.
+TEST_F(ChannelList, AnswersWhileAPageIsBeingStored) {
+    AddRoom("r", "GROUP", "me you");
+    Load();
+    std::promise<void> isStoring, isAnswered;
+    std::future_status whileStoring;
+    PostDbJob(DBQueue::Lane::Chat, [&] {
+        GetChatDB().RunInTransaction([&] {
+            isStoring.set_value();
+            whileStoring = isAnswered.get_future().wait_for(std::chrono::seconds(5));
+            return true;
+        });
+    });
+    isStoring.get_future().wait();
+    EXPECT_EQ(Ask(&CChannelSyncHandler::getChannelList, "{}")["channels"].size(), 1);
+    handler->getChannel({}, ParseJsonUtf8(R"({"channelCode":"r"})"));
+    EXPECT_EQ(TakeAnswer()["memberCount"], 2);
+    isAnswered.set_value();
+    SettleDbJobs();
+    EXPECT_EQ(whileStoring, std::future_status::ready);
 }

@@ -168,7 +168,7 @@ TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {
     Answer("GetChannelInfo", R"({"channel":[]})");
     EXPECT_THAT(TakeHeard(), IsEmpty());
     EXPECT_EQ(GetStoredRooms(), "a b w ");
-    EXPECT_EQ(cache.ToArray().size(), 3);
+    EXPECT_EQ(cache.GetChannels().size(), 3);
 }
 
 // ---- The repair

@@ -35,7 +35,7 @@ protected:
 
     std::string GetCachedRooms() {
         std::string rooms;
-        for (const Json::Value& room : cache.ToArray()) rooms += JsonGetString(room, "channelCode") + " ";
+        for (const auto& [code, room] : cache.GetChannels()) rooms += code.toStdString() + " ";
         return rooms;
     }
 };

@@ -4,6 +4,7 @@
 
 #include "platform/Clock.h"
 #include "platform/ManualClock.h"
+#include "platform/UiThread.h"
 
 Timer::Timer(std::function<void()> onTimeout) : onTimeout_(std::move(onTimeout)) {
     systemTimer_.setTimerType(Qt::PreciseTimer);
@@ -50,5 +51,5 @@ void Timer::Fire() {
 void Timer::Call() {
     // It may destroy this timer, and the function with it.
     const std::function<void()> call = onTimeout_;
-    call();
+    RunGuarded(call);
 }

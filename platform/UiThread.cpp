@@ -4,19 +4,15 @@
 #include <QDebug>
 #include <exception>
 
-namespace {
-
 void RunGuarded(const std::function<void()>& call) {
     try {
         call();
     } catch (const std::exception& error) {
-        qWarning("A call posted to the UI thread threw: %s", error.what());
+        qWarning("A call on the UI thread threw: %s", error.what());
     } catch (...) {
-        qWarning("A call posted to the UI thread threw");
+        qWarning("A call on the UI thread threw");
     }
 }
-
-}  // namespace
 
 void PostToUi(UiAnchor::Target receiver, std::function<void()> call) {
     QMetaObject::invokeMethod(

@@ -33,6 +33,8 @@ private:
     std::shared_ptr<const bool> life_ = std::make_shared<const bool>(true);
 };
 
-// Runs the call on the UI thread, never before this function has returned. Exceptions from it are logged and
-// end there.
+// Runs the call. Exceptions from it are logged and end here: the event loop can't take them.
+void RunGuarded(const std::function<void()>& call);
+
+// Runs the call on the UI thread, guarded, and never before this function has returned.
 void PostToUi(UiAnchor::Target receiver, std::function<void()> call);

@@ -55,7 +55,7 @@ void CWebView2Bridge::OnAppExit() {
     GetAppExitingFlag() = true;  // from here on the stores take no jobs
     DBQueue::GetInstance().Shutdown();
     reconnect_.Disable();
-    if (session_.kelClient.IsConnected()) session_.kelClient.Disconnect("APP_EXIT");
+    if (!session_.kelClient.IsIdle()) session_.kelClient.Disconnect("APP_EXIT");
 }
 
 void CWebView2Bridge::Shutdown() {
@@ -63,7 +63,7 @@ void CWebView2Bridge::Shutdown() {
     isShutDown_ = true;
     readyEvents_.clear();
     reconnect_.Disable();
-    if (session_.kelClient.IsConnected()) session_.kelClient.Disconnect("BRIDGE_SHUTDOWN");
+    if (!session_.kelClient.IsIdle()) session_.kelClient.Disconnect("BRIDGE_SHUTDOWN");
     if (mainPage_) mainPage_->SetMessageHandler({});
     mainPage_ = nullptr;
     mainWindow_ = nullptr;

@@ -33,7 +33,8 @@ QString ComputeInstanceName(const QString& programPath) {
 }
 
 QString GetInstanceName() {
-    static const QString name = ComputeInstanceName(GetProgramPath());
+    // Never destroyed: other threads may log until the very end.
+    static const QString& name = *new QString(ComputeInstanceName(GetProgramPath()));
     return name;
 }
 

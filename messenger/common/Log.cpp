@@ -8,6 +8,7 @@
 #include <QRegularExpression>
 #include <atomic>
 #include <mutex>
+#include <utility>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
@@ -54,7 +55,23 @@ void AppendToSharedLog(const QString& path, const QString& text) {
     file.write(mark + text.toUtf8());
 }
 
+QtMessageHandler printQtMessage = nullptr;
+
+void OnQtMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    static thread_local bool isLogging = false;  // writing the log may be what Qt warns of
+    const bool isTrouble = type != QtDebugMsg && type != QtInfoMsg;
+    if (isTrouble && QLatin1String(context.category) != "js" && !std::exchange(isLogging, true)) {
+        DebugLog("[Qt] " + text);
+        isLogging = false;
+    }
+    printQtMessage(type, context, text);
+}
+
 }  // namespace
+
+void LogQtMessages() {
+    printQtMessage = qInstallMessageHandler(OnQtMessage);
+}
 
 void DebugLog(const QString& text) {
     if (!IsDebugLogOn()) return;

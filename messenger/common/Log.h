@@ -9,6 +9,10 @@
 // One diagnostic entry. Written only while "enable_debug_log.flag" lies in the data folder.
 void DebugLog(const QString& text);
 
+// From here on the warnings of Qt and of our own lower layers go to the debug log too. What pages write to
+// their consoles doesn't: it may be anything.
+void LogQtMessages();
+
 // The record of a session: starts, connections, logins, windows. Switched by app.ini at the start; its lines
 // go to the debug log too.
 void SessionLog(const QString& text);

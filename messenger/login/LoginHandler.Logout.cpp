@@ -6,12 +6,15 @@
 #include "messenger/net/KelCommands.h"
 
 void CLoginHandler::Logout(const Json::Value&) {
+    credentials_.DeleteRefreshToken();
     EndSession("USER_LOGOUT");
 }
 
 void CLoginHandler::OnTokenExpired(const QString& reason) {
     const QString shownReason = reason.isEmpty() ? "?" : reason;
     SessionLog("[Session] 자격 만료/거부 — " + shownReason + " → 강제 로그아웃");
+    // A token that the keyring hasn't shown us can't be the refused one: it may serve at the next start.
+    if (credentials_.HasSavedRefreshToken()) credentials_.DeleteRefreshToken();
     bridge_->BroadcastEvent(R"({"event":"forceLogout","message":"Token expired","reason":"TOKEN_EXPIRED"})");
     EndSession("TOKEN_EXPIRED(" + shownReason + ")");
 }
@@ -29,18 +32,18 @@ void CLoginHandler::OnDualConnectionKick(const Json::Value& body) {
                  .arg(newDevice, JsonGetCString(body, "newDeviceIp"))
                  .arg(JsonGetInt64(body, "kickedAt")));
     SessionLog("[Session] 중복 로그인 kick 수신 (newDevice=" + newDevice + ")");
+    credentials_.DeleteRefreshToken();
     bridge_->DisableReconnect();
     EndSession("DUAL_KICK");
 }
 
 void CLoginHandler::EndSession(const QString& cause) {
     if (IMainWindow* window = bridge_->GetMainWindow()) window->EnterLoginLayout();
-    credentials_.DeleteRefreshToken();
     ClearSessionCredential();
     bridge_->ResetSessionState();
 
     // The bridge completes the sign-out when it hears of the end, as reconnecting is disabled.
-    if (kelClient_.IsConnected() || kelClient_.IsLoggingIn()) return kelClient_.Disconnect(cause);
+    if (!kelClient_.IsIdle()) return kelClient_.Disconnect(cause);
     SessionLog("[Logout] 로그아웃 처리 — 세션 이미 끊김 (cause=" + cause + ")");
     bridge_->CompleteLogout();
 }

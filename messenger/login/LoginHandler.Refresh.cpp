@@ -11,8 +11,10 @@
 
 namespace {
 
-// The server knows the refresh token no more, or has ended the login.
+// The server knows the refresh token no more, or has ended the login. A server in trouble says neither,
+// whatever code it adds.
 bool IsRefusal(const CHttpResponse& response) {
+    if (response.status >= 500) return false;
     const int errorCode = JsonGetInt(response.body, "errorCode");
     return response.status == 401 || response.status == 403 || errorCode == -1 || errorCode == -2 ||
            errorCode == -4;

@@ -54,7 +54,7 @@ void CLoginHandler::SignInByPassword(const Json::Value& request) {
     if (!host.isEmpty()) attempt.bridgeHost = host;
     if (port != 0) attempt.bridgePort = port;
 
-    if (kelClient_.IsConnected() || kelClient_.IsLoggingIn()) kelClient_.Disconnect("RELOGIN");
+    if (!kelClient_.IsIdle()) kelClient_.Disconnect("RELOGIN");
     // The reconnect that this has armed would sign the old user in, or cut this sign-in off.
     bridge_->DisableReconnect();
     bridge_->EnableReconnect();

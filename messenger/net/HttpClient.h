@@ -88,8 +88,9 @@ private:
         HttpCallback onAnswer;
         QString accessToken;  // that it was sent with
 
+        // Others may wait to be answered after this one.
         void Answer(const CHttpResponse& response) const {
-            if (onAnswer) onAnswer(response);
+            if (onAnswer) RunGuarded([&] { onAnswer(response); });
         }
     };
     struct HeldRequest {

@@ -6,6 +6,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/net/KelClient.h"
 #include "platform/Clock.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -65,7 +66,9 @@ void KelClient::OnFrame(const KelFrame& frame) {
 
 void KelClient::FailAllPending(const QString& reason) {
     for (const auto& [invokeId, request] : std::exchange(pending_, {})) {
-        if (request.onError) request.onError(kSessionEnded, reason);
+        if (!request.onError) continue;
+        // The others, and whoever brings the session back, must hear of the end too.
+        RunGuarded([&] { request.onError(kSessionEnded, reason); });
     }
 }
 

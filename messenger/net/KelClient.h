@@ -69,6 +69,8 @@ public:
     // The line stands: frames are taken and sent. Changed on the UI thread alone, in step with what the
     // listener has heard; the network may know better already.
     bool IsConnected() const { return state_ >= State::Greeting; }
+    // Neither connected nor on the way there.
+    bool IsIdle() const { return state_ == State::Idle; }
     // From HiAsync() to its callback.
     bool IsLoggingIn() const { return state_ == State::Connecting || state_ == State::Greeting; }
     // The server has accepted HI on this line. This, not IsConnected(), answers "is the user signed in?".

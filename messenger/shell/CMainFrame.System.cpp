@@ -27,7 +27,7 @@ void CMainFrame::OnEndSession(EndOfSession end) {
     const bool isLogoff = end == EndOfSession::Logoff;
     SessionLog(QString("[App] 시스템 %1 — OS 가 종료 중").arg(isLogoff ? "로그오프" : "종료/재시작"));
     view_.GetBridge().DisableReconnect();
-    if (KelClient& session = view_.GetKelClient(); session.IsConnected()) {
+    if (KelClient& session = view_.GetKelClient(); !session.IsIdle()) {
         session.Disconnect(isLogoff ? "OS_LOGOFF" : "OS_SHUTDOWN");
     }
 }

@@ -45,6 +45,7 @@ CMorvaneTalkApp::CMorvaneTalkApp(int& argc, char** argv) : QApplication(argc, ar
 CMorvaneTalkApp::~CMorvaneTalkApp() = default;
 
 bool CMorvaneTalkApp::InitInstance() {
+    LogQtMessages();
     QDir::setCurrent(GetUserProfileDir());
 
     const QStringList arguments = QCoreApplication::arguments().mid(1);

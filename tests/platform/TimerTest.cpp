@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 #include "platform/Clock.h"
 #include "platform/ManualClock.h"
+#include "tests/WaitUntil.h"
 
 using namespace std::chrono_literals;
 
@@ -25,6 +27,15 @@ TEST(ManualClock, FiresTimersInTheOrderOfTheirTimesWhileTheClockMoves) {
     EXPECT_EQ(UnixMs(), 1030);
     EXPECT_FALSE(late.IsActive());
     EXPECT_TRUE(again.IsActive());
+}
+
+TEST(Timer, GoesOnWhenItsCallThrows) {
+    int calls = 0;
+    Timer timer([&] {
+        if (++calls == 1) throw std::runtime_error("expected by this test");
+    });
+    timer.StartRepeating(1ms);
+    EXPECT_TRUE(WaitUntil([&] { return calls > 1; }));
 }
 
 TEST(ManualClock, LetsATimerRestartOrDestroyItselfInItsOwnCall) {

@@ -226,6 +226,16 @@ TEST_F(AutoLogin, WaitsForTheKeyringButNotInAnybodysWay) {
     CompleteSignIn();
 }
 
+TEST_F(AutoLogin, LeavesALoginAloneThatTheKeyringHasNotShown) {
+    LoadCredentials();
+    keyring.items[MakeTokenCredentialName()].secret = "R-1";  // its user has sent the question away
+    BeginAutoLogin();
+    EXPECT_THAT(TakeCalls().value(0).toStdString(), StartsWith("_autoLoginReject("));
+    credentials.SaveCredentialUserId("written last");
+    EXPECT_TRUE(WaitUntil([&] { return keyring.Holds(GetInstanceName()); }));
+    EXPECT_TRUE(keyring.Holds(MakeTokenCredentialName()));
+}
+
 TEST_F(AutoLogin, IsRefusedBeforeAnythingIsSentWhileTheStoresHaveNoKey) {
     SaveLogin();
     FakeKeyring locked;

@@ -137,6 +137,16 @@ TEST_F(SignIn, IsOverWhenTheUserSignsOutMeanwhile) {
     }
 }
 
+TEST_F(SignIn, IsOverWhenTheProgramEndsMeanwhile) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    Bridge().Shutdown();
+    servers.TakeAsked();
+    GreetServer();
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+}
+
 TEST_F(SignIn, TakesThePlaceOfALiveSessionForGood) {
     CompleteLogin();
     credentials.SaveCredentialUserId("u1");

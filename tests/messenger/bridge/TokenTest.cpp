@@ -76,6 +76,7 @@ TEST_F(Tokens, EndTheSessionOnlyWhenTheServerRefusesThem) {
                            {R"({"userId":"u2","accessToken":"A-u2"})", 200, true},
                            {R"({"errorCode":-3})", 200, false},
                            {R"({"errorCode":"busy"})", 500, false},
+                           {R"({"errorCode":-1})", 503, false},
                            {"", 0, false}}) {
         SCOPED_TRACE(std::string(answer) + std::to_string(httpStatus));
         CompleteLogin();

@@ -78,6 +78,17 @@ TEST_F(LogTest, DebugLogFollowsTheFlagFileAndKeepsToOneFile) {
               "[2026-03-02 09:30:04] next day\r\n\r\n");
 }
 
+TEST_F(LogTest, DebugLogHasWhatQtWarnsOfButNothingThatPagesWrite) {
+    WriteFile(GetDataFilePath("enable_debug_log.flag"));
+    LogQtMessages();
+    qWarning("a warning");
+    qDebug("just so");
+    QMessageLogger(nullptr, 0, nullptr, "js").warning("a page's token");
+    qInstallMessageHandler(nullptr);
+    EXPECT_EQ(ReadFile(GetDataFilePath("log/20260301_093000_Debug.txt")),
+              "[2026-03-01 09:30:00] [Qt] a warning\r\n\r\n");
+}
+
 TEST_F(LogTest, TheUsersIniOverridesTheInstalledOneForTheSessionLog) {
     struct Case {
         QByteArray installed, users;

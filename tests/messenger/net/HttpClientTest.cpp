@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <stdexcept>
 
 #include "messenger/common/Json.h"
 #include "platform/Clock.h"
@@ -177,6 +178,17 @@ TEST_F(HttpClient, SignsOutFirstWhenTheRefreshIsRefused) {
     Reply(0, Answer(401));
     EXPECT_THAT(heard, ElementsAre("signed out", "/a 401"));
     EXPECT_EQ(sent.size(), 1u);
+}
+
+TEST_F(HttpClient, AnswersEverybodyElseWhenOneOfThemThrows) {
+    CHttpRequest request = CHttpRequest::MakePost("/first", {});
+    request.replayOn401 = true;
+    client.Send(request, [](const CHttpResponse&) { throw std::runtime_error("expected by this test"); });
+    Send("/second");
+    Reply(0, Answer(401));
+    Reply(1, Answer(401));
+    EndRefresh(TokenRefresh::Refused);
+    EXPECT_THAT(heard, ElementsAre("signed out", "/second 401"));
 }
 
 TEST_F(HttpClient, TriesAgainASecondAfterARefreshThatFailed) {

@@ -44,6 +44,7 @@ TEST_F(KelRequests, FailWhenTheLineIsClosedAlreadySoThatTheirCallbacksCantSendIn
         session->SendRaw(KelCommand::SetPhoto, {}, {}, [&](int, const QString&) {
             EXPECT_FALSE(session->IsConnected()) << name;
             EXPECT_EQ(session->SendRaw(KelCommand::SetPhoto, {}, {}, HearError("again")), 0u) << name;
+            throw std::runtime_error("expected by this test");  // the others hear of the end all the same
         });
         session->SendRequest<CTimeResponse>(KelCommand::timeRequest, {}, {}, HearError("b"));
 

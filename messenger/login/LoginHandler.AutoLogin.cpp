@@ -18,7 +18,9 @@ bool IsValidCallbackId(const QString& id) {
     return pattern.match(id).hasMatch();
 }
 
-// "_autoLogin", or "_" and the id under which the page wants this one answer.
+constexpr char kSharedReplyName[] = "_autoLogin";
+
+// The shared name, or "_" and the id under which the page wants this one answer.
 QString GetReplyName(const Json::Value& request) {
     const Json::Value& id = JsonGetMember(request, "_loginCallbackId");
     const QString text = JsonGetCString(request, "_loginCallbackId");
@@ -28,7 +30,7 @@ QString GetReplyName(const Json::Value& request) {
             "[AutoLogin] _loginCallbackId 계약 위반(문자열 아님 또는 ^[A-Za-z0-9_]{1,64}$ 불일치) — "
             "공유 이름으로 응답");
     }
-    return "_autoLogin";
+    return kSharedReplyName;
 }
 
 }  // namespace
@@ -37,7 +39,12 @@ void CLoginHandler::AutoLogin(const Json::Value& request) {
     const QString replyName = GetReplyName(request);
     if (kelClient_.IsSignedIn()) {
         DebugLog("[Flow] ── AutoLogin 이미 연결됨 → 캐시된 로그인 데이터 resolve");
-        bridge_->ResolveCtx({}, replyName + "Resolve", lastLoginResult_);
+        if (replyName == kSharedReplyName) {
+            // Under the request's own id, if it has one.
+            bridge_->Resolve("_autoLoginResolve", lastLoginResult_);
+        } else {
+            bridge_->ResolveCtx({}, replyName + "Resolve", lastLoginResult_);
+        }
         return StartDeferredAutoSync();
     }
     // Beginning anew would cut it off: for ever, when the page asks as soon as it hears that the line stands.

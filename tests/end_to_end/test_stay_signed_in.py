@@ -43,6 +43,16 @@ class StaySignedIn(EndToEndTest):
         self.assertEqual(self.organisation.people.owner_of(token).user_id, "u1")
         self.assertEqual(page.run("events.filter((name) => name.startsWith('kel'))"), ["kelDisconnected", "kelConnected"])
 
+    def test_signs_out_with_the_reason_when_a_token_is_not_replaced_in_mid_session(self):
+        _, page = self.open_page()
+        self.sign_in(page)
+        page.run("addEventListener('message', ({data}) => { if (data.event == 'forceLogout') reason = data.reason; })")
+        self.organisation.people.expire_access_tokens()
+        self.organisation.people.revoke_refresh_tokens()
+        self.assertEqual(page.ask("openUserDetail", userId="nobody")[0], "Reject")
+        self.assertEqual(page.wait_for("reason"), "TOKEN_EXPIRED")
+        self.assertEqual(page.ask("autoLogin")[0], "Reject")
+
     def test_tells_the_page_when_the_login_has_ended(self):
         _, page = self.open_page()
         self.sign_in(page)

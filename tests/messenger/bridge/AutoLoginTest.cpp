@@ -78,8 +78,13 @@ TEST_F(AutoLogin, UsesTheSavedLoginAndBringsALostSessionBackWithTheNewestToken) 
 
 TEST_F(AutoLogin, AnswersAPageThatWasLoadedAnewWithoutAskingAnybody) {
     CompleteLogin();
-    EXPECT_EQ(CallsAfter(R"({"action":"autoLogin","_loginCallbackId":"new_1"})"),
-              QStringList(R"(_new_1Resolve({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    for (const auto& [ids, name] : std::vector<std::pair<QString, QString>>{
+             {R"("_loginCallbackId":"new_1","_callbackId":"7")", "_new_1Resolve"},
+             {R"("_callbackId":"7")", "_7Resolve"},
+             {R"("data":{})", "_autoLoginResolve"}}) {
+        EXPECT_EQ(CallsAfter(R"({"action":"autoLogin",)" + ids + "}"),
+                  QStringList(name + R"(({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    }
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
 
     // Not while HI waits for its answer: nobody is signed in yet.

@@ -30,7 +30,8 @@ void CSyncSeqEngine::OnCursorRead(const FlowPtr& flow, const RowRead& read) {
     const auto& row = read.row;
     const bool isBack =
         row && row->state == "INACTIVE" && flow->adapter->IsPerRoom() && flow->cursorReads == 1;
-    if (!row || row->state == "RESETTING" || row->state == "DISABLED" || isBack) return StartRefetch(flow);
+    if (isBack) return ReturnToRoom(flow);
+    if (!row || row->state == "RESETTING" || row->state == "DISABLED") return StartRefetch(flow);
     flow->cursor = {.gen = row->gen, .seq = row->seq, .mrv = row->mrv, .live = row->state == "LIVE"};
     SendDiff(flow);
 }

@@ -168,6 +168,16 @@ void CSyncSeqEngine::OnMembershipRead(const FlowPtr& flow, CChatDB::OwnMembershi
     }
 }
 
+// Until the list of rooms has said so, the store takes no chats from after the user left.
+void CSyncSeqEngine::ReturnToRoom(const FlowPtr& flow) {
+    StartFlow("uch", flow->origin, [this, flow](SyncSeqResult result) {
+        if (!IsFlowCurrent(flow)) return;
+        touchedRooms_.erase(flow->room);  // this flow sees to it
+        if (result == SyncSeqResult::Ok) return StartRefetch(flow);
+        FinishFlow(flow, SyncSeqResult::Failed);
+    });
+}
+
 void CSyncSeqEngine::MarkInactive(const FlowPtr& flow) {
     const auto mark = [stream = flow->stream](Database& store) {
         return store.SetSyncStreamState(stream, "INACTIVE", ServerNowMs()) == 1;

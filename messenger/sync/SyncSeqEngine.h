@@ -268,6 +268,7 @@ private:
     void OnMembershipChanged(const FlowPtr& flow);
     void OnRoomListAfterMinus52(const FlowPtr& flow, SyncSeqResult result);
     void OnMembershipRead(const FlowPtr& flow, CChatDB::OwnMembership membership);
+    void ReturnToRoom(const FlowPtr& flow);
     void MarkInactive(const FlowPtr& flow);
 
     // ---- Pushes (.Pushes.cpp)

@@ -118,3 +118,21 @@ TEST_F(SyncSeqRoomsTest, LeavesARoomToTheFlowThatHasAskedForTheListItself) {
     EXPECT_THAT(TakeAskedRooms(), IsEmpty());
     EXPECT_FALSE(servers.IsWaiting("GetCommSnapshot"));
 }
+
+TEST_F(SyncSeqRoomsTest, BringsTheListBeforeTheChatsOfARoomThatTookTheUserBack) {
+    PutCursor("room/a", 4, "INACTIVE");
+    PutCursor("uch", 5);
+    const auto reconcile = [&] {
+        engine.ReconcileRooms(Tell("rooms"));
+        Reply("GetCommHeads", R"("discovered": [{"s": "a"}])");
+        EXPECT_THAT(TakeAskedRooms(), ElementsAre("diff "));
+    };
+    reconcile();
+    Reply("GetCommDiff", R"("errorCode": -43)");
+    AwaitTold("rooms failed");
+    EXPECT_EQ(GetCursor("room/a"), "INACTIVE 4") << "to be tried again";
+
+    reconcile();
+    Reply("GetCommDiff", R"("events": [{"key": "k", "room": "a"}])");
+    EXPECT_THAT(TakeAskedRooms(), ElementsAre("snapshot a"));
+}

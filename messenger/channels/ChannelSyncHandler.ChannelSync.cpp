@@ -171,7 +171,7 @@ void CChannelSyncHandler::EndChannelRun(ChannelRunPtr run, RunEnd end) {
     Supersede(channelRun_);
     UpdateMemberPresenceSubscriptions();
     OpenChannelList();
-    StartChatSync();
+    StartChatSync(end);
     if (end == RunEnd::Complete) {
         StartRosterFill(run->receivesAnew ? RosterScope::AllGroups : RosterScope::MarkedRooms);
     }

@@ -28,9 +28,11 @@ struct CChannelSyncHandler::StoredChatPage {
     Json::Value lastChats;
 };
 
-void CChannelSyncHandler::StartChatSync() {
+void CChannelSyncHandler::StartChatSync(RunEnd roomList) {
     Supersede(chatRun_);
     chatRun_ = std::make_shared<Run>();
+    // The list may have said that the user is back in a room. Until it does, the room takes no new chats.
+    chatRun_->keepsCursor = roomList == RunEnd::BrokenOff;
     channelCache_.SetChatSyncing(true);
     channelCache_.SetChatSyncIncomplete(false);
     // On the lane, behind the last page of an earlier run: it may still move the cursor.

@@ -60,7 +60,8 @@ bool CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEv
     const bool stored = store && store->RunInTransaction([&] {
         const int token = store->GetBatchToken();
         if (!write(*store)) return false;
-        if (lastEventId > 0 && !run.storeFailed) store->SetSyncVersion(lastEventId, cursor);
+        if (lastEventId > 0 && !run.storeFailed && !run.keepsCursor)
+            store->SetSyncVersion(lastEventId, cursor);
         return store->IsTransactionStillOpen(token) && !run.superseded;
     });
     if (!stored) run.storeFailed = true;

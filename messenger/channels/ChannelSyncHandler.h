@@ -124,7 +124,10 @@ private:
         // Lane: a page is missing. No later one moves the cursor, not even an empty last one, and the run
         // ends as failed.
         bool storeFailed = false;
+        // Even with all pages: the next run begins where this one has.
+        bool keepsCursor = false;
     };
+    enum class RunEnd { Complete, BrokenOff };
 
     // Through the room list.
     struct ChannelRun : Run {
@@ -180,7 +183,6 @@ private:
     struct ChannelPage;
     struct StoredChannelPage;
     static StoredChannelPage StoreSyncChannelPage(ChannelRun& run, const ChannelPage& page);
-    enum class RunEnd { Complete, BrokenOff };
     void EndChannelRun(ChannelRunPtr run, RunEnd end);
 
     // ---- Its pages' events, in the cache (.ChannelEvents.cpp)
@@ -188,7 +190,7 @@ private:
     void ApplyOwnMembership(const Json::Value& events);
 
     // ---- A chat run (.ChatSync.cpp)
-    void StartChatSync();
+    void StartChatSync(RunEnd roomList = RunEnd::Complete);
     void SyncChatPage(const ChatRunPtr& run, int64_t cursor);
     void ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply, Page page);
     struct StoredChatPage;

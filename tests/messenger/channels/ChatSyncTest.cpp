@@ -146,6 +146,28 @@ TEST_F(ChatSync, BringsBackADirectRoomThatTheUserHadLeft) {
                     "chatReady"));
 }
 
+TEST_F(ChatSync, MissesNoChatOfARoomThatTookTheUserBackWhileTheRoomListFailed) {
+    Begin();
+    Answer("SyncChat", ChatPage("a", 10));
+    GetChatDB().UpsertMember("a", "me", 15);
+
+    handler->StartChannelSync();
+    SettleDbJobs();
+    servers.Fail("SyncChannel");
+    SettleDbJobs();
+    Answer("SyncChat", ChatPage("a", 30));
+    EXPECT_EQ(GetChats(), "") << "as far as is known, the user isn't in the room";
+
+    handler->StartChannelSync();
+    SettleDbJobs();
+    Answer("SyncChannel", R"({"lastEventId":2,"events":[{"eventType":"ADD_MEMBER","eventDate":20,
+        "channel":{"channelCode":"a"},"channelMembers":[{"userId":"me","registDate":20}]}]})");
+    EXPECT_EQ(GetAskedCursor(), 10);
+    Answer("SyncChat", ChatPage("a", 30));
+    EXPECT_EQ(GetChats(), "a30 ");
+    EXPECT_EQ(GetChatCursor(), 30);
+}
+
 // ---- Rooms that aren't there
 
 TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {

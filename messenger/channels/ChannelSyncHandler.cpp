@@ -57,7 +57,7 @@ bool CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEv
                                     const std::function<bool(CChatDB& store)>& write) {
     if (run.superseded) return false;
     CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    const bool stored = store && store->RunInTransaction([&] {
+    const bool stored = store && store->RunRepeatableTransaction([&] {
         const int token = store->GetBatchToken();
         if (!write(*store)) return false;
         if (lastEventId > 0 && !run.storeFailed && !run.keepsCursor)

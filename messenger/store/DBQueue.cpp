@@ -18,6 +18,19 @@ const char* LaneName(DBQueue::Lane lane) {
     return kNames[static_cast<int>(lane)];
 }
 
+// Does the job for the account of this generation.
+void RunForGeneration(int generation, const DBQueue::Job& job, const QString& name) {
+    GetThreadJobGeneration() = generation;
+    try {
+        job();
+    } catch (const std::exception& error) {
+        DebugLog(name + "EXCEPTION: " + error.what());
+    } catch (...) {
+        DebugLog(name + "UNKNOWN EXCEPTION");
+    }
+    GetThreadJobGeneration() = -1;
+}
+
 }  // namespace
 
 DBQueue& DBQueue::GetInstance() {
@@ -62,15 +75,7 @@ void DBQueue::Run(Lane lane, const DbJob& job) {
     if (job.generation != generation_) return DebugLog(name + "stale 폐기 (계정 전환)");
 
     const int64_t startedMs = TickMs();
-    GetThreadJobGeneration() = job.generation;
-    try {
-        job.body();
-    } catch (const std::exception& error) {
-        DebugLog(name + "EXCEPTION: " + error.what());
-    } catch (...) {
-        DebugLog(name + "UNKNOWN EXCEPTION");
-    }
-    GetThreadJobGeneration() = -1;
+    RunForGeneration(job.generation, job.body, name);
 
     const int64_t waited = startedMs - job.postedMs;
     const int64_t took = TickMs() - startedMs;
@@ -96,6 +101,17 @@ void DBQueue::Shutdown() {
 
 void PostDbJob(DBQueue::Lane lane, DBQueue::Job job) {
     if (!GetAppExitingFlag()) DBQueue::GetInstance().Post(lane, std::move(job));
+}
+
+void StartDetachedJobThread(DBQueue::Job job) {
+    if (GetAppExitingFlag()) return;
+    ++GetPendingDbJobCounter();
+    std::thread([generation = DBQueue::GetInstance().GetCurrentJobGeneration(),
+                 job = std::move(job)]() mutable {
+        RunForGeneration(generation, job, "[DBQueue] detached ");
+        job = {};
+        --GetPendingDbJobCounter();
+    }).detach();
 }
 
 void WaitForPendingDbJobs(int64_t timeoutMs) {

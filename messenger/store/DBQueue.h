@@ -70,10 +70,13 @@ private:
 // its turn.
 void PostDbJob(DBQueue::Lane lane, DBQueue::Job job);
 
+// The same on a new thread, for work so long that it would hold up a lane.
+void StartDetachedJobThread(DBQueue::Job job);
+
 // Returns when no job waits or runs any more, or when the time is over.
 void WaitForPendingDbJobs(int64_t timeoutMs);
 
-// For work on the stores that has a thread of its own: it counts itself in while it runs, and tells its
-// thread the generation that it was started in.
+// For work on the stores that runs on other threads: it counts itself in while it runs, and tells its thread
+// the generation that it was started in.
 std::atomic<int>& GetPendingDbJobCounter();
 int& GetThreadJobGeneration();  // -1 outside a job

@@ -17,11 +17,9 @@ Completion HoldForUi(std::function<void()> completion) {
     return {new std::function<void()>(std::move(completion)), release};
 }
 
-}  // namespace
-
-void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::function<void()> work,
-                        std::function<void()> completion) {
-    PostDbJob(lane, [=, held = HoldForUi(std::move(completion))] {
+DBQueue::Job MakeReplyingJob(UiAnchor::Target receiver, std::function<void()> work,
+                             std::function<void()> completion) {
+    return [=, held = HoldForUi(std::move(completion))] {
         const auto reply = [&] { PostToUi(receiver, MakeDbContinuation([held] { (*held)(); })); };
         try {
             work();
@@ -30,7 +28,19 @@ void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::func
             throw;  // the queue logs it
         }
         reply();
-    });
+    };
+}
+
+}  // namespace
+
+void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::function<void()> work,
+                        std::function<void()> completion) {
+    PostDbJob(lane, MakeReplyingJob(std::move(receiver), std::move(work), std::move(completion)));
+}
+
+void RunDetachedWithReply(UiAnchor::Target receiver, std::function<void()> work,
+                          std::function<void()> completion) {
+    StartDetachedJobThread(MakeReplyingJob(std::move(receiver), std::move(work), std::move(completion)));
 }
 
 std::function<void()> MakeDbContinuation(std::function<void()> completion) {

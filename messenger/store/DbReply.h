@@ -27,6 +27,10 @@ void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, Work work
         std::function<void()>([result, completion]() mutable { completion(std::move(*result)); }));
 }
 
+// The first form on a new thread, for work so long that it would hold up a lane.
+void RunDetachedWithReply(UiAnchor::Target receiver, std::function<void()> work,
+                          std::function<void()> completion);
+
 // For other threads that work on the stores: the completion in a form that does nothing when it is called
 // after the account has changed or the application begins to end. A thread without a generation makes one for
 // any account.

@@ -141,6 +141,19 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
     EXPECT_EQ(getChannel()["lastChat"], "later");
 }
 
+TEST_F(ChannelList, FetchesARoomThatIsNotKnownHere) {
+    const Json::Value request = ParseJsonUtf8(R"({"channelCode":"far"})");
+    handler->getChannel({.callbackId = "c7"}, request);
+    Answer("GetChannelInfo", R"({"errorCode":100001})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_c7Reject({"errorCode":-1,"errorMessage":"채널 정보 없음"}))"));
+
+    handler->getChannel({.callbackId = "c8"}, request);
+    Answer("GetChannelInfo", R"({"channel":{"channelCode":"far","channelMemberList":[{"userId":"me"}]}})");
+    ASSERT_TRUE(bridge.heard.back().startsWith("_c8Resolve("));
+    EXPECT_EQ(TakeAnswer()["memberCount"], 1);
+    EXPECT_EQ(GetStoredRooms(), "far ");
+}
+
 // The first synchronisation stores page after page for many seconds.
 TEST_F(ChannelList, AnswersWhileAPageIsBeingStored) {
     AddRoom("r", "GROUP", "me you");

@@ -126,3 +126,25 @@ TEST(PostDbJobWithReply, BringsTheResultUnlessReceiverOrAccountHaveGone) {
         living.GetTarget(), Lane::Chat, [] {}, [&] { heard += "!"; });
     EXPECT_TRUE(WaitUntil([&] { return heard == "result0!"; })) << heard;
 }
+
+TEST(RunDetachedWithReply, WorksBesideTheLanesForTheAccountThatIsSignedIn) {
+    const UiAnchor receiver;
+    std::string heard;
+    std::promise<void> laneMayEnd;
+    PostDbJob(Lane::Chat, [&] { laneMayEnd.get_future().wait(); });
+    RunDetachedWithReply(
+        receiver.GetTarget(), [] { throw std::runtime_error("expected by this test"); },
+        [&] { heard += "done"; });
+    EXPECT_TRUE(WaitUntil([&] { return heard == "done"; }));
+    laneMayEnd.set_value();
+
+    std::promise<void> accountHasChanged;
+    RunDetachedWithReply(
+        receiver.GetTarget(), [&] { accountHasChanged.get_future().wait(); }, [&] { heard += "never"; });
+    EXPECT_GT(GetPendingDbJobCounter(), 0) << "the account's stores would be closed";
+    DBQueue::GetInstance().AdvanceGeneration();
+    accountHasChanged.set_value();
+    WaitForPendingDbJobs(20'000);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(heard, "done");
+}

@@ -24,6 +24,17 @@ void StoreRestoredRoom(CChatDB& store, const Json::Value& channel) {
     }
 }
 
+// Chats that are stored may have been edited or deleted since these events came.
+Json::Value SelectEventsOfAbsentChats(CChatDB& store, const std::string& channelCode,
+                                      const Json::Value& events) {
+    Json::Value selected = Json::arrayValue;
+    for (const Json::Value& event : events) {
+        const std::string chatCode = JsonGetString(JsonGetMember(event, "chat"), "chatCode");
+        if (store.GetChatSendDate(channelCode, chatCode) == 0) selected.append(event);
+    }
+    return selected;
+}
+
 }  // namespace
 
 void CChannelSyncHandler::RestoreChannelFromServer(const QString& channelCode, Done done) {
@@ -50,8 +61,8 @@ void CChannelSyncHandler::RestoreMissingRoom(const std::string& channelCode, con
             return DebugLog("[ChanRestore] sync: 복원 실패 ch=" + code +
                             " — 이번 배치 메시지는 다음 sync 대기");
         }
-        PostStoreJob([events, userId = GetOwnUserId().toStdString()](CChatDB& store) {
-            store.ApplyChatEvents(events, userId);
+        PostStoreJob([channelCode, events, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+            store.ApplyChatEvents(SelectEventsOfAbsentChats(store, channelCode, events), userId);
             store.RecomputeAllLastChats();
         });
         AfterStoreJobs([this, channelCode, code, count = events.size()] {

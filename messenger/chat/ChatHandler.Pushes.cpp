@@ -39,6 +39,15 @@ void StorePush(const char* name, const Json::Value& body, const std::string& use
     });
 }
 
+void StoreChatAgain(const Json::Value& chat, const std::string& userId) {
+    const std::string channelCode = JsonGetString(chat, "channelCode");
+    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    if (!store || store->GetChatSendDate(channelCode, JsonGetString(chat, "chatCode")) == 0) {
+        return StorePush("SendChatEvent", chat, userId);
+    }
+    InChatStore([&](CChatDB& store) { store.RefreshLastChat(channelCode); });
+}
+
 void StoreEdit(const Json::Value& chat) {
     InChatStore([&](CChatDB& store) {
         const std::string channelCode = JsonGetString(chat, "channelCode");
@@ -136,7 +145,7 @@ void CChatHandler::EmitMakeChannelEventForRoom(const Json::Value& answer, const 
     channelCache_.Merge(RoomOf(chat), channel);
     channels_.CountAsListed(channelCode);
     PostDbJob(Lane::Chat, [room = *channelCache_.Find(RoomOf(chat))] { StoreRestoredRoom(room); });
-    UpdateRoomLastChat(chat);  // again: now there is a room whose last chat it is
+    UpdateRoomLastChat(chat, Storing::Again);  // now there is a room whose last chat it is
     DebugLog("[ChanRestore] push: 복원 OK → 메시지 재저장 큐잉 ch=" + RoomOf(chat));
     EmitKelPush("MakeChannelEvent", channel);
 }
@@ -182,7 +191,7 @@ void CChatHandler::EmitFirstChatOfEmptyDm(const std::string& channelCode) {
     DebugLog("[EmptyDM] MakeChannelEvent 발행 (빈 DM 첫 chat) ch=" + code + " → React getChannel 호출 기대");
 }
 
-void CChatHandler::UpdateRoomLastChat(const Json::Value& chat) {
+void CChatHandler::UpdateRoomLastChat(const Json::Value& chat, Storing storing) {
     if (!HasCodes(chat)) return;
     const QString code = RoomOf(chat);
     const int64_t sendDate = JsonGetInt64(chat, "sendDate");
@@ -193,7 +202,8 @@ void CChatHandler::UpdateRoomLastChat(const Json::Value& chat) {
         change["lastChatContents"] = ChatPreviewText(chat);
         channelCache_.Merge(code, change);
     }
-    PostDbJob(Lane::Chat,
-              [chat, userId = GetOwnUserId().toStdString()] { StorePush("SendChatEvent", chat, userId); });
+    PostDbJob(Lane::Chat, [chat, storing, userId = GetOwnUserId().toStdString()] {
+        storing == Storing::Again ? StoreChatAgain(chat, userId) : StorePush("SendChatEvent", chat, userId);
+    });
     if (IsBurnChat(ChatTypeFromJson(chat))) bridge_->RescheduleBurnDeadline();
 }

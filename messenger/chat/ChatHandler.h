@@ -77,7 +77,9 @@ private:
     // For a sent chat too:
     void AddSelfToDirectRoom(const std::string& channelCode);
     void EmitFirstChatOfEmptyDm(const std::string& channelCode);
-    void UpdateRoomLastChat(const Json::Value& chat);  // and stores the chat
+    // And stores the chat. Again: unless it is there; it may have been edited or deleted since.
+    enum class Storing { First, Again };
+    void UpdateRoomLastChat(const Json::Value& chat, Storing storing = Storing::First);
     // A room that isn't stored, or without the own user, is fetched. Then the chat is stored again.
     void CheckRoomOfChat(const Json::Value& chat);
     void RestoreRoomOfChat(const Json::Value& chat);

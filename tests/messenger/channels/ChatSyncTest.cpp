@@ -193,6 +193,16 @@ TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {
     EXPECT_EQ(cache.GetChannels().size(), 3);
 }
 
+TEST_F(ChatSync, KeepsADeletionThatComesBeforeTheRoom) {
+    Begin();
+    Answer("SyncChat", ChatPage("w", 10, Then::More));
+    Answer("SyncChat", R"({"lastEventId":11,"events":[
+        {"eventId":11,"eventType":"DEL","chat":{"channelCode":"w","chatCode":"w10"}}]})");
+    Answer("GetChannelInfo", R"({"channelCode":"w","members":[{"userId":"me"}]})");
+    EXPECT_EQ(GetStoredRooms(), "a b w ");
+    EXPECT_EQ(SelectValues(GetChatDB(), "chatCode || ' ' || state", "chats"), "w10 -1 ");
+}
+
 // ---- The repair
 
 TEST_F(ChatSync, RepairsEachAccountOnceByItself) {

@@ -68,6 +68,14 @@ TEST_F(ChatPush, KeepsWhatItKnowsOfARoomWhoseMembersAreMissing) {
     }
 }
 
+TEST_F(ChatPush, KeepsADeletionThatComesBeforeTheRoom) {
+    PushChat("c1", 100);
+    Push(KelPush::DeleteChatEvent, R"({"channelCode":"r","chatCode":"c1"})");
+    Answer("GetChannelInfo", R"({"channelCode":"r","members":[{"userId":"me","registDate":50}]})");
+    EXPECT_EQ(StoredRoom("r"), "c1 @100 unread 0");
+    EXPECT_EQ(SelectValues(Store(), "chatCode || ' ' || state", "chats"), "c1 -1 ");
+}
+
 // The room's own push comes right before its first chat.
 TEST_F(ChatPush, DoesNotAskForARoomThatIsOnItsWayIntoTheStore) {
     PostDbJob(DBQueue::Lane::Chat, [] {

@@ -63,7 +63,9 @@ void CChannelSyncHandler::SyncChatPage(const ChatRunPtr& run, int64_t cursor) {
 
 void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply,
                                             Page page) {
-    const int64_t cursor = page == Page::Last ? reply.lastEventId : 0;
+    // Also with the last one that this run may ask for: the next run would get no further.
+    const bool movesCursor = page == Page::Last || run->pages == kMaxPages;
+    const int64_t cursor = movesCursor ? reply.lastEventId : 0;
     PostDbJobWithReply(
         session_->GetTarget(), DBQueue::Lane::Chat,
         [run, events = reply.events, cursor, userId = GetOwnUserId().toStdString()] {

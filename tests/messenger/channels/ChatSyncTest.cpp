@@ -114,6 +114,15 @@ TEST_F(ChatSync, EndsWhenTheServerHasMoreButDoesNotMoveOn) {
     EXPECT_EQ(GetChatCursor(), 10);
 }
 
+TEST_F(ChatSync, GoesOnTheNextTimeWhenThereIsTooMuchForOneRun) {
+    Begin();
+    int64_t last = 0;
+    while (GetAskedCursor() == last) Answer("SyncChat", ChatPage("", ++last, Then::More));
+    EXPECT_TRUE(cache.IsChatSyncIncomplete());
+    Begin();
+    EXPECT_EQ(GetAskedCursor(), last);
+}
+
 TEST_F(ChatSync, DropsWhatComesForARunThatIsOver) {
     const std::map<std::string, std::function<void()>> ends = {
         {"another begins", [&] { Begin(); }},

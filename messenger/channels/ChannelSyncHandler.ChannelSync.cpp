@@ -114,7 +114,8 @@ void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const C
     ApplyOwnMembership(*reply.events);
 
     const auto received = std::make_shared<ChannelPage>(ChannelPage{reply, GetOwnUserId().toStdString(), {}});
-    if (reply.snapshot) NoteListedRooms(*run, *reply.events);
+    // Behind a whole list come the changes since, with rooms that are newer than the list.
+    if (reply.snapshot || run->snapshotSeen) NoteListedRooms(*run, *reply.events);
     const bool endsList = page == Page::Last && run->snapshotSeen && !reply.hasMore;
     if (endsList && !run->hasNamelessRoom && !run->receivesAnew) received->listedRooms = run->listedRooms;
 

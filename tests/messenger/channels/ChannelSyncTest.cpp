@@ -116,6 +116,16 @@ TEST_F(ChannelSync, DeletesTheRoomsThatAWholeListLacksButNoOthers) {
     EXPECT_EQ(cache.Find("gone"), nullptr);
 }
 
+TEST_F(ChannelSync, KeepsARoomThatWasMadeAfterTheWholeList) {
+    GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"gone"}])"));
+    Start();
+    Answer("SyncChannel", R"({"snapshot":true,"hasMore":true,"lastEventId":1,
+        "events":[{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"listed"}}]})");
+    Answer("SyncChannel", R"({"snapshot":false,"lastEventId":2,
+        "events":[{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"new"}}]})");
+    EXPECT_EQ(GetStoredRooms(), "listed new ");
+}
+
 TEST_F(ChannelSync, DeletesNothingWhenTheListIsNotCertainToBeWhole) {
     const std::map<std::string, std::string> lastPages = {
         {"stalls", R"({"snapshot":true,"hasMore":true,"lastEventId":0,"events":[{"channelCode":"a"}]})"},

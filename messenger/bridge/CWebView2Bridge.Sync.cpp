@@ -1,6 +1,8 @@
 // After a sign-in the local stores catch up with the server, one part after the other. Each part tells the
 // main page when it is ready.
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -20,6 +22,8 @@
 #include "messenger/sync/SyncSeqEngine.h"
 
 namespace {
+
+constexpr std::chrono::seconds kSettlingTime(3);
 
 bool IsRoomDomain(const std::string& domain) {
     return domain == "uch" || domain == "room";
@@ -47,6 +51,7 @@ void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
 void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
     const bool isNew = readyEvents_.insert(eventName).second;
     PostEventToMain(eventName);
+    memoryTimer_.StartOnce(kSettlingTime);
     const bool opensRooms = isNew && (eventName == "orgReady" || eventName == "buddyReady");
     if (opensRooms && readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady")) {
         StartRoomSync();
@@ -67,6 +72,12 @@ void CWebView2Bridge::WireSyncEngine() {
     syncEngine_->SetOnApplied([this](const std::string& domain, const SyncSeqAfter& after) {
         if (IsRoomDomain(domain)) channelSync_->ApplySeqRoomRows(after);
     });
+}
+
+// The pages of a synchronisation leave tens of megabytes of freed memory behind, which the allocator would
+// keep for us all day.
+void CWebView2Bridge::ReturnFreedMemory() {
+    PostDbJob(DBQueue::Lane::General, [] { malloc_trim(0); });
 }
 
 void CWebView2Bridge::StartRoomSync() {

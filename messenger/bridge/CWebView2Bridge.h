@@ -24,6 +24,7 @@
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/page/IJsBridge.h"
 #include "messenger/page/IMainWindow.h"
+#include "platform/Timer.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
@@ -160,6 +161,7 @@ private:
     void ReconcileRooms();
     void SyncRoomsTheOrdinaryWay();
     void EmitSyncComplete();
+    static void ReturnFreedMemory();
 
     // The commands, named like their actions.
     void focusMainWindow(const Json::Value& request);
@@ -196,6 +198,7 @@ private:
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session
+    Timer memoryTimer_{[] { ReturnFreedMemory(); }};
     // The line came back, and the server has forgotten whose presence we want to hear of.
     bool resubscribePending_ = false;
     QString lastTokenSyncResult_;

@@ -107,13 +107,12 @@ std::string CChatDB::FindRoomWithExactMembers(const Json::Value& members, Rooms 
 std::optional<CChatDB::EntryAnchor> CChatDB::GetEntryAnchor(std::string_view channelCode,
                                                             std::string_view userId) {
     if (channelCode.empty() || userId.empty()) return EntryAnchor();
-    // "+" has the chats read by their date, from the offset on: by their code, those read long ago come
-    // first.
+    // By their date the first chat after the offset is the answer; by their code, each one would be read.
     static const std::string kAnchor =
         "SELECT COALESCE((SELECT offsetDate FROM channelOffsets WHERE channelCode=?1 AND userId=?2), 0), "
         "EXISTS (SELECT 1 FROM channelMembers WHERE channelCode=?1 AND userId=?2), "
-        "(SELECT MIN(+chatCode) FROM chats WHERE channelCode=?1" +
-        UnreadClause("?1", "?2") + ")";
+        "(SELECT chatCode FROM chats WHERE channelCode=?1" +
+        UnreadClause("?1", "?2") + " ORDER BY sendDate, chatCode LIMIT 1)";
     SqlStatement query = PrepareQuery(kAnchor);
     if (!query.BindAll(channelCode, userId).NextRow()) return {};
     EntryAnchor anchor{.chatCode = std::string(query.GetText(2)), .readOffset = query.GetInt64(0)};

@@ -26,6 +26,7 @@ public:
     ~ScriptedServers() { network_.join(); }
 
     void SignIn(const QString& userId) {
+        SetCurrentUserId(userId);
         SetAccountUserId(userId);
         router.SetUserId(userId);
         kelClient_.HiAsync("kel.example", 7443, userId, "access", {});

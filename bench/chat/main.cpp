@@ -1,0 +1,37 @@
+#include <QCoreApplication>
+#include <QDir>
+#include <QTemporaryDir>
+#include <cstdio>
+
+#include "bench/chat/ChatBench.h"
+#include "bench/chat/Histories.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DbKeyProvider.h"
+#include "platform/FakeKeyring.h"
+
+CChatDB& OpenNewAccount() {
+    DBMgr& stores = DBMgr::GetInstance();
+    if (const QString last = stores.GetAccountFolder(); !last.isEmpty()) {
+        stores.CloseAccountStores();
+        QDir(last).removeRecursively();
+    }
+    SetAccountUserId(kOwnUser);
+    stores.InitPath(kOwnUser);
+    return *stores.GetChatDB();
+}
+
+void PrintRow(const char* name, double ours, double bare) {
+    std::printf("%-24s%12.4g, bare %12.4g, ratio %.2f\n", name, ours, bare, ours / bare);
+    std::fflush(stdout);
+}
+
+int main(int argc, char** argv) {
+    const QCoreApplication application(argc, argv);
+    const QTemporaryDir folder;
+    qputenv("XDG_CONFIG_HOME", folder.path().toUtf8());
+    FakeKeyring keyring;
+    DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
+    MeasureFirstSync();
+    MeasureOpenRoom();
+}

@@ -6,6 +6,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
@@ -107,7 +108,7 @@ void SetLastChat(Json::Value& room) {
     }
     const bool isLast = newest && JsonGetInt64(*newest, "sendDate") >= JsonGetInt64(room, "lastChatDate");
     const Json::Value lastChat = isLast ? *newest : Json::Value();
-    room["lastChat"] = isLast ? JsonGetString(lastChat, "contents") : JsonGetString(room, "lastChatContents");
+    room["lastChat"] = isLast ? ChatPreviewText(lastChat) : JsonGetString(room, "lastChatContents");
     room["lastChatType"] = JsonGetInt(lastChat, "chatType");
     room["lastChatState"] = JsonGetInt(lastChat, "state");
     if (isLast) room["lastChatDate"] = JsonGetInt64(lastChat, "sendDate");

@@ -1,5 +1,7 @@
 // One room for a page: the direct one with somebody, or the one with a known code.
 
+#include <algorithm>
+
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"

@@ -1,6 +1,7 @@
 #include <future>
 
 #include "messenger/common/Json.h"
+#include "messenger/store/ChatJson.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
 using testing::ElementsAre;
@@ -20,13 +21,13 @@ protected:
             GetChatDB().AddMember(code, member.toStdString(), 100);
         }
     }
-    void AddChat(const std::string& room, int64_t sendDate) {
+    void AddChat(const std::string& room, int64_t sendDate, int chatType = 1) {
         Json::Value chat;
         chat["channelCode"] = room;
         chat["chatCode"] = std::to_string(sendDate);
         chat["contents"] = "text of " + std::to_string(sendDate);
         chat["sendDate"] = sendDate;
-        chat["chatType"] = 1;
+        chat["chatType"] = chatType;
         Json::Value chats;
         chats.append(chat);
         GetChatDB().UpsertChatsJson(chats, "");
@@ -139,6 +140,9 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
     }
     cache.Merge("r", ParseJsonUtf8(R"({"lastChatDate":2000,"lastChatContents":"later"})"));
     EXPECT_EQ(getChannel()["lastChat"], "later");
+
+    AddChat("r", 3000, kChatBurn);
+    EXPECT_EQ(getChannel()["lastChat"], kBurnPlaceholderText);
 }
 
 TEST_F(ChannelList, FetchesARoomThatIsNotKnownHere) {

@@ -2,6 +2,8 @@
 // stands, and a function answers each REST request at once, on a thread of its own like the network's.
 #pragma once
 
+#include <QCoreApplication>
+#include <QTimer>
 #include <asio/post.hpp>
 #include <asio/thread_pool.hpp>
 #include <functional>
@@ -14,6 +16,18 @@
 #include "messenger/net/KelClient.h"
 #include "messenger/net/RequestRouter.h"
 #include "tests/messenger/net/FakeKelTransport.h"
+
+// Answers every frame, so that the session stays alive.
+class ScriptedTransport : public FakeKelTransport {
+public:
+    bool SendFrame(uint16_t command, uint32_t invokeId, std::string) override {
+        QTimer::singleShot(0, &receiver_, [=, this] { Deliver(command, invokeId, "{}"); });
+        return true;
+    }
+
+private:
+    QObject receiver_;
+};
 
 class ScriptedServers {
 public:
@@ -31,7 +45,7 @@ public:
         router.SetUserId(userId);
         kelClient_.HiAsync("kel.example", 7443, userId, "access", {});
         transport_.Say(KelTransportState::Connected);
-        transport_.Reply("{}");
+        QCoreApplication::processEvents();
     }
 
 private:
@@ -46,7 +60,7 @@ private:
 
     Respond respond_;
     asio::thread_pool network_{1};
-    FakeKelTransport transport_;
+    ScriptedTransport transport_;
     KelClient kelClient_{transport_};
     CHttpClient httpClient_{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
         Answer(std::move(request), std::move(onAnswer));

@@ -1,4 +1,4 @@
-"""The bare program with a web page in its window, beside which the messenger is measured (bench/start/BarePage.cpp)."""
+"""The bare program with a web page in its window, beside which the messenger is measured (BarePage.cpp)."""
 
 from pathlib import Path
 

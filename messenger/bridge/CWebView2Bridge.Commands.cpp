@@ -36,6 +36,9 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"openChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel)},
         {"getChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannel)},
         {"findChannelByMembers", CommandOf(channelSync_.get(), &CChannelSyncHandler::findChannelByMembers)},
+        {"removeChannelMember", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannelMember)},
+        {"removeChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannel)},
+        {"getChannelSummaries", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelSummaries)},
 
         {"sendChat", CommandOf(chat_.get(), &CChatHandler::sendChat)},
         {"readChat", CommandOf(chat_.get(), &CChatHandler::readChat)},

@@ -50,7 +50,14 @@ void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel
         if (member == kPassingMember) continue;
         const Json::Value& value = channel[member];
         const bool saysNothing = isNew ? value.isNull() : IsNullOrEmptyString(value);
-        if (!IsChannelIdentityKey(member) || !saysNothing) place->second[member] = value;
+        if (IsChannelIdentityKey(member) && saysNothing) continue;
+        Json::Value& known = place->second[member];
+        // Pins that only this machine knows.
+        const Json::Value localPins = JsonGetMember(known, "localPins");
+        known = value;
+        if (value.isObject() && !value.isMember("localPins") && !localPins.isNull()) {
+            known["localPins"] = localPins;
+        }
     }
 }
 
@@ -92,6 +99,16 @@ void CChannelCache::AddMember(const QString& channelCode, const std::string& use
     Json::Value& members = (*channel)["members"];
     if (!members.isArray()) members = Json::arrayValue;
     if (!HasMember(members, userId)) members.append(Json::objectValue)["userId"] = userId;
+}
+
+void CChannelCache::RemoveMember(const QString& channelCode, const std::string& userId) {
+    Json::Value* channel = FindToChange(channelCode);
+    if (!channel || !JsonGetMember(*channel, "members").isArray()) return;
+    Json::Value rest = Json::arrayValue;
+    for (const Json::Value& member : (*channel)["members"]) {
+        if (JsonGetString(member, "userId") != userId) rest.append(member);
+    }
+    (*channel)["members"] = rest;
 }
 
 void CChannelCache::Erase(const QString& channelCode) {

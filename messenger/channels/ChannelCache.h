@@ -28,8 +28,9 @@ public:
     const Json::Value* Find(const QString& channelCode) const;
     const std::map<QString, Json::Value>& GetChannels() const { return channels_; }
 
-    // The user is in a known room.
+    // The user is in a known room, or isn't any more.
     void AddMember(const QString& channelCode, const std::string& userId);
+    void RemoveMember(const QString& channelCode, const std::string& userId);
 
     void Erase(const QString& channelCode);
     // Nothing was ever written there, as far as the user can see.

@@ -45,14 +45,13 @@ void AddEventMembers(const Json::Value& event, Json::Value& room) {
     for (const auto& [userId, member] : newcomers) members.append(*member);
 }
 
-// `isRemoved` is asked with each member's id.
-template <typename IsRemoved>
-void RemoveMembers(Json::Value& room, IsRemoved isRemoved) {
+void RemoveEventMembers(const Json::Value& event, Json::Value& room) {
     const Json::Value& members = JsonGetMember(room, "members");
     if (!members.isArray()) return;
     Json::Value rest = Json::arrayValue;
     for (const Json::Value& member : members) {
-        if (!isRemoved(JsonGetString(member, "userId"))) rest.append(member);
+        const std::string userId = JsonGetString(member, "userId");
+        if (userId.empty() || !HasMember(GetListedMembers(event), userId)) rest.append(member);
     }
     room["members"] = rest;
 }
@@ -71,9 +70,7 @@ void ApplyEventToRoom(const std::string& type, const Json::Value& event, Json::V
         MergeEventChannel(channel, "masterChannelName", room);
         AddEventMembers(event, room);
     } else if (type == "REMOVE_MEMBER") {
-        RemoveMembers(room, [&](const std::string& userId) {
-            return !userId.empty() && HasMember(GetListedMembers(event), userId);
-        });
+        RemoveEventMembers(event, room);
     } else {
         if (type == "MOD_CHANNEL" || type == "SET_CHANNEL") MergeEventChannel(channel, "channelName", room);
         FillMembersIfEmpty(event, room);
@@ -103,11 +100,7 @@ void CChannelSyncHandler::ApplyOwnMembership(const Json::Value& events) {
         if (type == "ADD_MEMBER" && HasMember(GetListedMembers(event), ownUserId)) {
             channelCache_.ClearLastChat(channelCode);
         } else if (type == "REMOVE_CHANNEL") {
-            const Json::Value* known = channelCache_.Find(channelCode);
-            if (!known) continue;
-            Json::Value room = *known;
-            RemoveMembers(room, [&](const std::string& userId) { return userId == ownUserId; });
-            channelCache_.Merge(channelCode, room);
+            channelCache_.RemoveMember(channelCode, ownUserId);
         } else if (type == "DESTROY_CHANNEL") {
             channelCache_.Erase(channelCode);
         }

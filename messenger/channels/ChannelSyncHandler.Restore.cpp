@@ -42,11 +42,13 @@ void CChannelSyncHandler::RestoreChannelFromServer(const QString& channelCode, D
     router_->SendRaw(
         KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), channelCode),
         [this, channelCode, done, session = session_->GetTarget()](const Json::Value& answer) {
-            const Json::Value channel = ReadChannelInfo(answer);
+            Json::Value channel = ReadChannelInfo(answer);
             const bool isThisRoom = JsonGetCString(channel, "channelCode") == channelCode;
             if (!session.IsAlive() || !IsErrorCodeZero(answer) || !isThisRoom) return done(false);
             channelCache_.Merge(channelCode, channel);
             CountAsListed(channelCode.toStdString());
+            // The answer may leave out who made the room.
+            channel["masterUserId"] = JsonGetMember(*channelCache_.Find(channelCode), "masterUserId");
             PostStoreJob([channel](CChatDB& store) { StoreRestoredRoom(store, channel); });
             done(true);
         },

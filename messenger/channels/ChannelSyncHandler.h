@@ -15,7 +15,7 @@
 // A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
 // (a channel run), .ChannelEvents.cpp (its events), .ChatSync.cpp (a chat run), .ChatRepair.cpp,
 // .Restore.cpp, .Roster.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what
-// pages read of rooms), .Opening.cpp (a page goes to one).
+// pages read of rooms), .Summaries.cpp (last chats and badges), .Opening.cpp (a page goes to one).
 #pragma once
 
 #include <json/value.h>
@@ -241,8 +241,22 @@ private:
     void OnMakeChannelResponse(const NewChannel& channel, const Json::Value& reply);
     void StoreMadeRoom(const NewChannel& channel, const Json::Value& reply);
 
+    // ---- Somebody leaves (.Leaving.cpp)
+    // What follows here once the server has taken a member out of a room, at this time or (0) now.
+    void RemoveChannelLocally(const std::string& channelCode, const std::string& userId, int64_t dateTime);
+
     // ---- Pushes (.Pushes.cpp)
+    void OnPinPush(const std::string& channelCode, const Json::Value& pins);
+    void OnMakeChannelPush(const std::string& channelCode, const Json::Value& room);
+    void OnAddMemberPush(const std::string& channelCode, const Json::Value& body);
+    void OnModChannelPush(const std::string& channelCode, const Json::Value& room,
+                          const Json::Value& allMembers);
     void RecordChannelPushEvent(int commandCode, const Json::Value& body);
+    // Before the room list has come, the cache may lack rooms that the store has.
+    void LoadStoredRoom(const std::string& channelCode);
+    void LookUpStoredRoom(const std::string& channelCode, std::function<void(bool isStored)> then);
+    void FetchPushedRoom(const std::string& channelCode);
+    void FetchRosterOf(const std::string& channelCode);
 
     // ---- For the pages: all rooms, and one (.List.cpp)
     void AnswerChannelList(const QString& action);

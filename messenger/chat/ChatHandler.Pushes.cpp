@@ -60,12 +60,8 @@ void StoreEdit(const Json::Value& chat) {
 void StoreRestoredRoom(const Json::Value& channel) {
     InChatStore([&](CChatDB& store) {
         const std::string channelCode = JsonGetString(channel, "channelCode");
-        Json::Value row = store.GetChannelJson(channelCode);  // for what the server leaves out
-        for (const std::string& member : channel.getMemberNames()) {
-            if (!channel[member].isNull()) row[member] = channel[member];
-        }
         Json::Value rows;
-        rows.append(row);
+        rows.append(channel);
         store.UpsertChannelJson(rows);
 
         const Json::Value& list = JsonGetMember(channel, "channelMemberList");

@@ -6,26 +6,30 @@
 #include "messenger/common/Json.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
-#include "messenger/store/DBQueue.h"
+#include "messenger/store/DbReply.h"
 
 void CChatHandler::createChatRoom(const JsRequestContext& context, const Json::Value& request) {
-    const std::string ownUserId = GetOwnUserId().toStdString();
     Json::Value members;
-    members.append(ownUserId);
+    members.append(GetOwnUserId().toStdString());
     members.append(JsonGetString(request, "userId"));
-
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    const std::string known =
-        store ? store->FindRoomWithExactMembers(members, CChatDB::Rooms::DirectOnly) : std::string();
-    if (known.empty()) {
-        return channels_.MakeChannel({.users = members,
-                                      .resolveName = "_createChatRoomResolve",
-                                      .rejectName = "_createChatRoomReject"});
-    }
-    Json::Value answer;
-    answer["errorCode"] = 0;
-    answer["channelCode"] = known;
-    bridge_->ResolveCtx(context, "_createChatRoomResolve", answer);
+    // On the lane: a room that the user has just left is no longer theirs.
+    PostDbJobWithReply(
+        session_->GetTarget(), DBQueue::Lane::Chat,
+        [members] {
+            CChatDB* store = DBMgr::GetInstance().GetChatDB();
+            return store ? store->FindRoomWithExactMembers(members, CChatDB::Rooms::DirectOnly) : "";
+        },
+        [this, context, members](const std::string& known) {
+            if (known.empty()) {
+                return channels_.MakeChannel({.users = members,
+                                              .resolveName = "_createChatRoomResolve",
+                                              .rejectName = "_createChatRoomReject"});
+            }
+            Json::Value answer;
+            answer["errorCode"] = 0;
+            answer["channelCode"] = known;
+            bridge_->ResolveCtx(context, "_createChatRoomResolve", answer);
+        });
 }
 
 void CChatHandler::createGroupChatRoom(const JsRequestContext&, const Json::Value& request) {

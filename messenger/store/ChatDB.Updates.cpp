@@ -152,7 +152,9 @@ Json::Value CChatDB::GetChannelAdditional(std::string_view channelCode) {
 }
 
 void CChatDB::SetChannelAdditional(std::string_view channelCode, const Json::Value& additional) {
-    Write("UPDATE channels SET additional=? WHERE channelCode=?", JsonToCompactText(additional), channelCode);
+    const Json::Value& object = additional.isNull() ? Json::Value(Json::objectValue) : additional;
+    Write("UPDATE channels SET additional=? WHERE channelCode=?", CarryOverLocalPins(channelCode, object),
+          channelCode);
 }
 
 bool CChatDB::SetChannelAdditionalMember(std::string_view channelCode, const std::string& member,

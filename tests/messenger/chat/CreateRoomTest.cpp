@@ -87,13 +87,22 @@ TEST_F(CreateRoom, KeepsWhatIsKnownOfARoomThatTheServerFinds) {
     EXPECT_EQ(StoredMembers("unknown"), "kim me ");
 }
 
+TEST_F(CreateRoom, KeepsTheRoomWhenAnOlderListLacksIt) {
+    channels.StartChannelSync();
+    SettleDbJobs();
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Answer("MakeChannel", R"({"channelCode":"d"})");
+    Answer("SyncChannel", R"({"snapshot":true,"lastEventId":1,"events":[]})");
+    EXPECT_EQ(StoredRoomRow("d"), "DM me  ");
+}
+
 // The page listens under both names.
 TEST_F(CreateRoom, SaysWhyThereIsNoRoom) {
     Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
     Answer("MakeChannel", R"({"errorCode":100003,"errorMessage":"있음"})");
     servers.LoseConnection();
     bridge.currentRequest.callbackId = "1";
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Ask(&CChatHandler::createGroupChatRoom, "{}");
     EXPECT_THAT(
         TakeHeard(),
         ElementsAre(

@@ -1,0 +1,75 @@
+// Somebody leaves a room: the user, mostly, or a member whom the user takes out of it.
+
+#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/common/Json.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+
+namespace {
+
+// The server's answer for somebody who isn't in the room any more.
+constexpr int kNoMember = 100004;
+
+// The user, unless the request names somebody else.
+std::string GetLeavingUser(const Json::Value& request, const QString& ownUserId) {
+    const std::string userId = JsonGetString(request, "userId");
+    return userId.empty() ? ownUserId.toStdString() : userId;
+}
+
+}  // namespace
+
+void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, const Json::Value& request) {
+    const auto reject = [=, this](int code, const QString& message) {
+        bridge_->RejectCtxError(context, "_removeChannelMemberReject", code, message);
+    };
+    const std::string channelCode = JsonGetString(request, "channelCode");
+    const std::string userId = GetLeavingUser(request, GetOwnUserId());
+    Json::Value body;
+    body["channelCode"] = channelCode;
+    body["userId"] = userId;
+    body["sendUserId"] = userId;
+    router_->SendRaw(KelCommand::RemoveChannelMember, body, InSession([=, this](const Json::Value& reply) {
+                         const int code = JsonGetInt(reply, "errorCode", -1);
+                         if (code != 0 && code != kNoMember) {
+                             return reject(code, JsonGetCString(reply, "errorMessage"));
+                         }
+                         RemoveChannelLocally(channelCode, userId, JsonGetInt64(reply, "dateTime"));
+                         Json::Value answer;
+                         answer["errorCode"] = 0;
+                         bridge_->ResolveCtx(context, "_removeChannelMemberResolve", answer);
+                     }),
+                     InSession(reject));
+}
+
+void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const Json::Value& request) {
+    const auto reject = [=, this](int code, const QString& message) {
+        bridge_->RejectCtxError(context, "_removeChannelReject", code, message);
+    };
+    const Json::Value& rooms = JsonGetMember(request, "channelCodeList");
+    if (!rooms.isArray() || rooms.empty()) return reject(-1, "channelCodeList 누락");
+    Json::Value body;
+    body["channelCodeList"] = rooms;
+    body["userId"] = GetLeavingUser(request, GetOwnUserId());
+    router_->SendRaw(KelCommand::RemoveChannel, body, InSession([=, this](const Json::Value& reply) {
+                         const int code = GetJsonErrorCode(reply);
+                         if (code != 0) return reject(code, JsonGetCString(reply, "errorMessage"));
+                         for (const Json::Value& room : body["channelCodeList"]) {
+                             RemoveChannelLocally(JsonScalarToString(room), body["userId"].asString(),
+                                                  JsonGetInt64(reply, "dateTime"));
+                         }
+                         bridge_->ResolveCtx(context, "_removeChannelResolve", reply);
+                     }),
+                     InSession(reject));
+}
+
+void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode, const std::string& userId,
+                                               int64_t dateTime) {
+    if (channelCode.empty() || userId.empty()) return;
+    const QString code = QString::fromStdString(channelCode);
+    const bool isOwn = userId == GetOwnUserId().toStdString();
+    channelCache_.RemoveMember(code, userId);
+    if (isOwn) channelCache_.ClearLastChat(code);
+    PostStoreJob([=](CChatDB& store) {
+        isOwn ? store.UpsertMember(channelCode, userId, dateTime) : store.SetMemberLeft(channelCode, userId);
+    });
+}

@@ -1,0 +1,30 @@
+#include "messenger/common/Json.h"
+#include "tests/messenger/channels/ChannelFixture.h"
+
+using testing::ElementsAre;
+
+TEST_F(ChannelFixture, CountsWhatWaitsToBeReadForPagesCacheAndStore) {
+    GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"},{"channelCode":"empty"}])"));
+    cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r"})"));
+    GetChatDB().AddMember("r", "me", 1);
+    GetChatDB().UpsertChatsJson(
+        ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c1","sendDate":10,"sendUserId":"kim","contents":"1"},
+                          {"channelCode":"r","chatCode":"c2","sendDate":20,"sendUserId":"kim","contents":"2"},
+                          {"channelCode":"r","chatCode":"c3","sendDate":30,"sendUserId":"me","contents":"3"}])"),
+        "me");
+    GetChatDB().UpsertChannelOffset("r", "me", 10);
+
+    handler->getChannelSummaries({.callbackId = "1"}, {});
+    SettleDbJobs();
+    const std::string channels =
+        R"({"channelCode":"r","lastChat":"3","lastChatContents":"3","lastChatDate":30,"lastChatState":0,)"
+        R"("lastChatType":0,"unreadCount":1},{"channelCode":"empty","lastChat":"","lastChatContents":"",)"
+        R"("lastChatDate":0,"lastChatState":0,"lastChatType":0,"unreadCount":0})";
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(R"(_1Resolve({"channels":[)" + channels +
+                            R"(],"errorCode":0,)"
+                            R"("offsets":[{"channelCode":"r","offsetDate":10,"userId":"me"}]}))"));
+    EXPECT_EQ((*cache.Find("r"))["unreadCount"], 1);
+    EXPECT_EQ(cache.Find("empty"), nullptr);
+    EXPECT_EQ(GetChatDB().GetChannelJson("r")["unreadCount"], 1);
+}

@@ -1,36 +1,44 @@
-// The main view: everybody on the left, one person's profile beside them.
+// The main view: rooms and colleagues on the left; beside them the room or the person that was chosen.
 
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
+import { choosePerson, chooseRoomMembers, isChoosing } from './new-room.js';
 import { askOrganisation, clearOrganisation, showOrganisation } from './organisation.js';
 import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
-import { clearSearch, enableSearch } from './search.js';
-import { isView } from './views.js';
+import { closeRoom, openRoom } from './room.js';
+import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
+import { clearSearch, enableSearch, showList } from './lists.js';
+import { getMyId } from './session.js';
+import { isView, showPane } from './views.js';
 
-const people = document.querySelector('#people');
+const lists = document.querySelector('#lists');
 const me = document.querySelector('#me');
 
-export async function openMainView(userId) {
-  me.dataset.userId = userId;
-  load();
+export async function openMainView() {
+  showList('rooms');
+  loadPeople();
+  loadRooms();
+  const userId = getMyId();
   const person = await findPerson(userId);
-  if (me.dataset.userId !== userId) return; // signed out meanwhile
+  if (getMyId() !== userId) return; // signed out meanwhile
+  me.dataset.userId = userId;
   fillPersonLine(me, person);
   showGreeting(person);
 }
 
 export function closeMainView() {
-  delete me.dataset.userId;
   me.replaceChildren();
+  closeRoom();
+  clearRooms();
   clearBuddies();
   clearOrganisation();
   clearSearch();
   showGreeting({});
 }
 
-async function load() {
+async function loadPeople() {
   const organisation = isView('main') && await askOrganisation();
   if (!organisation) return;
   enableSearch();
@@ -38,18 +46,45 @@ async function load() {
   showOrganisation(organisation);
 }
 
-window._getOrgListResolve = load; // the program sends the list unasked when much has changed
-onEvent('orgReady', load);
-onEvent('buddyReady', load);
-onPush(['OrgUserEvent', 'OrgDeptEvent', 'OrgUserRemovedEvent', 'OrgDeptRemovedEvent'], load);
-onPush(['BuddyAddEvent', 'BuddyDelEvent', 'BuddyModEvent', 'BuddyMoveEvent'], load);
+function choose(line) {
+  const { userId, channelCode } = line.dataset;
+  if (userId && isChoosing()) {
+    choosePerson(userId);
+    return;
+  }
+  lists.querySelector('[data-user-id][aria-current]')?.removeAttribute('aria-current');
+  if (channelCode) {
+    openRoom(channelCode);
+  } else {
+    closeRoom();
+    line.setAttribute('aria-current', 'true');
+    showProfile(userId);
+  }
+}
 
-people.addEventListener('click', ({ target }) => {
-  const line = target.closest('[data-user-id].line');
-  if (!line) return;
-  people.querySelector('[aria-current]')?.removeAttribute('aria-current');
-  line.setAttribute('aria-current', 'true');
-  showProfile(line.dataset.userId);
+window._getOrgListResolve = loadPeople; // the program sends the list unasked when much has changed
+onEvent('orgReady', loadPeople);
+onEvent('buddyReady', loadPeople);
+onPush(['OrgUserEvent', 'OrgDeptEvent', 'OrgUserRemovedEvent', 'OrgDeptRemovedEvent'], loadPeople);
+onPush(['BuddyAddEvent', 'BuddyDelEvent', 'BuddyModEvent', 'BuddyMoveEvent'], loadPeople);
+
+onEvent('channelReady', refreshRooms);
+onEvent('chatReady', refreshRooms);
+onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
+  'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
+
+lists.addEventListener('click', ({ target }) => {
+  const line = target.closest('[data-user-id].line, [data-channel-code].line');
+  if (line) choose(line);
+});
+document.querySelector('#start-room').addEventListener('click', () => {
+  closeRoom();
+  showList('everybody');
+  chooseRoomMembers();
+});
+document.querySelector('#back').addEventListener('click', () => {
+  closeRoom();
+  showPane('greeting');
 });
 document.querySelector('#sign-out').addEventListener('click', () => tell('logout'));
-walkByArrows(people);
+walkByArrows(lists);

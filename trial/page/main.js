@@ -1,30 +1,25 @@
 // From the start of the page to the main view, and back to the sign-in form when the session ends.
 
+import './composer.js';
 import { showConnection } from './connection.js';
 import { openMainView, closeMainView } from './main-view.js';
 import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';
+import { closeSession, getMyId, openSession } from './session.js';
 import { offerSignIn, showSignInNotice } from './sign-in.js';
 import { isView, showView } from './views.js';
 
 const startNotice = document.querySelector('#start-notice');
 const otherAccount = document.querySelector('#other-account');
 
-// Survives a reload of this page, during which the program stays signed in.
-const session = {
-  isOpen: () => Boolean(sessionStorage.signedIn),
-  open: () => { sessionStorage.signedIn = 'yes'; },
-  close: () => sessionStorage.removeItem('signedIn'),
-};
-
 function enter({ userId }) {
-  session.open();
+  openSession(userId);
   showConnection('up');
   showView('main');
-  openMainView(userId);
+  openMainView();
 }
 
 function leave() {
-  session.close();
+  closeSession();
   closeMainView();
   offerSignIn(enter);
 }
@@ -52,7 +47,7 @@ async function start() {
   }
   const { userId, autoLogin } = await ask('GetCredential');
   if (userId) document.querySelector('#user-id').value = userId;
-  if (autoLogin || session.isOpen()) await signInByItself();
+  if (autoLogin || getMyId()) await signInByItself();
   else offerSignIn(enter);
 }
 

@@ -1,32 +1,37 @@
 // One person's profile; while nobody is chosen, a greeting.
 
 import { describeRole, flatten, makeAvatar } from './people.js';
+import { talkTo } from './new-room.js';
 import { ask, explain } from './program.js';
-import { make } from './views.js';
+import { getMyId } from './session.js';
+import { make, showPane } from './views.js';
 
 const FACTS = { mobile: '휴대전화', email: '이메일', companyName: '회사' };
 
 const profile = document.querySelector('#profile');
+const greeting = document.querySelector('#greeting');
+
+let chosenId;
 
 export async function showProfile(userId) {
-  profile.dataset.userId = userId;
+  chosenId = userId;
   let contents;
   try {
     contents = describe(flatten((await ask('openUserDetail', { userId })).user));
   } catch (error) {
     contents = [make('p', { className: 'hint' }, explain(error, '프로필을 불러오지 못했습니다.'))];
   }
-  if (profile.dataset.userId === userId) profile.replaceChildren(makeBackButton(), ...contents);
+  if (chosenId !== userId) return; // somebody else was chosen meanwhile
+  profile.replaceChildren(...contents);
+  showPane('profile');
 }
 
 export function showGreeting({ userName }) {
-  delete profile.dataset.userId;
+  chosenId = undefined;
   const title = `${greetingAt(new Date().getHours())}${userName ? `, ${userName} 님` : ''}`;
-  profile.innerHTML = '<svg class="mark"><use href="#mark" /></svg>';
-  profile.append(
-    make('h1', {}, title),
-    make('p', { className: 'intro' }, '동료를 고르면 프로필이 여기에 보입니다.'),
-  );
+  greeting.innerHTML = '<svg class="mark"><use href="#mark" /></svg>';
+  greeting.append(make('h1', {}, title), make('p', { className: 'intro' }, '대화를 열거나 동료를 골라 보세요.'));
+  showPane('greeting');
 }
 
 function describe(person) {
@@ -36,13 +41,13 @@ function describe(person) {
     make('h1', {}, person.userName),
     make('p', { className: 'intro' }, describeRole(person)),
     make('dl', {}, ...facts.map(([key, name]) => make('div', {}, make('dt', {}, name), make('dd', {}, person[key])))),
+    ...(person.userId === getMyId() ? [] : [makeTalkButton(person.userId)]),
   ];
 }
 
-function makeBackButton() {
-  const button = make('button', { className: 'icon back', title: '목록으로' });
-  button.innerHTML = '<svg><use href="#back" /></svg>';
-  button.addEventListener('click', () => { delete profile.dataset.userId; });
+function makeTalkButton(userId) {
+  const button = make('button', { id: 'talk', className: 'main' }, '대화하기');
+  button.addEventListener('click', () => talkTo(userId));
   return button;
 }
 

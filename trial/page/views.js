@@ -1,10 +1,21 @@
 // The page shows one view at a time: "starting", "sign-in" or "main".
 
 const root = document.querySelector('#root');
+const details = document.querySelector('#details');
 
 export function showView(id) {
-  for (const view of root.children) view.hidden = view.id !== id;
+  showOnly(root, id);
   root.dataset.view = id;
+}
+
+// Beside the lists of the main view: "greeting", "profile", "room" or "new-room".
+export function showPane(id) {
+  showOnly(details, id);
+  details.dataset.pane = id;
+}
+
+function showOnly(parent, id) {
+  for (const child of parent.children) child.hidden = child.id !== id;
 }
 
 export const isView = (id) => root.dataset.view === id;

@@ -1,4 +1,4 @@
-// People found while one types: by name, department or phone number.
+// Rooms or colleagues, as the tabs say; while one types, the people found: by name, department or phone number.
 
 import { flatten, makePersonLine } from './people.js';
 import { ask } from './program.js';
@@ -8,9 +8,17 @@ const PAGE = 50;
 
 const input = document.querySelector('#search');
 const results = document.querySelector('#search-results');
-const everybody = document.querySelector('#everybody');
+const tabs = document.querySelectorAll('#lists nav button');
+
+let chosenList = 'rooms';
 
 const getKeyword = () => input.value.trim();
+
+export function showList(id) {
+  chosenList = id;
+  input.value = '';
+  search();
+}
 
 export function enableSearch() {
   input.disabled = false;
@@ -18,15 +26,18 @@ export function enableSearch() {
 
 export function clearSearch() {
   input.disabled = true;
-  input.value = '';
-  search();
+  showList('rooms');
 }
 
-async function search() {
+function search() {
   const keyword = getKeyword();
   results.hidden = !keyword;
-  everybody.hidden = Boolean(keyword);
   results.replaceChildren();
+  for (const tab of tabs) {
+    const isShown = !keyword && tab.dataset.list === chosenList;
+    tab.setAttribute('aria-selected', isShown);
+    document.getElementById(tab.dataset.list).hidden = !isShown;
+  }
   if (keyword) showMore(keyword, 0);
 }
 
@@ -49,10 +60,9 @@ function describe(keyword, total) {
 
 input.addEventListener('input', search);
 input.addEventListener('keydown', ({ key }) => {
-  if (key !== 'Escape') return;
-  input.value = '';
-  search();
+  if (key === 'Escape') showList(chosenList);
 });
+for (const tab of tabs) tab.addEventListener('click', () => showList(tab.dataset.list));
 document.addEventListener('keydown', (event) => {
   if (!event.ctrlKey || event.key !== 'f' || input.disabled) return;
   event.preventDefault();

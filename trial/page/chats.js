@@ -1,0 +1,69 @@
+// The chats of the open room, by their codes, whose order as text is that of the chats.
+
+import { makeAvatar } from './people.js';
+import { getMyId } from './session.js';
+import { formatDay, formatTime } from './texts.js';
+import { make } from './views.js';
+
+const SYSTEM = 32; // bit of "chatType"
+
+const list = document.querySelector('#chats');
+
+export const getFirstCode = () => list.firstElementChild?.dataset.chatCode;
+export const getLastCode = () => list.lastElementChild?.dataset.chatCode;
+
+export const clearChats = () => list.replaceChildren();
+
+// A chat that is there already is shown as it is now.
+export function showChat(chat) {
+  const place = findPlace(chat.chatCode);
+  const element = makeChat(chat);
+  if (place?.dataset.chatCode === chat.chatCode) place.replaceWith(element);
+  else list.insertBefore(element, place);
+  joinTo(element.previousElementSibling, element);
+  joinTo(element, element.nextElementSibling);
+}
+
+// How many of the members haven't read each chat yet; `offsets` are their read dates by user id.
+export function showUnread(offsets) {
+  for (const chat of list.children) {
+    const { userId, sendDate } = chat.dataset;
+    const count = [...offsets].filter(([reader, offset]) => reader !== userId && offset < Number(sendDate)).length;
+    chat.querySelector('.unread').textContent = count || '';
+  }
+}
+
+export function markFirstUnread(chatCode) {
+  const chat = chatCode && findPlace(chatCode);
+  chat?.classList.add('first-unread');
+  return chat;
+}
+
+// The chat with this code, else the one before which it belongs, or null.
+function findPlace(chatCode) {
+  let [begin, end] = [0, list.children.length];
+  while (begin < end) {
+    const middle = (begin + end) >> 1;
+    if (list.children[middle].dataset.chatCode < chatCode) begin = middle + 1;
+    else end = middle;
+  }
+  return list.children[begin] ?? null;
+}
+
+function makeChat({ chatCode, sendUserId, sendUserName, contents, sendDate, chatType, state }) {
+  const kind = chatType & SYSTEM ? 'system' : sendUserId === getMyId() ? 'mine' : 'theirs';
+  return make('li', { className: `chat ${kind}`, data: { chatCode, sendDate, userId: sendUserId, day: formatDay(sendDate) } },
+    makeAvatar({ userId: sendUserId, userName: sendUserName }),
+    make('span', { className: 'sender' }, sendUserName ?? sendUserId),
+    make('p', { className: state === -1 ? 'text deleted' : 'text' }, contents),
+    make('div', { className: 'facts' }, make('span', { className: 'unread' }), make('time', {}, formatTime(sendDate))));
+}
+
+// Chats of the same person within a few minutes stand together, and each day has a heading.
+function joinTo(before, chat) {
+  if (!chat) return;
+  const isNewDay = before?.dataset.day !== chat.dataset.day;
+  const isFar = isNewDay || before.dataset.userId !== chat.dataset.userId || chat.dataset.sendDate - before.dataset.sendDate > 180_000;
+  chat.classList.toggle('new-day', isNewDay);
+  chat.classList.toggle('joined', !isFar);
+}

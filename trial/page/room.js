@@ -1,0 +1,133 @@
+// The open room: its chats, more of them while one scrolls, and what arrives meanwhile.
+
+import { clearChats, getFirstCode, getLastCode, markFirstUnread, showChat, showUnread } from './chats.js';
+import { ask, onEvent, onPush, tell } from './program.js';
+import { markOpenRoom } from './rooms.js';
+import { getMyId } from './session.js';
+import { nameRoom } from './texts.js';
+import { showPane } from './views.js';
+
+const NEAR = 400; // pixels from an end at which more is fetched
+
+const title = document.querySelector('#room-name');
+const memberCount = document.querySelector('#room-members');
+const scroller = document.querySelector('#room-chats');
+const text = document.querySelector('#chat-text');
+
+let room = null; // { channelCode, offsets, hasMoreBefore, hasMoreAfter, isLoading }
+
+export const getOpenRoom = () => room?.channelCode;
+
+export async function openRoom(channelCode) {
+  const opened = { channelCode, offsets: new Map(), hasMoreBefore: false, hasMoreAfter: false, isLoading: true };
+  room = opened;
+  clearChats();
+  markOpenRoom(channelCode);
+  const [channel, entry] = await Promise.all([ask('getChannel', { channelCode }), ask('getChatEntryWindow', { channelCode })]);
+  if (room !== opened) return;
+  showPane('room');
+  describe(channel);
+  add(entry);
+  const firstUnread = markFirstUnread(entry.anchorChatCode);
+  if (firstUnread) firstUnread.scrollIntoView({ block: 'center' });
+  else scrollToEnd();
+  room.isLoading = false;
+  markRead();
+  text.focus();
+}
+
+export function closeRoom() {
+  room = null;
+  clearChats();
+  markOpenRoom();
+}
+
+function describe(channel) {
+  title.textContent = nameRoom(channel);
+  memberCount.textContent = channel.memberCount > 2 ? channel.memberCount : '';
+  room.offsets = new Map(channel.channelMemberList.map(({ userId, offsetDate }) => [userId, offsetDate]));
+}
+
+function add({ chats, hasMoreBefore = room.hasMoreBefore, hasMoreAfter = room.hasMoreAfter }) {
+  for (const chat of chats) showChat(chat);
+  showUnread(room.offsets);
+  Object.assign(room, { hasMoreBefore, hasMoreAfter });
+}
+
+const isAtEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 60;
+const scrollToEnd = () => { scroller.scrollTop = scroller.scrollHeight; };
+
+async function loadMore() {
+  const { channelCode, hasMoreBefore, hasMoreAfter, isLoading } = room ?? {};
+  if (isLoading) return;
+  if (hasMoreBefore && scroller.scrollTop < NEAR) {
+    await load('getChatWindowBefore', { channelCode, beforeChatCode: getFirstCode() });
+  } else if (hasMoreAfter && scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR) {
+    await load('getChatWindowAfter', { channelCode, afterChatCode: getLastCode() });
+  }
+}
+
+async function load(action, details) {
+  const opened = room;
+  opened.isLoading = true;
+  const more = await ask(action, details);
+  if (room !== opened) return;
+  const distanceToEnd = scroller.scrollHeight - scroller.scrollTop;
+  add(more);
+  if (action === 'getChatWindowBefore') scroller.scrollTop = scroller.scrollHeight - distanceToEnd;
+  opened.isLoading = false;
+}
+
+// Synchronised chats raise no event of their own, and may lie between those that are shown.
+async function reload() {
+  const opened = room;
+  if (!opened) return;
+  if (!getFirstCode()) {
+    openRoom(opened.channelCode);
+    return;
+  }
+  const channel = await ask('getChannel', { channelCode: opened.channelCode });
+  if (room !== opened) return;
+  describe(channel);
+  const wasAtEnd = isAtEnd();
+  const lastCode = getLastCode();
+  let afterChatCode = getFirstCode();
+  let hasMoreAfter = true;
+  while (hasMoreAfter && afterChatCode < lastCode) {
+    const more = await ask('getChatWindowAfter', { channelCode: opened.channelCode, afterChatCode, limit: 500 });
+    if (room !== opened) return;
+    add(more);
+    afterChatCode = more.afterCursor?.chatCode ?? lastCode;
+    hasMoreAfter = more.hasMoreAfter;
+  }
+  opened.isLoading = false; // the session that was asked for more may be over
+  if (wasAtEnd) scrollToEnd();
+  markRead();
+}
+
+function onNewChat(chat) {
+  if (chat.channelCode !== room?.channelCode || room.hasMoreAfter) return;
+  const wasAtEnd = isAtEnd();
+  room.offsets.set(chat.sendUserId, chat.sendDate); // who writes has read
+  add({ chats: [chat] });
+  if (wasAtEnd || chat.sendUserId === getMyId()) scrollToEnd();
+  markRead();
+}
+
+function onRead({ channelCode, readUserId, readDate }) {
+  if (channelCode !== room?.channelCode || !readDate) return;
+  room.offsets.set(readUserId, Math.max(readDate, room.offsets.get(readUserId) ?? 0));
+  showUnread(room.offsets);
+}
+
+function markRead() {
+  if (room && document.hasFocus() && !room.hasMoreAfter) tell('readChat', { channelCode: room.channelCode });
+}
+
+scroller.addEventListener('scroll', loadMore);
+window.addEventListener('focus', markRead);
+onEvent('channelReady', reload);
+onEvent('chatReady', reload);
+onPush(['SendChatEvent'], onNewChat);
+onPush(['ReadChatEvent'], onRead);
+onPush(['DeleteChatEvent', 'ModChatEvent', 'AddChannelMemberEvent', 'RemoveChannelMemberEvent'], reload);

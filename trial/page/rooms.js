@@ -1,0 +1,57 @@
+// The list of rooms, the one with the latest chat first.
+
+import { makeAvatar } from './people.js';
+import { ask } from './program.js';
+import { getMyId } from './session.js';
+import { formatNews, nameRoom } from './texts.js';
+import { clearList, isNews, make } from './views.js';
+
+const list = document.querySelector('#rooms');
+
+let refresh = 0;
+let openCode;
+
+export function markOpenRoom(channelCode) {
+  openCode = channelCode;
+  for (const line of list.querySelectorAll('.line')) {
+    line.toggleAttribute('aria-current', line.dataset.channelCode === openCode);
+  }
+}
+
+// Soon, and once for all that happens at the same time.
+export function refreshRooms() {
+  refresh ||= setTimeout(() => {
+    refresh = 0;
+    loadRooms();
+  }, 100);
+}
+
+export async function loadRooms() {
+  const { channels: summaries } = await ask('getChannelSummaries');
+  const unread = new Map(summaries.map(({ channelCode, unreadCount }) => [channelCode, unreadCount]));
+  let rooms;
+  try {
+    rooms = (await ask('getChannelList')).channels;
+  } catch {
+    return; // not there yet: "channelReady" tells when
+  }
+  for (const room of rooms) room.unreadCount = unread.get(room.channelCode) ?? room.unreadCount;
+  if (!isNews(list, rooms)) return;
+  list.replaceChildren(...rooms.sort((one, other) => other.lastChatDate - one.lastChatDate).map(makeRoomLine));
+  markOpenRoom(openCode);
+  if (!rooms.length) list.append(make('p', { className: 'hint' }, '아직 대화가 없습니다. 동료에게 먼저 말을 걸어 보세요.'));
+}
+
+export const clearRooms = () => clearList(list);
+
+function makeRoomLine(room) {
+  const name = nameRoom(room);
+  const others = room.channelMemberList.filter(({ userId }) => userId !== getMyId());
+  const news = room.unreadCount > 0 ? [make('span', { className: 'badge' }, room.unreadCount > 999 ? '999+' : room.unreadCount)] : [];
+  return make('button', { className: 'line room', data: { channelCode: room.channelCode } },
+    others.length === 1 ? makeAvatar(others[0]) : make('span', { className: 'avatar group', ariaHidden: 'true' }, room.memberCount),
+    make('span', { className: 'name' }, name),
+    make('span', { className: 'date' }, formatNews(room.lastChatDate)),
+    make('span', { className: 'role' }, room.lastChat),
+    ...news);
+}

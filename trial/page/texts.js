@@ -1,0 +1,22 @@
+// Names and dates as people read them.
+
+import { getMyId } from './session.js';
+
+const time = new Intl.DateTimeFormat('ko', { hour: 'numeric', minute: '2-digit' });
+const day = new Intl.DateTimeFormat('ko', { month: 'long', day: 'numeric' });
+const fullDay = new Intl.DateTimeFormat('ko', { dateStyle: 'full' });
+
+export const formatTime = (date) => time.format(date);
+export const formatDay = (date) => fullDay.format(date);
+
+// As short as it can be: the time for today, else the day.
+export function formatNews(date) {
+  if (!date) return '';
+  return formatDay(date) === formatDay(Date.now()) ? formatTime(date) : day.format(date);
+}
+
+// Rooms without a name are called after the others in them.
+export function nameRoom({ channelName, masterChannelName, channelMemberList }) {
+  const others = channelMemberList.filter(({ userId }) => userId !== getMyId());
+  return channelName || masterChannelName || others.map(({ userName, userId }) => userName ?? userId).join(', ') || '나와의 대화';
+}

@@ -1,5 +1,9 @@
-"""What `script/run` shows: the messenger in its stand-in organisation, on this desktop or on a virtual one."""
+"""What `script/run` shows: the messenger in its stand-in organisation, on this desktop or on a virtual one. With
+`--second` a colleague has one too, and they talk to each other."""
 
+import argparse
+import contextlib
+import json
 import os
 import sys
 from pathlib import Path
@@ -13,6 +17,8 @@ FOLDER = Path("build/trial")
 PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
+LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
+
 
 def this_desktop():
     """What a program needs to appear on the desktop of whoever called us, though it has a home folder of its own."""
@@ -22,24 +28,48 @@ def this_desktop():
     return kept | {"XAUTHORITY": os.environ.get("XAUTHORITY", str(Path.home() / ".Xauthority"))}
 
 
-def open_window(installation, log):
-    with installation.start(desktop=this_desktop(), stderr=log) as messenger:
-        print("The messenger is open: sign in as hana, with the password trial.")
+def open_windows(installations, log):
+    with contextlib.ExitStack() as running:
+        messengers = [running.enter_context(installation.start(desktop=this_desktop(), stderr=log))
+                      for installation in installations.values()]
+        print(f"The messenger is open: sign in as {' and as '.join(installations)}, with the password trial.")
         print("Quit it from its tray icon, or press Ctrl+C here.")
-        return messenger.process.wait()
+        return max(messenger.process.wait() for messenger in messengers)
 
 
-def play_scene(installation, log):
+def play_scene(installations, log):
     print("No display here: the messenger opens in a virtual one.")
     PICTURES.mkdir(exist_ok=True)
+    if len(installations) > 1:
+        return play_conversation(installations, log)
     with Desktop() as desktop:
         for scene in (first_day, next_morning):
-            with installation.start(desktop=desktop.environment, stderr=log) as messenger, messenger.page() as page:
+            messenger = installations["hana"].start(desktop=desktop.environment, stderr=log)
+            with messenger, messenger.page() as page:
                 scene(page, lambda name: take_picture(desktop, name))
                 exit_code = messenger.stop()
             if exit_code != 0:
                 break
     return exit_code
+
+
+def play_conversation(installations, log):
+    with contextlib.ExitStack() as running:
+        desktops = {name: running.enter_context(Desktop()) for name in installations}
+        messengers = [running.enter_context(installation.start(desktop=desktops[name].environment, stderr=log))
+                      for name, installation in installations.items()]
+        pages = [running.enter_context(messenger.page()) for messenger in messengers]
+        for name, page in zip(installations, pages):
+            page.sign_in(name)
+            open_room(page)
+        for page, text in zip(pages * 2, ["두리 씨, 점심 같이 할래요?", "좋아요! 12시에 1층에서 봐요.", "네, 이따 봐요 😊", "👍"]):
+            write(page, text)
+            for reader in pages:
+                wait_for_last_chat(reader, text)
+        print("Two people talk to each other:")
+        for name, desktop in desktops.items():
+            take_picture(desktop, f"conversation-{name}")
+        return max(messenger.stop() for messenger in messengers)
 
 
 def take_picture(desktop, name):
@@ -55,6 +85,7 @@ def first_day(page, take_picture):
     page.click("#sign-in-button")
 
     page.wait_for_view("main")
+    page.click("#people-tab")
     page.click_when_there("#organisation [data-dept-id=d2] summary")  # 기획팀
     page.click_when_there("#organisation [data-user-id=u2]")
     page.wait_for("document.querySelector('#profile h1').innerText == '이두리'")
@@ -67,20 +98,53 @@ def first_day(page, take_picture):
     print(f"She looks for somebody, and finds {', '.join(people)}:")
     take_picture("search")
 
+    page.click("#rooms-tab")
+    open_room(page)
+    write(page, "두리 씨, 회의 자료 보셨어요?")
+    page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
+    print(f"She writes to a colleague, who answers: {page.run(LAST_CHAT)}")
+    take_picture("room")
+
+
+def open_room(page):
+    """That of the first two people."""
+    page.click_when_there("#rooms [data-channel-code=r2]")
+    page.wait_for("document.querySelector('#chats .chat') != null")
+
+
+def write(page, text):
+    page.click("#chat-text")
+    page.type(text)
+    page.click("#composer button")
+    wait_for_last_chat(page, text)
+
+
+def wait_for_last_chat(page, text):
+    page.wait_for(f"{LAST_CHAT} == {json.dumps(text)}")
+
 
 def next_morning(page, take_picture):
     page.wait_for_view("main")
-    page.wait_for("document.querySelector('#organisation details') != null")
+    page.wait_for("document.querySelector('#rooms .room') != null")
     print("At the second start the messenger signs in by itself:")
     take_picture("second-start")
 
 
 def main():
+    options = argparse.ArgumentParser(prog="script/run")
+    options.add_argument("--second", action="store_true", help="start a second messenger, for a colleague")
+    options.add_argument("--numbered", action="store_true", help="the servers number the changes of rooms and chats")
+    chosen = options.parse_args()
+    folders = {"hana": FOLDER} | ({"duri": FOLDER / "second"} if chosen.second else {})
+
     has_display = "DISPLAY" in os.environ or "WAYLAND_DISPLAY" in os.environ
-    show = open_window if has_display else play_scene
-    with Organisation(FOLDER / "organisation") as organisation, LOG.open("w") as log:
+    show = open_windows if has_display else play_scene
+    with Organisation(FOLDER / "organisation", numbered=chosen.numbered) as organisation, LOG.open("w") as log:
         print(f"The stand-in organisation is at {organisation.addresses['rest']}")
-        exit_code = show(Installation(FOLDER, "build/release", organisation), log)
+        for folder in folders.values():
+            folder.mkdir(exist_ok=True)
+        installations = {name: Installation(folder, "build/release", organisation) for name, folder in folders.items()}
+        exit_code = show(installations, log)
         if exit_code != 0:
             raise RuntimeError(f"the messenger ended with exit code {exit_code}")
         print("The messenger has ended in order.")

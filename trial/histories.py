@@ -25,7 +25,7 @@ def join(organisation):
 
     event_id = 0
     for count in range(organisation.chat_count):
-        for number, room in enumerate(rooms.by_code.values()):
+        for number, room in reversed(list(enumerate(rooms.by_code.values()))):  # the first room has the latest news
             event_id += 1
             date = FOUNDED + event_id * MINUTE
             chat = {"channelCode": room.code, "chatCode": str(date), "chatType": 1, "sendDate": date,

@@ -39,7 +39,8 @@ class EndToEndTest(unittest.TestCase):
         page = self.keep(messenger.page())
         page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
         self.assertEqual(page.ask("login", userId=login_id, password="trial")[0], "Resolve")
-        processes.wait_until(lambda: "chatReady" in page.answer("getSyncStatus")["completed"], "the chats are there", 120)
+        processes.wait_until(
+            lambda: "chatReady" in page.answer("getSyncStatus")["completed"], "the chats are there", 120)
         return page
 
     def assert_ends_well(self, messenger):

@@ -21,6 +21,8 @@ class FrontEnd(EndToEndTest):
     def test_shows_colleagues_by_department_and_by_name(self):
         page = self.open_page()
         page.sign_in("hana")
+        page.wait_for_view("main")
+        page.click("#people-tab")
         page.click_when_there("#organisation [data-dept-id=d3] summary")
         page.click_when_there("#organisation [data-user-id=u3]")
         page.wait_for("document.querySelector('#profile').innerText.includes('sena@trial.example')")
@@ -48,7 +50,7 @@ class FrontEnd(EndToEndTest):
         page.wait_for_view("main")
         page.click("#sign-out")
         page.sign_in("duri")
-        page.wait_for("document.querySelector('#profile').innerText.includes('이두리 님')")
+        page.wait_for("document.querySelector('#greeting').innerText.includes('이두리 님')")
 
         self.organisation.people.revoke_refresh_tokens()
         self.organisation.kel.stop()

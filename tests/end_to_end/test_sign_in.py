@@ -51,6 +51,7 @@ class SignIn(EndToEndTest):
 
     def test_shows_the_next_account_nothing_of_the_first(self):
         self.sign_in("hana")
+        self.page.click("#people-tab")
         self.page.click_when_there("#buddies [data-user-id=u2]")
         self.page.wait_for("document.querySelector('#profile').innerText.includes('이두리')")
         self.page.click("#sign-out")
@@ -61,7 +62,7 @@ class SignIn(EndToEndTest):
         wait_until(lambda: self.is_in_list("u1"), "the new account's colleagues")
         self.assertFalse(self.is_in_list("u2"))
         self.assertIn("이두리", self.page.run("document.querySelector('#me').innerText"))
-        self.assertEqual(self.page.run("document.querySelector('#profile').dataset.userId"), None)
+        self.assertTrue(self.page.run("document.querySelector('#profile').hidden"))
         self.assertEqual(set(askers), {"u2"})
 
     def test_gets_a_new_token_without_anybody_noticing(self):

@@ -1,0 +1,57 @@
+from fixture import EndToEndTest
+
+
+class Rooms(EndToEndTest):
+    """As people use them on the page."""
+
+    def setUp(self):
+        super().setUp()
+        self.page = self.keep(self.start_messenger().page())
+        self.page.sign_in("hana")
+        self.page.wait_for_view("main")
+
+    def write(self, text):
+        self.page.click("#chat-text")
+        self.page.type(text)
+        self.page.click("#composer button")
+
+    def wait_for_answer(self):
+        self.page.wait_for("document.querySelector('#chats').lastElementChild?.matches('.theirs')")
+
+    def choose_colleague(self, user_id):
+        self.page.wait_for("!document.querySelector('#search').disabled")
+        self.page.run("document.querySelector('#search').select()")
+        self.page.type(self.organisation.people.by_id[user_id].name)
+        self.page.click_when_there(f"#search-results [data-user-id={user_id}]")
+
+    def test_shows_more_of_a_long_history_while_one_scrolls_up(self):
+        room = self.organisation.rooms.by_code["r1"]
+        self.page.click_when_there("#rooms [data-channel-code=r1]")
+        self.page.wait_for("document.querySelector('#chats .chat') != null")
+        self.page.wait_for(f"""(document.querySelector('#room-chats').scrollTop = 0,
+                                document.querySelectorAll('#chats .chat').length == {len(room.chats)})""")
+        shown = self.page.run("[...document.querySelectorAll('#chats .chat')].map(({ dataset }) => dataset.chatCode)")
+        self.assertEqual(shown, [chat["chatCode"] for chat in room.chats])
+
+    def test_begins_to_talk_with_a_colleague(self):
+        self.choose_colleague("u3")
+        self.page.click_when_there("#talk")
+        self.page.wait_for("document.querySelector('#room-name').innerText == '박세나'")
+        self.write("안녕하세요!")
+        self.wait_for_answer()
+        self.page.wait_for("document.querySelector('#rooms').firstElementChild.innerText.includes('박세나')")
+
+    def test_makes_a_room_with_several_colleagues(self):
+        self.page.wait_for("document.querySelector('#rooms .room') != null")
+        self.page.click("#start-room")
+        self.choose_colleague("u2")
+        self.choose_colleague("u4")
+        self.page.wait_for("document.querySelectorAll('#chosen .chip').length == 2")
+        self.page.click("#new-room-name")
+        self.page.type("소풍 준비")
+        self.page.click("#create-room")
+        self.page.wait_for("document.querySelector('#room-name').innerText == '소풍 준비'")
+        self.write("어디로 갈까요?")
+        self.wait_for_answer()
+        room = list(self.organisation.rooms.by_code.values())[-1]
+        self.assertEqual((room.name, sorted(room.members)), ("소풍 준비", ["u1", "u2", "u4"]))

@@ -139,6 +139,8 @@ void COrgSyncHandler::syncBuddy(const JsRequestContext& context, const Json::Val
 void COrgSyncHandler::OnBuddyPush(int commandCode, const Json::Value& body) {
     const std::string buddyId = JsonGetString(body, "buddyId");
     if (buddyId.empty()) return;
+    // A list that still waits is older than this: stored later, it would undo it.
+    if (buddySync_ && buddySync_->reply) ApplySyncBuddyResult();
     PostDbJobWithReply(
         anchor_.GetTarget(), DBQueue::Lane::Org,
         [commandCode, buddyId, body] {

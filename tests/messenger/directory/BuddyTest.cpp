@@ -97,3 +97,14 @@ TEST_F(Buddies, ChangeByPushesAndPagesHearIt) {
     SettleDbJobs();
     EXPECT_THAT(TakeHeard(), IsEmpty());
 }
+
+TEST_F(Buddies, KeepAPushThatComesWhileTheListWaitsForTheOrganisation) {
+    StartSession();
+    Answer("SyncBuddy", kBuddies);
+    handler->OnPush(0x0480, ParseJsonUtf8(R"({"buddyId":"new","buddyParent":"0","buddyName":"N"})"));
+    handler->OnPush(0x0481, ParseJsonUtf8(R"({"buddyId":"room"})"));
+    SettleDbJobs();
+    Answer("SyncOrg", kOrganisation);
+    EXPECT_EQ(GetStored(), "g<0:팀 kim<g:옛 이름 new<0:N ");
+    EXPECT_THAT(TakeHeard(), Contains("buddyReady"));
+}

@@ -1,0 +1,52 @@
+import time
+
+import processes
+from fixture import EndToEndTest
+
+
+class Membership:
+    organisation_options = {"rooms": 2, "chats": 3}
+
+    def is_listed(self, page, room):
+        return room.code in [listed["channelCode"] for listed in page.answer("getChannelList")["channels"]]
+
+    def wait_for_chats(self, page, room, contents):
+        def stored():
+            chats = page.answer("getChatList", channelCode=room.code)["chats"]
+            return [chat["contents"] for chat in reversed(chats)]
+        processes.wait_until(lambda: self.is_listed(page, room) and stored() == contents, f"only {contents} in the room")
+
+    def write_without_the_user_then_take_her_back(self, room, contents):
+        rooms = self.organisation.rooms
+        rooms.send(room, "u2", "하나는 없지?")
+        time.sleep(0.01)  # the room counts what was written in the very millisecond of the return as new
+        rooms.add_members(room, "u2", ["u1"])
+        rooms.send(room, "u2", contents)
+
+    def test_a_room_that_takes_the_user_back_shows_what_was_written_since_then(self):
+        rooms = self.organisation.rooms
+        messenger = self.start_messenger()
+        page = self.sign_in_and_catch_up(messenger)
+        room = rooms.make("u2", "GROUP", "점심", ["u1", "u2"])
+        rooms.send(room, "u2", "어서 와")
+        self.wait_for_chats(page, room, ["어서 와"])
+
+        for contents in ("다시 왔네", "또 왔네"):
+            page.answer("removeChannel", channelCodeList=[room.code])
+            self.assertFalse(self.is_listed(page, room))
+            self.write_without_the_user_then_take_her_back(room, contents)
+            self.wait_for_chats(page, room, [contents])
+
+        # The same while nobody is signed in.
+        messenger.stop()
+        rooms.remove_member(room, "u2", "u1")
+        self.write_without_the_user_then_take_her_back(room, "좋은 아침")
+        self.wait_for_chats(self.sign_in_and_catch_up(self.start_messenger()), room, ["좋은 아침"])
+
+
+class MembershipTheOrdinaryWay(Membership, EndToEndTest):
+    pass
+
+
+class MembershipWithNumberedChanges(Membership, EndToEndTest):
+    organisation_options = Membership.organisation_options | {"numbered": True}

@@ -108,7 +108,8 @@ bool COrgSyncHandler::MayDelete(const OrgChanges& changes) {
     guard_.streak = streak;
     guard_.ratioStreak = ratioStreak;
     guard_.keySet = keySet;
-    if (!guard_.baselinePresent) {
+    // Nobody is no measure: the next fetch counts those who came with this one.
+    if (!guard_.baselinePresent && baseline.users > 0) {
         guard_.baselinePresent = true;
         guard_.baselineUsers = baseline.users;
         guard_.baselineDepts = baseline.depts;

@@ -70,3 +70,11 @@ TEST_F(DeleteGuard, BelievesTheSameAnswerTheThirdTimeEvenAfterARestart) {
     EXPECT_EQ(CountStored(), 51);
     EXPECT_EQ(GetOrgDB().LoadResyncGuard(), OrgResyncGuardState());
 }
+
+TEST_F(OrgSyncFixture, GuardsThePeopleOfAFirstFetchThatWasRefused) {
+    Begin(MakeOrganisation(99, 0));
+    StartSession();
+    Answer("SyncOrg", MakeOrganisation(50, 10));
+    EXPECT_EQ(directory.GetEntries().size(), 100);
+    EXPECT_EQ(GetOrgDB().GetSyncVersion("org"), 0);
+}

@@ -12,6 +12,14 @@ constexpr int64_t kRunPauseMs = 5000;
 constexpr int64_t kResyncPauseMs = 180'000;
 constexpr unsigned kMaxEvents = 20;
 
+Json::Value LeaveOut(const std::set<std::string>& named, const Json::Value& ids) {
+    Json::Value others = Json::arrayValue;
+    for (const Json::Value& id : ids) {
+        if (!named.contains(JsonScalarToString(id))) others.append(id);
+    }
+    return others;
+}
+
 }  // namespace
 
 void COrgSyncHandler::RequestOrgDelta() {
@@ -34,19 +42,21 @@ void COrgSyncHandler::StartDelta(const SyncPoint& since) {
 void COrgSyncHandler::OnDeltaResponse(const CSyncOrgResponse& reply) {
     if (reply.fullResyncRequired) return OnFullResyncRequired();
     const NextPage next = TurnPage(reply);
-    ApplyDeltaResponse(reply);
-    StoreChanges({reply.depts, reply.users, reply.removedDeptIds, reply.removedUserIds},
-                 next == NextPage::None ? MakeVersionsWriter() : nullptr);
+    // Every page may repeat who was removed, also those whom an earlier page has named again.
+    OrgChanges changes{reply.depts, reply.users, LeaveOut(run_->receivedDepts, reply.removedDeptIds),
+                       LeaveOut(run_->receivedUsers, reply.removedUserIds)};
+    ApplyDeltaResponse(reply, changes);
+    StoreChanges(std::move(changes), next == NextPage::None ? MakeVersionsWriter() : nullptr);
     next == NextPage::Fetch ? FetchPage() : FinishSyncRun();
 }
 
-void COrgSyncHandler::ApplyDeltaResponse(const CSyncOrgResponse& reply) {
+void COrgSyncHandler::ApplyDeltaResponse(const CSyncOrgResponse& reply, const OrgChanges& changes) {
     Json::Value removedDepts = Json::arrayValue;
     Json::Value removedUsers = Json::arrayValue;
-    for (const Json::Value& deptId : reply.removedDeptIds) {
+    for (const Json::Value& deptId : changes.removedDeptIds) {
         if (model_.RemoveDept(JsonScalarToString(deptId))) removedDepts.append(deptId);
     }
-    for (const Json::Value& userId : reply.removedUserIds) {
+    for (const Json::Value& userId : changes.removedUserIds) {
         if (model_.RemoveUser(JsonScalarToString(userId))) removedUsers.append(userId);
     }
     // Who was removed and is named again is there again.

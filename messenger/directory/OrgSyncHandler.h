@@ -96,7 +96,7 @@ private:
         SyncPoint reached;                      // by its first page: what changes meanwhile comes again
         std::atomic<bool> storeFailed = false;  // set by its jobs
 
-        // For the delete guard: who was in the answers, and how many there should be.
+        // Who was in the answers, and for the delete guard how many there should be.
         std::set<std::string> receivedUsers;
         std::set<std::string> receivedDepts;
         LocalOrgCount baseline;
@@ -130,7 +130,7 @@ private:
     void RequestOrgDelta();
     void StartDelta(const SyncPoint& since);
     void OnDeltaResponse(const CSyncOrgResponse& reply);
-    void ApplyDeltaResponse(const CSyncOrgResponse& reply);
+    void ApplyDeltaResponse(const CSyncOrgResponse& reply, const OrgChanges& changes);
     void PublishOrgChanges(const CSyncOrgResponse& reply, const Json::Value& removedDepts,
                            const Json::Value& removedUsers);
     void OnFullResyncRequired();

@@ -79,6 +79,19 @@ TEST_F(OrgSync, RemovesFirstWhoIsRemovedAndNamedAgain) {
                     R"("userId":"kim"},"event":"kelPush"})"));
 }
 
+// Only people and departments come in pages: each page repeats the whole list of who was removed.
+TEST_F(OrgSync, KeepsWhoWasNamedAgainOnAnEarlierPage) {
+    Begin();
+    StartSession();
+    Answer("SyncOrg",
+           R"({"lastSyncTime":200,"removedUserIds":["kim"],"removedDeptIds":["d2"],"hasMoreUsers":true,
+        "users":[{"userId":"kim","deptId":"d1"}],"depts":[{"deptId":"d2","parentDept":"d1"}]})");
+    Answer("SyncOrg", R"({"lastSyncTime":200,"removedUserIds":["kim"],"removedDeptIds":["d2"],
+        "users":[{"userId":"lee","deptId":"d1"}]})");
+    EXPECT_TRUE(directory.FindUser("kim"));
+    EXPECT_EQ(GetStoredIds(), "d1 d2 kim lee me ");
+}
+
 TEST_F(OrgSync, TellsManyChangesByOneEvent) {
     Begin();
     for (const int count : {20, 21}) {

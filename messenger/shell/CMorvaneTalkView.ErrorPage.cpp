@@ -54,6 +54,7 @@ void CMorvaneTalkView::CreateErrorPage() {
     errorPage_->SetNavigationTest(
         [this](const NavigationStart& start) { return OnErrorPageNavigationStarting(start.address); });
     errorPage_->SetMessageHandler([this](const QString& text) { OnErrorPageMessage(text); });
+    InstallProcessFailedPolicy(*errorPage_, errorPageFailure_, "error", [this] { errorPage_->Reload(); }, {});
     pages_.addWidget(errorPage_->GetWidget());
 }
 
@@ -75,9 +76,11 @@ bool CMorvaneTalkView::OnErrorPageNavigationStarting(const QUrl& address) {
     return false;
 }
 
-// The overlay stays until the page below stands.
+// The overlay stays until the page below stands. A page that fails again is brought back again: nobody would
+// see to it otherwise, and the window would stay empty.
 void CMorvaneTalkView::RetryFromErrorPage() {
     ResetNavLoopGuard();
+    processFailure_ = {};
     page_->Load(appPageUrl_);
 }
 

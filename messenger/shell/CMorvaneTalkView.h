@@ -88,6 +88,7 @@ private:
     PageHostFactory createPage_;
     QStackedWidget pages_;  // the main page, and the error page over it
     ProcessFailedPolicyState processFailure_;
+    ProcessFailedPolicyState errorPageFailure_;
     std::unique_ptr<PageHost> page_;
     std::unique_ptr<PageHost> errorPage_;  // from the first error on
     QString errorReason_;

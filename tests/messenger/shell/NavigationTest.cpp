@@ -64,6 +64,15 @@ TEST_F(Navigation, GivesAPageUpThatCrashesAgainAndAgain) {
     }
     EXPECT_EQ(page_->reloads, 2);
     EXPECT_EQ(ShownError(), "render-crash");
+
+    pages_[1]->FailProcess();
+    EXPECT_EQ(pages_[1]->reloads, 1) << "the error page, too, must not stay empty";
+
+    pages_[1]->StartNavigation({.address = QUrl("qzmaint://retry")});
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "");
+    page_->FailProcess();
+    EXPECT_EQ(page_->reloads, 3) << "after another try by the user";
 }
 
 TEST_F(Navigation, StopsAPageThatLoadsItselfOverAndOverUntilTheUserTriesAgain) {

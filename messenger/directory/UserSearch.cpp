@@ -41,7 +41,8 @@ CompanyRanks ReadCompanyRanks(const Json::Value& companyOrder) {
     CompanyRanks ranks;
     if (!companyOrder.isArray()) return ranks;
     for (Json::ArrayIndex i = 0; i < companyOrder.size(); ++i) {
-        if (companyOrder[i].isString()) ranks.emplace(companyOrder[i].asString(), i);
+        const std::string code = companyOrder[i].isString() ? companyOrder[i].asString() : "";
+        if (!code.empty()) ranks.emplace(code, i);
     }
     return ranks;
 }

@@ -65,11 +65,12 @@ TEST(UserSearch, ListsTheCompaniesAsThePageWantsThem) {
              {"2", R"({"userName":"김","userOrder":2,"deptId":"B:_1"})"},
              {"3", R"({"userName":"김","userOrder":1,"companyCode":"C"})"},
              {"4", R"({"userName":"김","userOrder":1,"userInfo":{"companyCode":"B"}})"},
-             {"5", R"({"userName":"김","userOrder":2,"companyCode":"B","userInfo":{}})"}}) {
+             {"5", R"({"userName":"김","userOrder":2,"companyCode":"B","userInfo":{}})"},
+             {"6", R"({"userName":"김","userOrder":0})"}}) {
         directory.UpsertUser(userId, ParseJsonUtf8(user));
     }
-    EXPECT_EQ(FoundIds(directory, R"({"keyword":"김","companyOrder":["B",1,"A","B"]})"), "42513");
-    EXPECT_EQ(FoundIds(directory, R"({"keyword":"김","companyOrder":["b","a"]})"), "34251");
+    EXPECT_EQ(FoundIds(directory, R"({"keyword":"김","companyOrder":["","B",1,"A","B"]})"), "425163");
+    EXPECT_EQ(FoundIds(directory, R"({"keyword":"김","companyOrder":["b","a"]})"), "634251");
     // A company that the request is limited to is compared as it stands, and only where the details are.
     EXPECT_EQ(FoundIds(directory, R"({"keyword":"김","companyCode":"B"})"), "4");
     EXPECT_EQ(FoundIds(directory, R"({"keyword":"김","companyCode":"a","types":["userName"]})"), "1");

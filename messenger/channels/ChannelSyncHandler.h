@@ -39,6 +39,7 @@
 #include "messenger/sync/SyncSeqRecords.h"
 #include "platform/Timer.h"
 #include "platform/UiThread.h"
+#include "platform/WhileAlive.h"
 
 // A room to be made on the server.
 struct NewChannel {
@@ -269,9 +270,7 @@ private:
     // For the router: the callback, unless the session has ended meanwhile.
     template <typename Callback>
     auto InSession(Callback callback) const {
-        return [session = session_->GetTarget(), callback = std::move(callback)](const auto&... answer) {
-            if (session.IsAlive()) callback(answer...);
-        };
+        return WhileAlive(session_->GetTarget(), std::move(callback));
     }
     // All that a job writes, or nothing.
     static void PostStoreJob(std::function<void(CChatDB& store)> write);

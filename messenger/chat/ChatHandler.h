@@ -28,6 +28,7 @@
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/sync/SyncSeqEngine.h"
 #include "platform/UiThread.h"
+#include "platform/WhileAlive.h"
 
 class CChatHandler final : public ICommandHandler {
 public:
@@ -105,9 +106,7 @@ private:
     // For the router: the callback, unless the session has ended meanwhile.
     template <typename Callback>
     auto InSession(Callback callback) const {
-        return [session = session_->GetTarget(), callback = std::move(callback)](const auto&... answer) {
-            if (session.IsAlive()) callback(answer...);
-        };
+        return WhileAlive(session_->GetTarget(), std::move(callback));
     }
 
     CChannelCache& channelCache_;

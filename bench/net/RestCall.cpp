@@ -9,6 +9,7 @@
 #include "bench/net/NetBench.h"
 #include "messenger/common/Json.h"
 #include "messenger/net/HttpClient.h"
+#include "platform/net/HttpPool.h"
 #include "tests/local_server/LocalServer.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "platform/Clock.h"
+#include "platform/net/HttpUrl.h"
 
 using namespace std::chrono_literals;
 

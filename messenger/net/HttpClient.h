@@ -19,7 +19,7 @@
 #include "messenger/net/ResponseHandlers.h"
 #include "platform/Timer.h"
 #include "platform/UiThread.h"
-#include "platform/net/HttpPool.h"
+#include "platform/net/HttpMessages.h"
 
 enum class TokenRefresh {
     Done,     // the new tokens have been given to SetTokens()

@@ -6,6 +6,7 @@
 #include <exception>
 #include <utility>
 
+#include "platform/net/HttpUrl.h"
 #include "platform/net/TrustedRoots.h"
 
 namespace {

@@ -69,9 +69,13 @@ void FramelessWindow::ApplyBounds(const QRect& bounds, QSize minimum, QSize maxi
         return;
     }
     setWindowState(windowState() & ~Qt::WindowMaximized);
+    // New limits would make the window jump to them first, before it gets its new place and size.
+    const QRect geometry = bounds + kWindowRim;
+    setMinimumSize(minimumSize().boundedTo(geometry.size()));
+    setMaximumSize(maximumSize().expandedTo(geometry.size()));
+    setGeometry(geometry);
     setMinimumSize(minimum);
     setMaximumSize(maximum);
-    setGeometry(bounds + kWindowRim);
 }
 
 void FramelessWindow::StartMove() {

@@ -88,11 +88,16 @@ class Page:
         return answer
 
     def click(self, selector):
-        x, y = self.run(f"""(() => {{
+        """Once it stands still, as it does when people aim at it."""
+        x, y = self.run(f"""(async () => {{
             const element = document.querySelector({json.dumps(selector)});
-            element.scrollIntoViewIfNeeded();
-            const box = element.getBoundingClientRect();
-            return [box.x + box.width / 2, box.y + box.height / 2];
+            for (let before; ; await new Promise((next) => setTimeout(next, 50))) {{
+                element.scrollIntoViewIfNeeded();
+                const box = element.getBoundingClientRect();
+                const middle = [box.x + box.width / 2, box.y + box.height / 2];
+                if (String(middle) == before) return middle;
+                before = String(middle);
+            }}
         }})()""")
         for kind in ("mousePressed", "mouseReleased"):
             self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)

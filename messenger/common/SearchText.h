@@ -1,6 +1,6 @@
 // How people, rooms and chats are found while the user types: by the beginning of a name, by any part of it,
-// or by the initial consonants of its syllables (choseong: ㅎㄱ finds 한국). ASCII letters match whatever their
-// case. Any thread.
+// or by the initial consonants of its syllables (choseong: ㅎㄱ finds 한국). ASCII letters match whatever
+// their case. Any thread.
 #pragma once
 
 #include <QString>

@@ -21,8 +21,7 @@ QString GetDefaultRouteAddress() {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(9);
-    address.sin_addr.s_addr =
-        htonl(0xCB007101);  // 203.0.113.1: reserved, so the default route leads there
+    address.sin_addr.s_addr = htonl(0xCB007101);  // 203.0.113.1: reserved, so the default route leads there
     socklen_t length = sizeof address;
     const bool routed = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
                         getsockname(probe, reinterpret_cast<sockaddr*>(&address), &length) == 0;

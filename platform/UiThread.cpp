@@ -2,7 +2,61 @@
 
 #include <QCoreApplication>
 #include <QDebug>
+#include <QEvent>
+#include <QThread>
 #include <exception>
+#include <utility>
+
+namespace {
+
+// Destroyed where it has run. Of Qt's own posted calls, now and then the posting thread lets go last.
+class PostedCall : public QEvent {
+public:
+    PostedCall(UiAnchor::Target receiver, std::function<void()> call)
+        : QEvent(GetType()), receiver_(std::move(receiver)), call_(std::move(call)) {}
+
+    void Run() const {
+        if (receiver_.IsAlive()) RunGuarded(call_);
+    }
+
+    static Type GetType() {
+        static const auto type = static_cast<Type>(registerEventType());
+        return type;
+    }
+
+private:
+    const UiAnchor::Target receiver_;
+    const std::function<void()> call_;
+};
+
+class CallReceiver : public QObject {
+public:
+    CallReceiver() {
+        moveToThread(qApp->thread());
+        // What nobody will run any more is destroyed before the application is gone.
+        qAddPostRoutine([] { QCoreApplication::removePostedEvents(&Get()); });
+    }
+
+    // Never destroyed: threads may post to the very end.
+    static CallReceiver& Get() {
+        static CallReceiver& receiver = *new CallReceiver;
+        return receiver;
+    }
+
+    bool event(QEvent* event) override {
+        if (event->type() != PostedCall::GetType()) return QObject::event(event);
+        static_cast<const PostedCall*>(event)->Run();
+        return true;
+    }
+};
+
+}  // namespace
+
+void ExpectUiThread() {
+#ifndef NDEBUG
+    if (qApp && QThread::currentThread() != qApp->thread()) qFatal("Called on another thread than the UI's");
+#endif
+}
 
 void RunGuarded(const std::function<void()>& call) {
     try {
@@ -15,10 +69,5 @@ void RunGuarded(const std::function<void()>& call) {
 }
 
 void PostToUi(UiAnchor::Target receiver, std::function<void()> call) {
-    QMetaObject::invokeMethod(
-        qApp,
-        [receiver = std::move(receiver), call = std::move(call)] {
-            if (receiver.IsAlive()) RunGuarded(call);
-        },
-        Qt::QueuedConnection);
+    QCoreApplication::postEvent(&CallReceiver::Get(), new PostedCall(std::move(receiver), std::move(call)));
 }

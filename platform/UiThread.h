@@ -5,6 +5,9 @@
 #include <functional>
 #include <memory>
 
+// For functions that only the UI thread may call: a development build ends when another one does.
+void ExpectUiThread();
+
 // A member of every object that takes posted calls. Calls for an object that is gone are destroyed unrun.
 class UiAnchor {
 public:
@@ -15,7 +18,10 @@ public:
         Target() = default;
 
         // Whether the receiver is still there. The answer is only good on the UI thread.
-        bool IsAlive() const { return !life_.expired(); }
+        bool IsAlive() const {
+            ExpectUiThread();
+            return !life_.expired();
+        }
 
     private:
         friend class UiAnchor;
@@ -36,5 +42,6 @@ private:
 // Runs the call. Exceptions from it are logged and end here: the event loop can't take them.
 void RunGuarded(const std::function<void()>& call);
 
-// Runs the call on the UI thread, guarded, and never before this function has returned.
+// Runs the call on the UI thread, guarded, and never before this function has returned. It is destroyed
+// there, too.
 void PostToUi(UiAnchor::Target receiver, std::function<void()> call);

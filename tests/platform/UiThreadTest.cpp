@@ -26,3 +26,24 @@ TEST(PostToUi, RunsCallsInOrderOnTheUiThreadAndDropsThoseOfAReceiverThatIsGone) 
     EXPECT_EQ(ran, "ab");
     EXPECT_EQ(payload.use_count(), 1);
 }
+
+TEST(PostToUi, DestroysEveryCallOnTheUiThread) {
+    struct Payload {
+        ~Payload() { *isElsewhere |= std::this_thread::get_id() != uiThread; }
+        std::thread::id uiThread;
+        bool* isElsewhere;
+    };
+    const UiAnchor anchor;
+    bool isElsewhere = false;
+    int ran = 0;
+    constexpr int kCalls = 20'000;
+    std::thread poster([&, uiThread = std::this_thread::get_id()] {
+        for (int i = 0; i < kCalls; ++i) {
+            std::shared_ptr<Payload> payload(new Payload{uiThread, &isElsewhere});
+            PostToUi(anchor.GetTarget(), [&ran, payload = std::move(payload)] { ++ran; });
+        }
+    });
+    while (ran < kCalls) QCoreApplication::processEvents();
+    poster.join();
+    EXPECT_FALSE(isElsewhere);
+}

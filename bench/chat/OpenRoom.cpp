@@ -23,8 +23,8 @@ public:
     QEventLoop answered;
     Json::Value answer;
 
-    void ResolveCtx(const JsRequestContext& context, const QString& name, const Json::Value& value) override {
-        FakeJsBridge::ResolveCtx(context, name, value);
+    void Resolve(const JsRequestContext& context, const Json::Value& value) override {
+        FakeJsBridge::Resolve(context, value);
         answer = value;
         answered.quit();
     }

@@ -32,7 +32,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"syncBuddy", CommandOf(orgSync_.get(), &COrgSyncHandler::syncBuddy)},
 
         {"getChannelList", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
-        {"syncChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::syncChannel)},
+        {"syncChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
         {"openChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel)},
         {"getChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannel)},
         {"findChannelByMembers", CommandOf(channelSync_.get(), &CChannelSyncHandler::findChannelByMembers)},

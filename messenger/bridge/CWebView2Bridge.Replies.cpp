@@ -21,45 +21,21 @@ bool IsLoginCallbackName(const QString& name) {
 
 }  // namespace
 
-void CWebView2Bridge::ResolveCtx(const JsRequestContext& context, const QString& defaultName,
-                                 const Json::Value& value) {
-    ExecuteCallback(context.CallbackName(defaultName, Outcome::Resolve), JsonToCString(value));
+void CWebView2Bridge::Resolve(const JsRequestContext& context, const Json::Value& value) {
+    ExecuteCallback(context.CallbackName(Outcome::Resolve), JsonToCString(value));
 }
 
-void CWebView2Bridge::Resolve(const QString& defaultName, const Json::Value& value) {
-    ResolveCtx(currentRequest_, defaultName, value);
+void CWebView2Bridge::ResolveRaw(const JsRequestContext& context, const std::string& json) {
+    ExecuteCallback(context.CallbackName(Outcome::Resolve), QString::fromStdString(json));
 }
 
-void CWebView2Bridge::ResolveRaw(const QString& defaultName, const std::string& json) {
-    ExecuteCallback(currentRequest_.CallbackName(defaultName, Outcome::Resolve),
-                    QString::fromStdString(json));
+void CWebView2Bridge::Reject(const JsRequestContext& context, const Json::Value& error) {
+    ExecuteCallback(context.CallbackName(Outcome::Reject), JsonToCString(error));
 }
 
-void CWebView2Bridge::RejectCtx(const JsRequestContext& context, const QString& defaultName,
-                                const Json::Value& value) {
-    ExecuteCallback(context.CallbackName(defaultName, Outcome::Reject), JsonToCString(value));
-}
-
-void CWebView2Bridge::Reject(const QString& defaultName, const Json::Value& value) {
-    RejectCtx(currentRequest_, defaultName, value);
-}
-
-void CWebView2Bridge::RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
-                                     const QString& message) {
-    Json::Value error;
-    error["errorCode"] = code;
-    if (!message.isEmpty()) error["errorMessage"] = message.toStdString();
-    RejectCtx(context, defaultName, error);
-}
-
-void CWebView2Bridge::RejectError(const QString& defaultName, int code, const QString& message) {
-    RejectCtxError(currentRequest_, defaultName, code, message);
-}
-
-void CWebView2Bridge::ResolveInMain(const QString& defaultName, const Json::Value& value) {
-    const QString name = currentRequest_.CallbackName(defaultName, Outcome::Resolve);
+void CWebView2Bridge::ResolveInMain(const JsRequestContext& context, const Json::Value& value) {
     const QString json = RedactBurnForWindow(kMainWindow, JsonToCString(value));
-    ExecuteScriptInMain(BuildCallbackScript(name, json));
+    ExecuteScriptInMain(BuildCallbackScript(context.CallbackName(Outcome::Resolve), json));
 }
 
 void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) {
@@ -109,19 +85,17 @@ bool CWebView2Bridge::PostToSource(const JsRequestContext& context, const QStrin
     return page;
 }
 
-bool CWebView2Bridge::ResolveToSource(const JsRequestContext& context, const QString& defaultName,
-                                      const Json::Value& value) {
-    return CallInSource(context, context.CallbackName(defaultName, Outcome::Resolve), value);
+bool CWebView2Bridge::ResolveToSource(const JsRequestContext& context, const Json::Value& value) {
+    return CallInSource(context, Outcome::Resolve, value);
 }
 
-bool CWebView2Bridge::RejectToSource(const JsRequestContext& context, const QString& defaultName,
-                                     const Json::Value& value) {
-    return CallInSource(context, context.CallbackName(defaultName, Outcome::Reject), value);
+bool CWebView2Bridge::RejectToSource(const JsRequestContext& context, const Json::Value& error) {
+    return CallInSource(context, Outcome::Reject, error);
 }
 
-bool CWebView2Bridge::CallInSource(const JsRequestContext& context, const QString& name,
+bool CWebView2Bridge::CallInSource(const JsRequestContext& context, Outcome outcome,
                                    const Json::Value& value) {
     PageHost* page = FindSourcePage(context);
-    if (page) page->RunScript(BuildCallbackScript(name, JsonToCString(value)));
+    if (page) page->RunScript(BuildCallbackScript(context.CallbackName(outcome), JsonToCString(value)));
     return page;
 }

@@ -1,9 +1,9 @@
-#include <QScopeGuard>
 #include <exception>
 
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/page/Answers.h"
 
 namespace {
 
@@ -36,23 +36,18 @@ void CWebView2Bridge::DispatchWithContext(const JsRequestContext& origin, const 
 
     JsRequestContext context = origin;
     if (!context.HasCallbackId()) context.callbackId = GetCallbackId(request);
-
-    const auto restore = qScopeGuard([this, outer = currentRequest_] { currentRequest_ = outer; });
-    currentRequest_ = context;
-
-    const QString action = JsonGetCString(request, "action");
-    if (action == "getChannel") LogChannelRequest(context);
-    RunCommand(context, action, request);
+    context.action = JsonGetCString(request, "action");
+    if (context.action == "getChannel") LogChannelRequest(context);
+    RunCommand(context, request);
 }
 
-void CWebView2Bridge::RunCommand(const JsRequestContext& context, const QString& action,
-                                 const Json::Value& request) {
-    const auto command = commandTable_.find(action);
-    if (command == commandTable_.end()) return RejectUnknownAction(context, action);
+void CWebView2Bridge::RunCommand(const JsRequestContext& context, const Json::Value& request) {
+    const auto command = commandTable_.find(context.action);
+    if (command == commandTable_.end()) return RejectUnknownAction(context);
 
     const auto reject = [&](const char* reason) {
-        DebugLog("[Bridge] 명령 실행 중 예외: " + action + " — " + QString::fromUtf8(reason));
-        RejectCtxError(context, "_" + action + "Reject", -1, {});
+        DebugLog("[Bridge] 명령 실행 중 예외: " + context.action + " — " + QString::fromUtf8(reason));
+        Reject(context, ErrorAnswer(-1));
     };
     try {
         command->second(context, request);
@@ -63,16 +58,14 @@ void CWebView2Bridge::RunCommand(const JsRequestContext& context, const QString&
     }
 }
 
-void CWebView2Bridge::RejectUnknownAction(const JsRequestContext& context, const QString& action) {
-    DebugLog("[Bridge] 미지 명령 즉시 거절: " + action + " (cb=" + context.callbackId + ")");
-    Json::Value error;
-    error["errorCode"] = -404;
-    error["errorMessage"] = "Unhandled action: " + action.toStdString();
-    error["action"] = action.toStdString();
-    RejectCtx(context, "_" + action + "Reject", error);
+void CWebView2Bridge::RejectUnknownAction(const JsRequestContext& context) {
+    DebugLog("[Bridge] 미지 명령 즉시 거절: " + context.action + " (cb=" + context.callbackId + ")");
+    Json::Value error = ErrorAnswer(-404, "Unhandled action: " + context.action);
+    error["action"] = context.action.toStdString();
+    Reject(context, error);
 }
 
 void CWebView2Bridge::jsLog(const JsRequestContext& context, const Json::Value& request) {
     DebugLog("[JS:" + WindowKind(context) + "] " + JsonGetCString(request, "msg"));
-    Resolve("_jsLogResolve", true);
+    Resolve(context, true);
 }

@@ -29,18 +29,18 @@ bool CWebView2Bridge::IsFeatureDisabled(const QString& feature) {
     return login_->IsFeatureDisabled(feature);
 }
 
-void CWebView2Bridge::login(const Json::Value& request) {
+void CWebView2Bridge::login(const JsRequestContext&, const Json::Value& request) {
     reconnect_.Enable();
     login_->Login(request);
 }
 
-void CWebView2Bridge::autoLogin(const Json::Value& request) {
+void CWebView2Bridge::autoLogin(const JsRequestContext& context, const Json::Value& request) {
     reconnect_.Enable();
-    login_->AutoLogin(request);
+    login_->AutoLogin(context, request);
 }
 
 void CWebView2Bridge::logout(const JsRequestContext& context, const Json::Value& request) {
-    const auto forget = qScopeGuard([this] { logoutRequest_ = {}; });
+    const auto forget = qScopeGuard([this] { logoutRequest_ = kForcedLogout; });
     logoutRequest_ = context;
     reconnect_.Disable();
     login_->Logout(request);
@@ -96,7 +96,7 @@ void CWebView2Bridge::CompleteLogout() {
     readyEvents_.clear();
     for (ICommandHandler* handler : handlers_) handler->Reset();
     if (mainPage_) mainPage_->SetZoomFactor(1);  // the sign-in page is always shown at its own size
-    ResolveCtx(logoutRequest_, "_logoutResolve", Json::objectValue);
+    Resolve(logoutRequest_, Json::objectValue);
 }
 
 void CWebView2Bridge::BroadcastEventName(const QString& name) {

@@ -15,6 +15,7 @@
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/page/Answers.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
@@ -135,20 +136,18 @@ void CWebView2Bridge::EmitSyncComplete() {
     if (isComplete && readyEvents_.insert("syncComplete").second) PostEventToMain("syncComplete");
 }
 
-void CWebView2Bridge::getSyncStatus(const Json::Value&) {
+void CWebView2Bridge::getSyncStatus(const JsRequestContext& context, const Json::Value&) {
     Json::Value answer;
     answer["completed"] = Json::arrayValue;
     for (const QString& name : readyEvents_) {
         PostEventToMain(name);
         answer["completed"].append(name.toStdString());
     }
-    Resolve("_getSyncStatusResolve", answer);
+    Resolve(context, answer);
 }
 
-void CWebView2Bridge::fullSync(const Json::Value&) {
-    if (GetCurrentUserId().isEmpty()) return RejectError("_fullSyncReject", -1, "not connected");
+void CWebView2Bridge::fullSync(const JsRequestContext& context, const Json::Value&) {
+    if (GetCurrentUserId().isEmpty()) return Reject(context, ErrorAnswer(-1, "not connected"));
     StartAutoSync();
-    Json::Value answer;
-    answer["errorCode"] = 0;
-    Resolve("_fullSyncResolve", answer);
+    Resolve(context, SuccessAnswer());
 }

@@ -4,44 +4,35 @@
 #include "messenger/bridge/BroadcastSender.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/page/Answers.h"
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/store/DBMgr.h"
 
-namespace {
-
-Json::Value Success() {
-    Json::Value answer;
-    answer["errorCode"] = 0;
-    return answer;
-}
-
-}  // namespace
-
-void CWebView2Bridge::getAppInfo(const Json::Value&) {
+void CWebView2Bridge::getAppInfo(const JsRequestContext& context, const Json::Value&) {
     Json::Value info;
     info["platform"] = kPagePlatform;
     info["deviceType"] = "pc";
-    ResolveInMain("_getAppInfoResolve", info);
+    ResolveInMain(context, info);
 }
 
-void CWebView2Bridge::getPopupContext(const Json::Value&) {
-    Resolve("_getPopupContextResolve", Success());
+void CWebView2Bridge::getPopupContext(const JsRequestContext& context, const Json::Value&) {
+    Resolve(context, SuccessAnswer());
 }
 
-void CWebView2Bridge::broadcastTheme(const Json::Value& request) {
+void CWebView2Bridge::broadcastTheme(const JsRequestContext& context, const Json::Value& request) {
     QString themeId = JsonGetCString(request, "themeId");
     if (themeId.isEmpty()) themeId = "qz-light";
     DBMgr::GetInstance().SetConfig("themeId", themeId);
     ExecuteScriptEverywhere("try{localStorage.setItem('qz_theme'," + JsStringLiteral(themeId) +
                             ");dispatchEvent(new Event('themeChanged'))}catch(e){}");
-    Resolve("_broadcastThemeResolve", Success());
+    Resolve(context, SuccessAnswer());
 }
 
 // For the windows that open from now on.
-void CWebView2Bridge::broadcastSkin(const Json::Value& request) {
+void CWebView2Bridge::broadcastSkin(const JsRequestContext& context, const Json::Value& request) {
     const QString skinId = JsonGetCString(request, "skinId");
     if (!skinId.isEmpty()) DBMgr::GetInstance().SetConfig("FRONTEND_SKIN", skinId);
-    Resolve("_broadcastSkinResolve", Success());
+    Resolve(context, SuccessAnswer());
 }
 
 void CWebView2Bridge::broadcastPush(const JsRequestContext& context, const Json::Value& request) {
@@ -58,7 +49,7 @@ void CWebView2Bridge::broadcastPush(const JsRequestContext& context, const Json:
     EmitKelPush(event.toStdString(), payload.isObject() ? payload : Json::objectValue);
 }
 
-void CWebView2Bridge::hardReload(const Json::Value&) {
+void CWebView2Bridge::hardReload(const JsRequestContext&, const Json::Value&) {
     ResetPresenceSubscriptions();
     if (mainPage_) mainPage_->Reload();
 }

@@ -21,7 +21,7 @@ CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRe
       chat_(std::make_unique<CChatHandler>(session.channelCache, session.userDirectory, *channelSync_,
                                            *syncEngine_)),
       handlers_{login_.get(), orgSync_.get(), channelSync_.get(), chat_.get()},
-      reconnect_([this] { login_->AutoLogin(Json::objectValue); }) {
+      reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
         handler->SetBridge(this);

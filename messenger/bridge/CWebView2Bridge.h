@@ -86,26 +86,18 @@ public:
     void Shutdown();
 
     // IJsBridge
-    void ResolveCtx(const JsRequestContext& context, const QString& defaultName,
-                    const Json::Value& value) override;
-    void Resolve(const QString& defaultName, const Json::Value& value) override;
-    void ResolveRaw(const QString& defaultName, const std::string& json) override;
-    void RejectCtx(const JsRequestContext& context, const QString& defaultName,
-                   const Json::Value& value) override;
-    void Reject(const QString& defaultName, const Json::Value& value) override;
-    void RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
-                        const QString& message) override;
-    void RejectError(const QString& defaultName, int code, const QString& message) override;
-    void ResolveInMain(const QString& defaultName, const Json::Value& value) override;
+    void Resolve(const JsRequestContext& context, const Json::Value& value) override;
+    void ResolveRaw(const JsRequestContext& context, const std::string& json) override;
+    void Reject(const JsRequestContext& context, const Json::Value& error) override;
+    void ResolveInMain(const JsRequestContext& context, const Json::Value& value) override;
     void ExecuteScriptEverywhere(const QString& script) override;
     void ExecuteScriptInMain(const QString& script) override;
     void PostToMain(const QString& json) override;
     bool PostToSource(const JsRequestContext& context, const QString& json) override;
-    bool ResolveToSource(const JsRequestContext& context, const QString& defaultName,
-                         const Json::Value& value) override;
-    bool RejectToSource(const JsRequestContext& context, const QString& defaultName,
-                        const Json::Value& value) override;
+    bool ResolveToSource(const JsRequestContext& context, const Json::Value& value) override;
+    bool RejectToSource(const JsRequestContext& context, const Json::Value& error) override;
     void BroadcastEvent(const QString& json) override;
+    void EmitKelPush(const Json::Value& command, const Json::Value& data) override;
     void EmitPresenceUpdate(const Json::Value& users) override;
     void SignalReadyOnce(const QString& eventName) override;
     void DispatchMessage(const QString& request) override;
@@ -127,13 +119,13 @@ public:
 
 private:
     void BuildCommandTable(const CExtensionRegistry& extensions);
-    void RunCommand(const JsRequestContext& context, const QString& action, const Json::Value& request);
-    void RejectUnknownAction(const JsRequestContext& context, const QString& action);
+    void RunCommand(const JsRequestContext& context, const Json::Value& request);
+    void RejectUnknownAction(const JsRequestContext& context);
 
     void ExecuteCallback(const QString& name, const QString& json);
     void DeliverLoginCallback(const QString& name, const QString& script);
     PageHost* FindSourcePage(const JsRequestContext& context) const;
-    bool CallInSource(const JsRequestContext& context, const QString& name, const Json::Value& value);
+    bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
     void PostEventToMain(const QString& name);
     void LogTokenSyncResult(const QString& result);
@@ -144,7 +136,6 @@ private:
     bool PassSyncGate(int commandCode, const std::string& name, const Json::Value& push);
     void FanOutPush(int commandCode, const std::string& name, const Json::Value& push);
     bool ApplyPush(int commandCode, const Json::Value& push);
-    void EmitKelPush(const Json::Value& command, const Json::Value& data);
 
     // True when that was one of them.
     bool OnPresencePush(int commandCode, const Json::Value& body);
@@ -164,27 +155,27 @@ private:
     static void ReturnFreedMemory();
 
     // The commands, named like their actions.
-    void focusMainWindow(const Json::Value& request);
-    void closeApp(const Json::Value& request);
-    void windowMinimize(const Json::Value& request);
-    void windowMaximize(const Json::Value& request);
-    void windowRestore(const Json::Value& request);
-    void windowToggleMaximize(const Json::Value& request);
-    void setCaptionHeight(const Json::Value& request);
-    void mousemove(const Json::Value& request);
-    void mousedown(const Json::Value& request);
-    void finishApp(const Json::Value& request);
-    void login(const Json::Value& request);
-    void autoLogin(const Json::Value& request);
+    void focusMainWindow(const JsRequestContext& context, const Json::Value& request);
+    void closeApp(const JsRequestContext& context, const Json::Value& request);
+    void windowMinimize(const JsRequestContext& context, const Json::Value& request);
+    void windowMaximize(const JsRequestContext& context, const Json::Value& request);
+    void windowRestore(const JsRequestContext& context, const Json::Value& request);
+    void windowToggleMaximize(const JsRequestContext& context, const Json::Value& request);
+    void setCaptionHeight(const JsRequestContext& context, const Json::Value& request);
+    void mousemove(const JsRequestContext& context, const Json::Value& request);
+    void mousedown(const JsRequestContext& context, const Json::Value& request);
+    void finishApp(const JsRequestContext& context, const Json::Value& request);
+    void login(const JsRequestContext& context, const Json::Value& request);
+    void autoLogin(const JsRequestContext& context, const Json::Value& request);
     void logout(const JsRequestContext& context, const Json::Value& request);
-    void getSyncStatus(const Json::Value& request);
-    void fullSync(const Json::Value& request);
-    void getAppInfo(const Json::Value& request);
-    void broadcastTheme(const Json::Value& request);
-    void broadcastSkin(const Json::Value& request);
+    void getSyncStatus(const JsRequestContext& context, const Json::Value& request);
+    void fullSync(const JsRequestContext& context, const Json::Value& request);
+    void getAppInfo(const JsRequestContext& context, const Json::Value& request);
+    void broadcastTheme(const JsRequestContext& context, const Json::Value& request);
+    void broadcastSkin(const JsRequestContext& context, const Json::Value& request);
     void broadcastPush(const JsRequestContext& context, const Json::Value& request);
-    void hardReload(const Json::Value& request);
-    void getPopupContext(const Json::Value& request);
+    void hardReload(const JsRequestContext& context, const Json::Value& request);
+    void getPopupContext(const JsRequestContext& context, const Json::Value& request);
     void jsLog(const JsRequestContext& context, const Json::Value& request);
 
     std::map<QString, Command> commandTable_;
@@ -207,10 +198,9 @@ private:
     IMainWindow* mainWindow_ = nullptr;
     bool isShutDown_ = false;
 
-    // Whose command runs now; outside a command that of no request.
-    JsRequestContext currentRequest_;
-    // That of "logout" while it runs; it ends in CompleteLogout().
-    JsRequestContext logoutRequest_;
+    // Which request the end of a sign-out answers: "logout", with the callback id while its command runs.
+    static inline const JsRequestContext kForcedLogout{.action = "logout"};
+    JsRequestContext logoutRequest_ = kForcedLogout;
 
     UiAnchor anchor_;
 };

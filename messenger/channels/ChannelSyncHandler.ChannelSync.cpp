@@ -9,8 +9,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -70,9 +69,9 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     channelRun_ = std::make_shared<ChannelRun>();
     channelRun_->receivesAnew = receivesAnew;
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat,
-        [run = channelRun_, receive] { return ReadStoredRoomList(*run, receive); },
+    AskStore<CChatDB>(
+        GetSession(),
+        [run = channelRun_, receive](CChatDB& store) { return ReadStoredRoomList(store, *run, receive); },
         [this, run = channelRun_, revision = channelCache_.GetRevision()](StoredRoomList stored) {
             if (run->superseded) return;
             channelCache_.LoadFromArray(std::move(stored.rooms), revision);
@@ -80,16 +79,14 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
         });
 }
 
-CChannelSyncHandler::StoredRoomList CChannelSyncHandler::ReadStoredRoomList(ChannelRun& run,
+CChannelSyncHandler::StoredRoomList CChannelSyncHandler::ReadStoredRoomList(CChatDB& store, ChannelRun& run,
                                                                             Receive receive) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return {};
-    if (receive == Receive::AllAnew && !store->ResetSyncVersion("channel")) {
+    if (receive == Receive::AllAnew && !store.ResetSyncVersion("channel")) {
         run.storeFailed = true;  // should it break off, the next run wouldn't go on with it
-        return {store->GetAllChannelsJson()};
+        return {store.GetAllChannelsJson()};
     }
-    run.continuesSnapshot = store->GetSyncVersion(kSnapshotOpen) != 0;
-    return {store->GetAllChannelsJson(), store->GetSyncVersion("channel")};
+    run.continuesSnapshot = store.GetSyncVersion(kSnapshotOpen) != 0;
+    return {store.GetAllChannelsJson(), store.GetSyncVersion("channel")};
 }
 
 void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t cursor) {
@@ -119,9 +116,9 @@ void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const C
     const bool endsList = page == Page::Last && run->snapshotSeen && !reply.hasMore;
     if (endsList && !run->hasNamelessRoom && !run->receivesAnew) received->listedRooms = run->listedRooms;
 
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat,
-        [run, received] { return StoreSyncChannelPage(*run, *received); },
+    AskStore<CChatDB>(
+        GetSession(),
+        [run, received](CChatDB& store) { return StoreSyncChannelPage(store, *run, *received); },
         [this, run, page, received, revision = channelCache_.GetRevision()](StoredChannelPage stored) {
             // Even when the run has been superseded since: the store has changed.
             for (const std::string& room : stored.deletedRooms) {
@@ -145,10 +142,11 @@ void CChannelSyncHandler::NoteListedRooms(ChannelRun& run, const Json::Value& ev
     }
 }
 
-CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage(ChannelRun& run,
+CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage(CChatDB& store,
+                                                                                 ChannelRun& run,
                                                                                  const ChannelPage& page) {
     StoredChannelPage stored;
-    const bool isStored = StorePage(run, "channel", page.reply.lastEventId, [&](CChatDB& store) {
+    const bool isStored = StorePage(store, run, "channel", page.reply.lastEventId, [&] {
         store.ApplyChannelEvents(*page.reply.events, page.ownUserId);
         if (run.storeFailed) return true;  // the cursor stays, and the next run begins before this page
         if (page.listedRooms && !run.continuesSnapshot) {
@@ -161,7 +159,7 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
 
     std::set<std::string> rooms;
     for (const Json::Value& event : *page.reply.events) rooms.insert(ChannelCodeOfEvent(event));
-    stored.rooms = ReadRooms(*DBMgr::GetInstance().GetChatDB(), rooms);
+    stored.rooms = ReadRooms(store, rooms);
     return stored;
 }
 

@@ -5,8 +5,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -36,9 +35,8 @@ void CChannelSyncHandler::StartChatSync(RunEnd roomList) {
     channelCache_.SetChatSyncing(true);
     channelCache_.SetChatSyncIncomplete(false);
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat,
-        [] { return DBMgr::GetInstance().GetSyncVersion(SyncVersionKind::Chat); },
+    AskStore<CChatDB>(
+        GetSession(), [](CChatDB& store) { return store.GetSyncVersion("chat"); },
         [this, run = chatRun_](int64_t cursor) {
             if (!run->superseded) SyncChatPage(run, cursor);
         });
@@ -66,10 +64,10 @@ void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetCha
     // Also with the last one that this run may ask for: the next run would get no further.
     const bool movesCursor = page == Page::Last || run->pages == kMaxPages;
     const int64_t cursor = movesCursor ? reply.lastEventId : 0;
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat,
-        [run, events = reply.events, cursor, userId = GetOwnUserId().toStdString()] {
-            return StoreSyncChatPage(*run, *events, userId, cursor);
+    AskStore<CChatDB>(
+        GetSession(),
+        [run, events = reply.events, cursor, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+            return StoreSyncChatPage(store, *run, *events, userId, cursor);
         },
         [this, run, page, lastEventId = reply.lastEventId](const StoredChatPage& stored) {
             ShowStoredChats(stored);  // even when the run has been superseded since: they are there
@@ -79,18 +77,17 @@ void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetCha
         });
 }
 
-CChannelSyncHandler::StoredChatPage CChannelSyncHandler::StoreSyncChatPage(Run& run,
+CChannelSyncHandler::StoredChatPage CChannelSyncHandler::StoreSyncChatPage(CChatDB& store, Run& run,
                                                                            const Json::Value& events,
                                                                            const std::string& userId,
                                                                            int64_t cursor) {
     StoredChatPage stored;
-    const bool isStored = StorePage(run, "chat", cursor, [&](CChatDB& store) {
+    const bool isStored = StorePage(store, run, "chat", cursor, [&] {
         stored.changes = store.ApplyChatEvents(events, userId);
         store.RecomputeAllLastChats();
         return !stored.changes.failed;
     });
     if (!isStored) return {};
-    CChatDB& store = *DBMgr::GetInstance().GetChatDB();
     store.CheckpointIfRequested();
     for (const std::string& room : stored.changes.missingRooms) {
         stored.missingRooms[room] = SelectEventsOfRoom(events, room);

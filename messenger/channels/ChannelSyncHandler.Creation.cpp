@@ -5,6 +5,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/StoreJobs.h"
 #include "messenger/store/StoreJson.h"
 
 namespace {
@@ -49,34 +50,31 @@ Json::Value ArrayOf(const Json::Value& element) {
 
 }  // namespace
 
-void CChannelSyncHandler::MakeChannel(const NewChannel& channel) {
-    // A request that can't be sent fails while the page's command still runs: the bridge then answers under
-    // the command's callback id.
-    const auto reject = [this, rejectName = channel.rejectName](int code, const QString& message) {
-        bridge_->RejectError(rejectName, code, message);
-    };
+void CChannelSyncHandler::MakeChannel(const JsRequestContext& context, const NewChannel& channel) {
+    // Pages wait for the server's answer under the action's own name. Only a request that can't be sent is
+    // refused as any other one.
+    const auto answerTo = std::make_shared<JsRequestContext>(context);
     router_->SendRaw(
         KelCommand::MakeChannel, BuildMakeChannelRequest(channel, GetOwnUserId().toStdString()),
-        InSession([=, this](const Json::Value& reply) { OnMakeChannelResponse(channel, reply); }),
-        InSession(reject));
+        InSession([=, this](const Json::Value& reply) { OnMakeChannelResponse(*answerTo, channel, reply); }),
+        InSession([=, this](int code, const QString& message) { Refuse(*answerTo, code, message); }));
+    *answerTo = context.WithoutCallbackId();
 }
 
-void CChannelSyncHandler::OnMakeChannelResponse(const NewChannel& channel, const Json::Value& reply) {
+void CChannelSyncHandler::OnMakeChannelResponse(const JsRequestContext& context, const NewChannel& channel,
+                                                const Json::Value& reply) {
     const int errorCode = GetJsonErrorCode(reply);
     const std::string channelCode = JsonGetString(reply, "channelCode");
     const bool isNew = errorCode == 0;
     if (!isNew && (errorCode != kAlreadyExists || channelCode.empty())) {
-        return bridge_->RejectError(channel.rejectName, errorCode, JsonGetCString(reply, "errorMessage"));
+        return Refuse(context, errorCode, JsonGetCString(reply, "errorMessage"));
     }
     if (!channelCode.empty()) StoreMadeRoom(channel, reply);
     CSubscribeMgr::GetInstance().AddBatch(channel.users, Subscribe::Now);
 
-    Json::Value answer;
-    answer["errorCode"] = 0;
+    Json::Value answer = SuccessAnswer();
     answer["channelCode"] = channelCode;
-    const auto resolve = [this, answer, resolveName = channel.resolveName] {
-        bridge_->Resolve(resolveName, answer);
-    };
+    const auto resolve = [=, this] { Answer(context, answer); };
     if (channelCode.empty()) return resolve();
     const QString code = QString::fromStdString(channelCode);
     router_->SendRaw(KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), code),
@@ -85,11 +83,11 @@ void CChannelSyncHandler::OnMakeChannelResponse(const NewChannel& channel, const
                          if (IsErrorCodeZero(info) && !room.isNull()) {
                              channelCache_.Merge(code, room);
                              // One that was there already may not be stored here.
-                             PostStoreJob([=](CChatDB& store) {
+                             PostStoreJob<CChatDB>([=](CChatDB& store) {
                                  if (!store.ChannelExists(channelCode))
                                      store.UpsertChannelJson(ArrayOf(room));
                              });
-                             EmitMakeChannelEvent(room);
+                             bridge_->EmitKelPush("MakeChannelEvent", room);
                          }
                          resolve();
                      }),
@@ -103,7 +101,7 @@ void CChannelSyncHandler::StoreMadeRoom(const NewChannel& channel, const Json::V
     const Json::Value room = DescribeMadeRoom(channel, channelCode, ownUserId, isNew);
     channelCache_.Merge(QString::fromStdString(channelCode), room);
     CountAsListed(channelCode);
-    PostStoreJob([=](CChatDB& store) {
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
         if (isNew) store.UpsertChannelJson(ArrayOf(room));
         for (const Json::Value& member : room["members"]) {
             store.AddMember(channelCode, JsonGetString(member, "userId"), 0);

@@ -4,6 +4,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -19,9 +20,7 @@ std::string GetLeavingUser(const Json::Value& request, const QString& ownUserId)
 }  // namespace
 
 void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, const Json::Value& request) {
-    const auto reject = [=, this](int code, const QString& message) {
-        bridge_->RejectCtxError(context, "_removeChannelMemberReject", code, message);
-    };
+    const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
     const std::string channelCode = JsonGetString(request, "channelCode");
     const std::string userId = GetLeavingUser(request, GetOwnUserId());
     Json::Value body;
@@ -31,35 +30,31 @@ void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, c
     router_->SendRaw(KelCommand::RemoveChannelMember, body, InSession([=, this](const Json::Value& reply) {
                          const int code = JsonGetInt(reply, "errorCode", -1);
                          if (code != 0 && code != kNoMember) {
-                             return reject(code, JsonGetCString(reply, "errorMessage"));
+                             return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
                          RemoveChannelLocally(channelCode, userId, JsonGetInt64(reply, "dateTime"));
-                         Json::Value answer;
-                         answer["errorCode"] = 0;
-                         bridge_->ResolveCtx(context, "_removeChannelMemberResolve", answer);
+                         Answer(context);
                      }),
-                     InSession(reject));
+                     InSession(refuse));
 }
 
 void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const Json::Value& request) {
-    const auto reject = [=, this](int code, const QString& message) {
-        bridge_->RejectCtxError(context, "_removeChannelReject", code, message);
-    };
+    const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
     const Json::Value& rooms = JsonGetMember(request, "channelCodeList");
-    if (!rooms.isArray() || rooms.empty()) return reject(-1, "channelCodeList 누락");
+    if (!rooms.isArray() || rooms.empty()) return refuse(-1, "channelCodeList 누락");
     Json::Value body;
     body["channelCodeList"] = rooms;
     body["userId"] = GetLeavingUser(request, GetOwnUserId());
     router_->SendRaw(KelCommand::RemoveChannel, body, InSession([=, this](const Json::Value& reply) {
                          const int code = GetJsonErrorCode(reply);
-                         if (code != 0) return reject(code, JsonGetCString(reply, "errorMessage"));
+                         if (code != 0) return refuse(code, JsonGetCString(reply, "errorMessage"));
                          for (const Json::Value& room : body["channelCodeList"]) {
                              RemoveChannelLocally(JsonScalarToString(room), body["userId"].asString(),
                                                   JsonGetInt64(reply, "dateTime"));
                          }
-                         bridge_->ResolveCtx(context, "_removeChannelResolve", reply);
+                         Answer(context, reply);
                      }),
-                     InSession(reject));
+                     InSession(refuse));
 }
 
 void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode, const std::string& userId,
@@ -69,7 +64,7 @@ void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode, c
     const bool isOwn = userId == GetOwnUserId().toStdString();
     channelCache_.RemoveMember(code, userId);
     if (isOwn) channelCache_.ClearLastChat(code);
-    PostStoreJob([=](CChatDB& store) {
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
         isOwn ? store.UpsertMember(channelCode, userId, dateTime) : store.SetMemberLeft(channelCode, userId);
     });
 }

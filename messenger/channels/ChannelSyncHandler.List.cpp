@@ -151,17 +151,9 @@ void LogChannelList(const Json::Value& channels) {
 
 }  // namespace
 
-void CChannelSyncHandler::getChannelList(const Json::Value&) {
-    AnswerChannelList("getChannelList");
-}
-
-void CChannelSyncHandler::syncChannel(const Json::Value&) {
-    AnswerChannelList("syncChannel");
-}
-
-void CChannelSyncHandler::AnswerChannelList(const QString& action) {
-    if (channelListReady_) return bridge_->Resolve("_" + action + "Resolve", DumpChannels());
-    bridge_->RejectError("_" + action + "Reject", -1, "channel sync not completed");
+void CChannelSyncHandler::getChannelList(const JsRequestContext& context, const Json::Value&) {
+    if (!channelListReady_) return Refuse(context, -1, "channel sync not completed");
+    Answer(context, DumpChannels());
 }
 
 Json::Value CChannelSyncHandler::DumpChannels() const {
@@ -216,7 +208,7 @@ std::optional<Json::Value> CChannelSyncHandler::BuildChannelJson(const QString& 
     return room;
 }
 
-void CChannelSyncHandler::findChannelByMembers(const Json::Value& request) {
+void CChannelSyncHandler::findChannelByMembers(const JsRequestContext& context, const Json::Value& request) {
     Json::Value members = Json::arrayValue;
     for (const Json::Value& userId : JsonGetMember(request, "memberIds")) {
         if (userId.isString()) members.append(Json::objectValue)["userId"] = userId;
@@ -224,5 +216,5 @@ void CChannelSyncHandler::findChannelByMembers(const Json::Value& request) {
     CChatDB* store = DBMgr::GetInstance().GetChatDB();
     Json::Value answer;
     answer["channelCode"] = store ? store->FindRoomWithExactMembers(members, CChatDB::Rooms::Any) : "";
-    bridge_->Resolve("_findChannelByMembersResolve", answer);
+    Answer(context, answer);
 }

@@ -8,19 +8,17 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 
-void CChannelSyncHandler::openChannel(const Json::Value& request) {
-    const auto reject = [this](const char* reason) {
-        bridge_->RejectError("_openChannelReject", -1, reason);
-    };
+void CChannelSyncHandler::openChannel(const JsRequestContext& context, const Json::Value& request) {
+    const auto refuse = [&](const char* reason) { Refuse(context, -1, reason); };
     Json::Value members = JsonGetMember(request, "members");
-    if (!members.isArray() || members.empty()) return reject("members 누락");
+    if (!members.isArray() || members.empty()) return refuse("members 누락");
     const std::string ownUserId = GetOwnUserId().toStdString();
     const bool namesOwnUser = HasMember(members, ownUserId) ||
                               std::find(members.begin(), members.end(), ownUserId) != members.end();
     if (!namesOwnUser) members.append(ownUserId);
 
     CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return reject("DB 없음");
+    if (!store) return refuse("DB 없음");
     const std::string channelCode = store->FindRoomWithExactMembers(members, CChatDB::Rooms::DirectOnly);
     DebugLog(QString("[Flow]   openChannel: FindChannelByMembers → %1 (members=%2)")
                  .arg(channelCode.empty() ? "NOT FOUND" : QString::fromStdString(channelCode))
@@ -30,10 +28,10 @@ void CChannelSyncHandler::openChannel(const Json::Value& request) {
         pending["channelCode"] = "";
         pending["members"] = members;
         pending["pending"] = true;
-        return bridge_->Resolve("_openChannelResolve", pending);
+        return Answer(context, pending);
     }
     const auto room = BuildChannelJson(QString::fromStdString(channelCode));
-    room ? bridge_->Resolve("_openChannelResolve", *room) : reject("채널 정보 없음");
+    room ? Answer(context, *room) : refuse("채널 정보 없음");
 }
 
 void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json::Value& request) {
@@ -41,7 +39,7 @@ void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json
     const QString details = " ch=" + channelCode + " cb=" + context.callbackId;
     if (channelCode.isEmpty()) {
         DebugLog("[EmptyDM] getChannel REJECT: channelCode 누락 (cb=" + context.callbackId + ")");
-        return bridge_->RejectCtxError(context, "_getChannelReject", -1, "channelCode 누락");
+        return Refuse(context, -1, "channelCode 누락");
     }
     DebugLog("[EmptyDM] getChannel ← React" + details);
     if (const auto room = BuildChannelJson(channelCode)) {
@@ -49,7 +47,7 @@ void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json
                      .arg(channelCode)
                      .arg((*room)["memberCount"].asInt())
                      .arg(context.callbackId));
-        return bridge_->ResolveCtx(context, "_getChannelResolve", *room);
+        return Answer(context, *room);
     }
 
     DebugLog("[EmptyDM] getChannel miss → 서버 복원 시도" + details);
@@ -57,10 +55,10 @@ void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json
         const auto room = ok ? BuildChannelJson(channelCode) : std::nullopt;
         if (room) {
             DebugLog("[EmptyDM] getChannel resolve(서버 복원)" + details);
-            return bridge_->ResolveCtx(context, "_getChannelResolve", *room);
+            return Answer(context, *room);
         }
         DebugLog("[EmptyDM] getChannel REJECT: 채널 정보 없음(서버 복원 실패) ch=" + channelCode +
                  " → React ADD_CHANNEL skip 됨");
-        bridge_->RejectCtxError(context, "_getChannelReject", -1, "채널 정보 없음");
+        Refuse(context, -1, "채널 정보 없음");
     });
 }

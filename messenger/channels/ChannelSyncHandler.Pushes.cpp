@@ -6,12 +6,9 @@
 #include "messenger/common/Log.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
-
-using Lane = DBQueue::Lane;
 
 // Some pushes carry the room in an object of its own.
 const Json::Value& GetPushedRoom(int commandCode, const Json::Value& body) {
@@ -106,17 +103,18 @@ bool CChannelSyncHandler::OnPush(int commandCode, const Json::Value& body) {
             break;
         case KelPush::DestroyChannelEvent:
             channelCache_.Erase(code);
-            PostStoreJob([channelCode](CChatDB& store) { store.DeleteChannelCascade(channelCode); });
+            PostStoreJob<CChatDB>([channelCode](CChatDB& store) { store.DeleteChannelCascade(channelCode); });
             break;
         case KelPush::ModChannelEvent:
         case KelPush::SetChannelEvent:
             OnModChannelPush(channelCode, room, JsonGetMember(body, "channelMembers"));
             break;
         case KelPush::MuteChannelEvent:
-            PostStoreJob(SetFlag(channelCode, CChatDB::kChannelMuted, JsonGetBool(body, "mute")));
+            PostStoreJob<CChatDB>(SetFlag(channelCode, CChatDB::kChannelMuted, JsonGetBool(body, "mute")));
             break;
         case KelPush::FavoriteChannelEvent:
-            PostStoreJob(SetFlag(channelCode, CChatDB::kChannelFavorite, JsonGetBool(body, "favorite")));
+            PostStoreJob<CChatDB>(
+                SetFlag(channelCode, CChatDB::kChannelFavorite, JsonGetBool(body, "favorite")));
             break;
         default:
             return false;
@@ -127,12 +125,8 @@ bool CChannelSyncHandler::OnPush(int commandCode, const Json::Value& body) {
 }
 
 void CChannelSyncHandler::LoadStoredRoom(const std::string& channelCode) {
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [channelCode] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            return store ? ReadRooms(*store, {channelCode}) : Json::Value();
-        },
+    AskStore<CChatDB>(
+        GetSession(), [channelCode](CChatDB& store) { return ReadRooms(store, {channelCode}); },
         [this, revision = channelCache_.GetRevision()](const Json::Value& rooms) {
             channelCache_.LoadFromArray(rooms, revision);
         });
@@ -148,7 +142,7 @@ void CChannelSyncHandler::OnPinPush(const std::string& channelCode, const Json::
         change["additional"]["pinnedMessages"] = pinnedMessages;
         channelCache_.Merge(code, change);
     }
-    PostStoreJob([=](CChatDB& store) {
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
         store.SetChannelAdditionalMember(channelCode, "pinnedMessages", pinnedMessages);
     });
 }
@@ -182,7 +176,7 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
     }
     const Json::Value& newMembers = hasAll ? allMembers : users;
     SubscribeMembers(newMembers);
-    PostStoreJob([=](CChatDB& store) {
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
         for (const Json::Value& user : users) {
             if (user["userId"] == ownUserId)
                 store.RejoinRoom(channelCode, ownUserId, user["registDate"].asInt64());
@@ -210,7 +204,7 @@ void CChannelSyncHandler::OnModChannelPush(const std::string& channelCode, const
         if (allMembers.isArray() && !allMembers.empty()) change["members"] = allMembers;
         channelCache_.Merge(code, change);
     }
-    PostStoreJob([=](CChatDB& store) {
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
         const Json::Value& name = JsonGetMember(room, "channelName");
         if (room.isMember("additional")) store.SetChannelAdditional(channelCode, room["additional"]);
         if (name.isString()) store.SetChannelName(channelCode, name.asString());
@@ -219,12 +213,8 @@ void CChannelSyncHandler::OnModChannelPush(const std::string& channelCode, const
 
 void CChannelSyncHandler::LookUpStoredRoom(const std::string& channelCode,
                                            std::function<void(bool isStored)> then) {
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [channelCode] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            return store && store->ChannelExists(channelCode);
-        },
+    AskStore<CChatDB>(
+        GetSession(), [channelCode](CChatDB& store) { return store.ChannelExists(channelCode); },
         std::move(then));
 }
 
@@ -235,18 +225,14 @@ void CChannelSyncHandler::FetchPushedRoom(const std::string& channelCode) {
         channelCache_.AddMember(code, GetOwnUserId().toStdString());
         const Json::Value& room = *channelCache_.Find(code);
         SubscribeMembers(JsonGetMember(room, "members"));
-        EmitMakeChannelEvent(room);
+        bridge_->EmitKelPush("MakeChannelEvent", room);
     });
 }
 
 // The user was away from a room that is stored: others have come and gone meanwhile.
 void CChannelSyncHandler::FetchRosterOf(const std::string& channelCode) {
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [channelCode] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            return store && store->MarkRosterPending(channelCode);
-        },
+    AskStore<CChatDB>(
+        GetSession(), [channelCode](CChatDB& store) { return store.MarkRosterPending(channelCode); },
         [this, channelCode](bool isMarked) {
             DebugLog(QString("[RosterFill] 접속 중 재초대 ch=%1 — 표식=%2")
                          .arg(QString::fromStdString(channelCode))
@@ -264,8 +250,8 @@ void CChannelSyncHandler::RecordChannelPushEvent(int commandCode, const Json::Va
     const int64_t changed = getNumber(GetDateMember(commandCode));
     const int64_t date = changed > 0 ? changed : JsonGetInt64(body, "sendDate");
     const std::string sender = JsonGetString(body, "sendUserId", JsonGetString(room, "sendUserId"));
-    PostStoreJob([=, eventId = getNumber("eventId"),
-                  channelCode = JsonGetString(room, "channelCode")](CChatDB& store) {
+    PostStoreJob<CChatDB>([=, eventId = getNumber("eventId"),
+                           channelCode = JsonGetString(room, "channelCode")](CChatDB& store) {
         const char* name = GetPushEventName(static_cast<uint16_t>(commandCode));
         store.InsertChatEventIfAbsent(eventId, name, channelCode, "", sender, date);
     });

@@ -5,6 +5,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ void CChannelSyncHandler::RestoreChannelFromServer(const QString& channelCode, D
     if (channelCode.isEmpty()) return done(false);
     router_->SendRaw(
         KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), channelCode),
-        [this, channelCode, done, session = session_->GetTarget()](const Json::Value& answer) {
+        [this, channelCode, done, session = GetSession()](const Json::Value& answer) {
             Json::Value channel = ReadChannelInfo(answer);
             const bool isThisRoom = JsonGetCString(channel, "channelCode") == channelCode;
             if (!session.IsAlive() || !IsErrorCodeZero(answer) || !isThisRoom) return done(false);
@@ -49,7 +50,7 @@ void CChannelSyncHandler::RestoreChannelFromServer(const QString& channelCode, D
             CountAsListed(channelCode.toStdString());
             // The answer may leave out who made the room.
             channel["masterUserId"] = JsonGetMember(*channelCache_.Find(channelCode), "masterUserId");
-            PostStoreJob([channel](CChatDB& store) { StoreRestoredRoom(store, channel); });
+            PostStoreJob<CChatDB>([channel](CChatDB& store) { StoreRestoredRoom(store, channel); });
             done(true);
         },
         [done](int, const QString&) { done(false); });
@@ -63,11 +64,11 @@ void CChannelSyncHandler::RestoreMissingRoom(const std::string& channelCode, con
             return DebugLog("[ChanRestore] sync: 복원 실패 ch=" + code +
                             " — 이번 배치 메시지는 다음 sync 대기");
         }
-        PostStoreJob([channelCode, events, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+        PostStoreJob<CChatDB>([channelCode, events, userId = GetOwnUserId().toStdString()](CChatDB& store) {
             store.ApplyChatEvents(SelectEventsOfAbsentChats(store, channelCode, events), userId);
             store.RecomputeAllLastChats();
         });
-        AfterStoreJobs([this, channelCode, code, count = events.size()] {
+        AfterStoreJobs<CChatDB>(GetSession(), [this, channelCode, code, count = events.size()] {
             AnnounceRoom(channelCode);
             DebugLog(QString("[ChanRestore] sync: 복원 OK → 배치 %1건 재처리 → MakeChannelEvent push ch=%2")
                          .arg(count)

@@ -11,15 +11,12 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 #include "platform/Clock.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-using Lane = DBQueue::Lane;
 
 constexpr size_t kMaxRooms = 200;
 constexpr std::chrono::seconds kRetryDelays[] = {30s, 120s};
@@ -35,15 +32,13 @@ bool IsRoomGone(int errorCode) {
 }
 
 struct MarkedRooms {
-    int newMarks = 0;
+    int newMarks = -1;
     std::optional<std::vector<std::string>> rooms = {};
 };
 
-MarkedRooms ReadMarkedRooms(bool markAllGroups, const std::string& ownUserId) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return {-1};
-    const int newMarks = markAllGroups ? store->MarkRosterPendingAllGroups(ownUserId) : 0;
-    return {newMarks, store->ListRosterPending()};
+MarkedRooms ReadMarkedRooms(CChatDB& store, bool markAllGroups, const std::string& ownUserId) {
+    const int newMarks = markAllGroups ? store.MarkRosterPendingAllGroups(ownUserId) : 0;
+    return {newMarks, store.ListRosterPending()};
 }
 
 struct LocalRoster {
@@ -52,14 +47,12 @@ struct LocalRoster {
     bool isMarkCleared = false;
 };
 
-LocalRoster ReadLocalRoster(const std::string& channelCode, const std::string& ownUserId) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return {};
-    LocalRoster roster{store->GetMemberRows(channelCode)};
+LocalRoster ReadLocalRoster(CChatDB& store, const std::string& channelCode, const std::string& ownUserId) {
+    LocalRoster roster{store.GetMemberRows(channelCode)};
     if (!roster.members) return roster;
     const auto own = roster.members->find(ownUserId);
     roster.isOwnUserIn = own != roster.members->end() && own->second.IsActive();
-    if (!roster.isOwnUserIn) roster.isMarkCleared = store->ClearRosterPending(channelCode);
+    if (!roster.isOwnUserIn) roster.isMarkCleared = store.ClearRosterPending(channelCode);
     return roster;
 }
 
@@ -120,9 +113,9 @@ void CChannelSyncHandler::BeginRosterRun(RosterScope scope) {
     rosterRun_ = std::make_shared<RosterRun>();
     rosterRun_->startTick = TickMs();
     const bool allGroups = scope == RosterScope::AllGroups;
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [allGroups, ownUserId] { return ReadMarkedRooms(allGroups, ownUserId); },
+    AskStore<CChatDB>(
+        GetSession(),
+        [allGroups, ownUserId](CChatDB& store) { return ReadMarkedRooms(store, allGroups, ownUserId); },
         [this, allGroups, run = rosterRun_](const MarkedRooms& marked) {
             if (run != rosterRun_) return;
             if (allGroups) {
@@ -143,10 +136,10 @@ void CChannelSyncHandler::BeginRosterRun(RosterScope scope) {
 void CChannelSyncHandler::RosterFillNext(const RosterRunPtr& run) {
     if (run != rosterRun_ || run->next == run->queue.size()) return FinishRosterFill(*run);
     const std::string channelCode = run->queue[run->next++];
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [channelCode, ownUserId = GetOwnUserId().toStdString()] {
-            return ReadLocalRoster(channelCode, ownUserId);
+    AskStore<CChatDB>(
+        GetSession(),
+        [channelCode, ownUserId = GetOwnUserId().toStdString()](CChatDB& store) {
+            return ReadLocalRoster(store, channelCode, ownUserId);
         },
         [this, run, channelCode](const LocalRoster& local) {
             if (run != rosterRun_) return FinishRosterFill(*run);
@@ -179,18 +172,16 @@ void CChannelSyncHandler::OnRosterMembers(const RosterRunPtr& run, const std::st
     const std::string ownUserId = GetOwnUserId().toStdString();
     const ServerRoster server = ReadServerRoster(reply, channelCode, ownUserId);
     if (server.isFinal) {
-        PostStoreJob([channelCode](CChatDB& store) { store.ClearRosterPending(channelCode); });
+        PostStoreJob<CChatDB>([channelCode](CChatDB& store) { store.ClearRosterPending(channelCode); });
     }
     if (!server.fault.isEmpty()) {
         return SkipRoster(run, channelCode, server.fault, server.isFinal ? kMarkGoes : kMarkStays);
     }
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [channelCode, ownUserId, server, local = run->localRoster, now = ServerNowMs()]() -> AppliedRoster {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            if (!store) return {};
-            AppliedRoster applied{store->ApplyRoster(channelCode, ownUserId, local, server.userIds, now)};
-            if (applied.HasChanges()) applied.room = ReadRooms(*store, {channelCode});
+    AskStore<CChatDB>(
+        GetSession(),
+        [channelCode, ownUserId, server, local = run->localRoster, now = ServerNowMs()](CChatDB& store) {
+            AppliedRoster applied{store.ApplyRoster(channelCode, ownUserId, local, server.userIds, now)};
+            if (applied.HasChanges()) applied.room = ReadRooms(store, {channelCode});
             return applied;
         },
         [this, run, channelCode, listed = server.userIds.size(),

@@ -3,21 +3,16 @@
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
 // Counts anew, and keeps the counts: a read mark that comes later finds them stored.
-Json::Value CountUnreadChats(const std::string& ownUserId) {
-    Json::Value answer;
-    answer["errorCode"] = 0;
-    answer["channels"] = Json::arrayValue;
+Json::Value CountUnreadChats(CChatDB& store, const std::string& ownUserId) {
+    Json::Value answer = SuccessAnswer();
+    answer["channels"] = store.GetChannelSummariesJson(ownUserId);
     answer["offsets"] = Json::arrayValue;
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return answer;
-    answer["channels"] = store->GetChannelSummariesJson(ownUserId);
-    for (const auto& [channelCode, offsets] : store->GetAllChannelOffsets()) {
+    for (const auto& [channelCode, offsets] : store.GetAllChannelOffsets()) {
         for (const auto& [userId, date] : offsets) {
             Json::Value& offset = answer["offsets"].append(Json::objectValue);
             offset["channelCode"] = channelCode;
@@ -25,9 +20,9 @@ Json::Value CountUnreadChats(const std::string& ownUserId) {
             offset["offsetDate"] = Json::Int64(date);
         }
     }
-    store->RunInTransaction([&] {
+    store.RunInTransaction([&] {
         for (const Json::Value& room : answer["channels"]) {
-            store->SetUnreadCount(JsonGetString(room, "channelCode"), JsonGetInt(room, "unreadCount"));
+            store.SetUnreadCount(JsonGetString(room, "channelCode"), JsonGetInt(room, "unreadCount"));
         }
         return true;
     });
@@ -37,11 +32,11 @@ Json::Value CountUnreadChats(const std::string& ownUserId) {
 }  // namespace
 
 void CChannelSyncHandler::getChannelSummaries(const JsRequestContext& context, const Json::Value&) {
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat,
-        [userId = GetOwnUserId().toStdString()] { return CountUnreadChats(userId); },
+    AskStore<CChatDB>(
+        GetSession(),
+        [userId = GetOwnUserId().toStdString()](CChatDB& store) { return CountUnreadChats(store, userId); },
         [this, context](const Json::Value& answer) {
-            bridge_->ResolveCtx(context, "_getChannelSummariesResolve", answer);
+            Answer(context, answer);
             for (const Json::Value& room : answer["channels"]) {
                 const QString channelCode = JsonGetCString(room, "channelCode");
                 if (!channelCache_.Find(channelCode)) continue;

@@ -4,16 +4,12 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
-using Lane = DBQueue::Lane;
-
-Json::Value ReadAllRooms() {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    return store ? store->GetAllChannelsJson() : Json::Value();
+Json::Value ReadAllRooms(CChatDB& store) {
+    return store.GetAllChannelsJson();
 }
 
 Json::Value ReadLastChats(CChatDB& store, const std::set<std::string>& channelCodes) {
@@ -42,16 +38,16 @@ void CChannelSyncHandler::CancelChatRepairForSeqSync() {
     channelCache_.SetChatSyncing(true);
     channelCache_.SetChatSyncIncomplete(false);
     if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);  // its run is cut off
-    PostDbJobWithReply(session_->GetTarget(), Lane::Chat, ReadAllRooms,
-                       [this, revision = channelCache_.GetRevision()](const Json::Value& rooms) {
-                           // What the engine has brought meanwhile is newer.
-                           if (!channelListReady_) channelCache_.LoadFromArray(rooms, revision);
-                       });
+    AskStore<CChatDB>(GetSession(), ReadAllRooms,
+                      [this, revision = channelCache_.GetRevision()](const Json::Value& rooms) {
+                          // What the engine has brought meanwhile is newer.
+                          if (!channelListReady_) channelCache_.LoadFromArray(rooms, revision);
+                      });
 }
 
 void CChannelSyncHandler::OnSeqRoomListCaughtUp(bool ok, std::function<void()> then) {
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat, ReadAllRooms,
+    AskStore<CChatDB>(
+        GetSession(), ReadAllRooms,
         [this, ok, then = std::move(then), revision = channelCache_.GetRevision()](const Json::Value& rooms) {
             channelCache_.LoadFromArray(rooms, revision);
             DebugLog(QString("[SyncSeq] 방 목록 %1 — 방 캐시 %2개")
@@ -65,14 +61,14 @@ void CChannelSyncHandler::OnSeqRoomListCaughtUp(bool ok, std::function<void()> t
 }
 
 void CChannelSyncHandler::OnSeqRoomsCaughtUp(bool ok) {
-    AfterStoreJobs([this, ok] {
+    AfterStoreJobs<CChatDB>(GetSession(), [this, ok] {
         DebugLog(QString("[SyncSeq] 방들 %1 → chatReady").arg(ok ? "맞춤" : "일부 실패"));
         EndChatSync(ok, ok ? RepairPlan::Leave : RepairPlan::Schedule);
     });
 }
 
 void CChannelSyncHandler::OnSeqStreamReady(const std::string& domain) {
-    AfterStoreJobs([this, domain] {
+    AfterStoreJobs<CChatDB>(GetSession(), [this, domain] {
         if (!channelListReady_) return;
         if (domain == "uch") return RaiseReady("channelReady");
         RaiseReady("chatReady");
@@ -99,13 +95,11 @@ void CChannelSyncHandler::ApplySeqRoomRows(const SyncSeqAfter& after) {
         if (!destroyed.contains(room) && !rooms.contains(room)) roomsWithNewChats.insert(room);
     }
     if (rooms.empty() && roomsWithNewChats.empty() && !after.chatsChanged) return;
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [rooms, roomsWithNewChats]() -> ChangedRooms {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            if (!store) return {};
-            store->CheckpointIfRequested();
-            return {ReadRooms(*store, rooms), ReadLastChats(*store, roomsWithNewChats)};
+    AskStore<CChatDB>(
+        GetSession(),
+        [rooms, roomsWithNewChats](CChatDB& store) {
+            store.CheckpointIfRequested();
+            return ChangedRooms{ReadRooms(store, rooms), ReadLastChats(store, roomsWithNewChats)};
         },
         [this, revision = channelCache_.GetRevision()](const ChangedRooms& changed) {
             channelCache_.LoadFromArray(changed.rooms, revision);
@@ -120,7 +114,7 @@ void CChannelSyncHandler::RestoreSeqMissingRooms(const std::vector<std::string>&
         DebugLog("[SyncSeq] 방 행·내 멤버 행 없음 → 서버에서 복원 ch=" + name);
         RestoreChannelFromServer(QString::fromStdString(channelCode), [this, channelCode, name](bool ok) {
             if (!ok) return DebugLog("[SyncSeq] 방 복원 실패 ch=" + name);
-            AfterStoreJobs([this, channelCode] { AnnounceRoom(channelCode); });
+            AfterStoreJobs<CChatDB>(GetSession(), [this, channelCode] { AnnounceRoom(channelCode); });
         });
     }
 }

@@ -5,9 +5,6 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DBQueue.h"
-#include "messenger/store/DbReply.h"
 
 using namespace std::chrono_literals;
 
@@ -34,8 +31,7 @@ void SubscribeNewcomers(const std::set<std::string>& userIds) {
 CChannelSyncHandler::CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory)
     : channelCache_(channelCache), userDirectory_(userDirectory) {}
 
-void CChannelSyncHandler::Reset() {
-    session_ = std::make_unique<UiAnchor>();
+void CChannelSyncHandler::OnReset() {
     Supersede(channelRun_);
     Supersede(chatRun_);
     EndRosterFill();
@@ -53,16 +49,15 @@ void CChannelSyncHandler::EndRosterFill() {
     rosterRetryTimer_.Stop();
 }
 
-bool CChannelSyncHandler::StorePage(Run& run, const char* cursor, int64_t lastEventId,
-                                    const std::function<bool(CChatDB& store)>& write) {
+bool CChannelSyncHandler::StorePage(CChatDB& store, Run& run, const char* cursor, int64_t lastEventId,
+                                    const std::function<bool()>& write) {
     if (run.superseded) return false;
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    const bool stored = store && store->RunRepeatableTransaction([&] {
-        const int token = store->GetBatchToken();
-        if (!write(*store)) return false;
+    const bool stored = store.RunRepeatableTransaction([&] {
+        const int token = store.GetBatchToken();
+        if (!write()) return false;
         if (lastEventId > 0 && !run.storeFailed && !run.keepsCursor)
-            store->SetSyncVersion(lastEventId, cursor);
-        return store->IsTransactionStillOpen(token) && !run.superseded;
+            store.SetSyncVersion(lastEventId, cursor);
+        return store.IsTransactionStillOpen(token) && !run.superseded;
     });
     if (!stored) run.storeFailed = true;
     return stored;
@@ -79,23 +74,6 @@ Json::Value CChannelSyncHandler::ReadRooms(CChatDB& store, const std::set<std::s
     return rooms;
 }
 
-void CChannelSyncHandler::PostStoreJob(std::function<void(CChatDB& store)> write) {
-    PostDbJob(DBQueue::Lane::Chat, [write = std::move(write)] {
-        CChatDB* store = DBMgr::GetInstance().GetChatDB();
-        if (!store) return;
-        store->RunInTransaction([&] {
-            const int token = store->GetBatchToken();
-            write(*store);
-            return store->IsTransactionStillOpen(token);
-        });
-    });
-}
-
-void CChannelSyncHandler::AfterStoreJobs(std::function<void()> call) {
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat, [] {}, std::move(call));
-}
-
 void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {
     if (channelRun_) channelRun_->listedRooms.insert(channelCode);
 }
@@ -107,18 +85,10 @@ int CChannelSyncHandler::GetChannelMemberCount(const QString& channelCode) const
     return members.isArray() ? static_cast<int>(members.size()) : 0;
 }
 
-void CChannelSyncHandler::EmitMakeChannelEvent(const Json::Value& channel) {
-    Json::Value event;
-    event["event"] = "kelPush";
-    event["command"] = "MakeChannelEvent";
-    event["data"] = channel;
-    bridge_->BroadcastEvent(JsonToCString(event));
-}
-
 void CChannelSyncHandler::AnnounceRoom(const std::string& channelCode) {
     Json::Value channel;
     channel["channelCode"] = channelCode;
-    EmitMakeChannelEvent(channel);
+    bridge_->EmitKelPush("MakeChannelEvent", channel);
 }
 
 void CChannelSyncHandler::ShowRevivedRooms(const std::vector<std::string>& channelCodes) {

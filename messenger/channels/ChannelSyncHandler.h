@@ -38,8 +38,6 @@
 #include "messenger/store/ChatRecords.h"
 #include "messenger/sync/SyncSeqRecords.h"
 #include "platform/Timer.h"
-#include "platform/UiThread.h"
-#include "platform/WhileAlive.h"
 
 // A room to be made on the server.
 struct NewChannel {
@@ -48,9 +46,6 @@ struct NewChannel {
     QString channelName = {};
     Json::Value additional = {};  // an object, or null
     bool forceCreate = false;     // even if there is one with the same members
-    // The page functions for the answer, whatever callback id the request has.
-    QString resolveName = {};
-    QString rejectName = {};
 };
 
 class CChannelSyncHandler final : public ICommandHandler {
@@ -89,7 +84,7 @@ public:
     // ---- Rooms
 
     // Makes the room, tells all pages of it ("MakeChannelEvent") and answers the one that asked.
-    void MakeChannel(const NewChannel& channel);
+    void MakeChannel(const JsRequestContext& context, const NewChannel& channel);
 
     // Fetches a room that isn't known here, or not whole, into cache and store. True means that the job to
     // store it is posted.
@@ -102,19 +97,20 @@ public:
     int GetChannelMemberCount(const QString& channelCode) const;
 
     // ICommandHandler
-    void Reset() override;
     bool OnPush(int commandCode, const Json::Value& body) override;
 
     // ---- The pages' commands
 
-    void getChannelList(const Json::Value& request);
-    void syncChannel(const Json::Value& request);
-    void openChannel(const Json::Value& request);
+    void getChannelList(const JsRequestContext& context, const Json::Value& request);
+    void openChannel(const JsRequestContext& context, const Json::Value& request);
     void getChannel(const JsRequestContext& context, const Json::Value& request);
-    void findChannelByMembers(const Json::Value& request);
+    void findChannelByMembers(const JsRequestContext& context, const Json::Value& request);
     void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
     void removeChannel(const JsRequestContext& context, const Json::Value& request);
     void getChannelSummaries(const JsRequestContext& context, const Json::Value& request);
+
+protected:
+    void OnReset() override;
 
 private:
     // ---- Runs. Their jobs share them with the handler: what a job reads is atomic or only its lane's.
@@ -169,21 +165,21 @@ private:
 
     // Lane: writes one page whole or not at all, together with the cursor ("channel" or "chat") that moves to
     // `lastEventId`, 0 = stays. Nothing for a superseded run. Returns whether it is stored.
-    static bool StorePage(Run& run, const char* cursor, int64_t lastEventId,
-                          const std::function<bool(CChatDB& store)>& write);
+    static bool StorePage(CChatDB& store, Run& run, const char* cursor, int64_t lastEventId,
+                          const std::function<bool()>& write);
 
     // ---- A channel run (.ChannelSync.cpp)
     enum class Receive { Changes, AllAnew };  // AllAnew: from the beginning, for a repair
     void BeginChannelRun(Receive receive);
     struct StoredRoomList;
-    static StoredRoomList ReadStoredRoomList(ChannelRun& run, Receive receive);
+    static StoredRoomList ReadStoredRoomList(CChatDB& store, ChannelRun& run, Receive receive);
     void SyncChannelPage(const ChannelRunPtr& run, int64_t cursor);
     enum class Page { More, Last };
     void ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply, Page page);
     static void NoteListedRooms(ChannelRun& run, const Json::Value& events);
     struct ChannelPage;
     struct StoredChannelPage;
-    static StoredChannelPage StoreSyncChannelPage(ChannelRun& run, const ChannelPage& page);
+    static StoredChannelPage StoreSyncChannelPage(CChatDB& store, ChannelRun& run, const ChannelPage& page);
     void EndChannelRun(ChannelRunPtr run, RunEnd end);
 
     // ---- Its pages' events, in the cache (.ChannelEvents.cpp)
@@ -195,8 +191,8 @@ private:
     void SyncChatPage(const ChatRunPtr& run, int64_t cursor);
     void ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply, Page page);
     struct StoredChatPage;
-    static StoredChatPage StoreSyncChatPage(Run& run, const Json::Value& events, const std::string& ownUserId,
-                                            int64_t cursor);
+    static StoredChatPage StoreSyncChatPage(CChatDB& store, Run& run, const Json::Value& events,
+                                            const std::string& ownUserId, int64_t cursor);
     void ShowStoredChats(const StoredChatPage& stored);
     void EndChatRun(RunEnd end);
 
@@ -239,7 +235,8 @@ private:
     void EndRosterFill();                         // and its planned retry
 
     // ---- New rooms (.Creation.cpp)
-    void OnMakeChannelResponse(const NewChannel& channel, const Json::Value& reply);
+    void OnMakeChannelResponse(const JsRequestContext& context, const NewChannel& channel,
+                               const Json::Value& reply);
     void StoreMadeRoom(const NewChannel& channel, const Json::Value& reply);
 
     // ---- Somebody leaves (.Leaving.cpp)
@@ -260,25 +257,13 @@ private:
     void FetchRosterOf(const std::string& channelCode);
 
     // ---- For the pages: all rooms, and one (.List.cpp)
-    void AnswerChannelList(const QString& action);
     Json::Value DumpChannels() const;
     // No value for a room that is neither in the cache nor in the store.
     std::optional<Json::Value> BuildChannelJson(const QString& channelCode) const;
 
     // ---- For all
-    QString GetOwnUserId() const { return router_->GetUserId(); }
-    // For the router: the callback, unless the session has ended meanwhile.
-    template <typename Callback>
-    auto InSession(Callback callback) const {
-        return WhileAlive(session_->GetTarget(), std::move(callback));
-    }
-    // All that a job writes, or nothing.
-    static void PostStoreJob(std::function<void(CChatDB& store)> write);
-    // When all that has been posted is stored.
-    void AfterStoreJobs(std::function<void()> call);
-    void OpenChannelList();                                 // from now on the pages may read it
-    void EmitMakeChannelEvent(const Json::Value& channel);  // the whole room
-    void AnnounceRoom(const std::string& channelCode);      // the same event: the pages ask for the room
+    void OpenChannelList();                             // from now on the pages may read it
+    void AnnounceRoom(const std::string& channelCode);  // "MakeChannelEvent": the pages ask for the room
     // Direct rooms that the user had left: a new chat has brought them back.
     void ShowRevivedRooms(const std::vector<std::string>& channelCodes);
     // Lane: the stored ones of these rooms, with their members, for the cache.
@@ -306,7 +291,4 @@ private:
     Timer rosterRetryTimer_{[this] { BeginRosterRun(RosterScope::MarkedRooms); }};
     Timer chatRepairTimer_{[this] { RunAutoChatRepair(); }};
     Timer channelReadyTimer_{[this] { RaiseReady("channelReady"); }};
-
-    // Replaced at the end of the session: what waits with GetTarget() of the old one is over.
-    std::unique_ptr<UiAnchor> session_ = std::make_unique<UiAnchor>();
 };

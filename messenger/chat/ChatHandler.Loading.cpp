@@ -8,11 +8,8 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 #include "platform/Clock.h"
-
-using Lane = DBQueue::Lane;
 
 namespace {
 
@@ -85,8 +82,7 @@ Json::Value MakeChatCursor(const Json::Value& chat) {
 enum class Onwards { Before, After, Both };
 Json::Value DescribeWindow(const ChatWindow& window, Onwards onwards) {
     const Json::Value& chats = window.chats;
-    Json::Value answer;
-    answer["errorCode"] = 0;
+    Json::Value answer = SuccessAnswer();
     answer["chats"] = chats;
     if (onwards != Onwards::After) {
         answer["hasMoreBefore"] = window.hasMoreBefore;
@@ -120,8 +116,7 @@ int ClampWindowLimit(const Json::Value& request, const char* member, int usual) 
 // ---- Newest first
 
 struct CChatHandler::ChatListQuery {
-    QString action;
-    QString logTag = {};
+    QString logTag;
     std::string channelCode;
     int limit = 0;
     std::string beforeChatCode = {};
@@ -130,81 +125,72 @@ struct CChatHandler::ChatListQuery {
 
     bool IsFirstPage() const { return beforeChatCode.empty() && beforeDate == 0; }
     void Log(const QString& text) const {
-        DebugLog(logTag + " " + action + " " + text + " ch=" + QString::fromStdString(channelCode));
+        DebugLog(logTag + " " + text + " ch=" + QString::fromStdString(channelCode));
     }
 };
 
 void CChatHandler::getChatList(const JsRequestContext& context, const Json::Value& request) {
     const int limit = JsonGetInt(request, "limit");
-    const ChatListQuery query{.action = "getChatList",
-                              .logTag = "[ChatLoad]",
+    const ChatListQuery query{.logTag = "[ChatLoad] getChatList",
                               .channelCode = JsonGetString(request, "channelCode"),
                               .limit = limit <= 0 ? 50 : std::min(limit, std::numeric_limits<int>::max() - 1),
                               .beforeChatCode = JsonGetString(request, "beforeChatCode"),
                               .beforeDate = JsonGetInt64(request, "beforeDate")};
     if (query.channelCode.empty()) {
-        return bridge_->RejectCtxError(context, "_getChatListReject", -1, "channelCode 누락");
+        return Refuse(context, -1, "channelCode 누락");
     }
     ReadChatList(context, query);
 }
 
 void CChatHandler::peekChatList(const JsRequestContext& context, const Json::Value& request) {
     const int limit = JsonGetInt(request, "limit");
-    const ChatListQuery query{.action = "peekChatList",
-                              .logTag = "[ChatPeek]",
+    const ChatListQuery query{.logTag = "[ChatPeek] peekChatList",
                               .channelCode = JsonGetString(request, "channelCode"),
                               .limit = limit < 1 || limit > 20 ? 20 : limit};
     if (!query.channelCode.empty() && !IsPagesOwnRoom(query.channelCode)) return ReadChatList(context, query);
-    Json::Value nothing;
-    nothing["errorCode"] = 0;
+    Json::Value nothing = SuccessAnswer();
     nothing["chats"] = Json::arrayValue;
     nothing["hasMore"] = false;
-    bridge_->ResolveCtx(context, "_peekChatListResolve", nothing);
+    Answer(context, nothing);
 }
 
 void CChatHandler::ReadChatList(const JsRequestContext& context, const ChatListQuery& query) {
     const std::string userId = GetOwnUserId().toStdString();
     if (!DBMgr::GetInstance().GetChatDB() || userId.empty()) {
         query.Log("SYNCING-REJECT: DB 미초기화");
-        return RejectChatSyncNotReady(context, query.action);
+        return RefuseChatSyncNotReady(context);
     }
     query.Log(QString("req limit=%1 beforeDate=%2 beforeChatCode=%3")
                   .arg(query.limit)
                   .arg(query.beforeDate)
                   .arg(QString::fromStdString(query.beforeChatCode)));
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [query, userId] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            return store ? store->GetChatsJson(query.channelCode, query.limit + 1, userId,
-                                               query.beforeChatCode, query.beforeDate)
-                         : std::nullopt;
+    AskStore<CChatDB>(
+        GetSession(),
+        [query, userId](CChatDB& store) {
+            return store.GetChatsJson(query.channelCode, query.limit + 1, userId, query.beforeChatCode,
+                                      query.beforeDate);
         },
         [=, this](std::optional<Json::Value> chats) { AnswerChatList(context, query, std::move(chats)); });
 }
 
 void CChatHandler::AnswerChatList(const JsRequestContext& context, const ChatListQuery& query,
                                   std::optional<Json::Value> chats) {
-    const auto reject = [&](const QString& message) {
-        bridge_->RejectCtxError(context, "_" + query.action + "Reject", -1, message);
-    };
     if (!chats) {
         query.Log("FAIL-REJECT: 로컬 조회 실패");
-        return reject("local chat query failed");
+        return Refuse(context, -1, "local chat query failed");
     }
     if (chats->empty() && query.IsFirstPage()) {
         const Json::Value* channel = channelCache_.Find(QString::fromStdString(query.channelCode));
         if (channelCache_.IsChatSyncing()) {
             query.Log("SYNCING-REJECT: sync 진행 중 0건");
-            return RejectChatSyncNotReady(context, query.action);
+            return RefuseChatSyncNotReady(context);
         }
         if (channelCache_.IsChatSyncIncomplete() && channel && JsonGetInt64(*channel, "lastChatDate") > 0) {
             query.Log("FAILSYNC-REJECT: 실패 종결 후 0건 (lastChat 존재)");
-            return reject("chat sync failed");
+            return Refuse(context, -1, "chat sync failed");
         }
     }
-    Json::Value answer;
-    answer["errorCode"] = 0;
+    Json::Value answer = SuccessAnswer();
     answer["hasMore"] = CutTo(query.limit, *chats);
     AttachSenderNames(*chats);
     query.Log(QString("resp count=%1 hasMore=%2 %3ms")
@@ -212,15 +198,13 @@ void CChatHandler::AnswerChatList(const JsRequestContext& context, const ChatLis
                   .arg(answer["hasMore"].asInt())
                   .arg(TickMs() - query.startTick));
     answer["chats"] = std::move(*chats);
-    bridge_->ResolveCtx(context, "_" + query.action + "Resolve", answer);
+    Answer(context, answer);
 }
 
-void CChatHandler::RejectChatSyncNotReady(const JsRequestContext& context, const QString& action) {
-    Json::Value error;
-    error["errorCode"] = 1;
-    error["errorMessage"] = "chat sync not completed";
+void CChatHandler::RefuseChatSyncNotReady(const JsRequestContext& context) {
+    Json::Value error = ErrorAnswer(1, "chat sync not completed");
     error["domain"] = "chat";
-    bridge_->RejectCtx(context, "_" + action + "Reject", error);
+    bridge_->Reject(context, error);
 }
 
 // ---- Oldest first
@@ -229,12 +213,11 @@ void CChatHandler::getChatAround(const JsRequestContext& context, const Json::Va
     const Room room{JsonGetString(request, "channelCode"), GetOwnUserId().toStdString()};
     const std::string chatCode = JsonGetString(request, "chatCode");
     if (room.channelCode.empty() || chatCode.empty()) {
-        return bridge_->RejectCtxError(context, "_getChatAroundReject", -1,
-                                       "missing channelCode or chatCode");
+        return Refuse(context, -1, "missing channelCode or chatCode");
     }
     const int before = ClampWindowLimit(request, "before", 25);
     const int after = ClampWindowLimit(request, "after", 25);
-    AnswerWindow(context, "getChatAround", [=](CChatDB& store) -> std::optional<Json::Value> {
+    AnswerWindow(context, [=](CChatDB& store) -> std::optional<Json::Value> {
         const auto window = ReadAround(store, room, chatCode, before, after + 1);
         if (!window) return {};
         Json::Value answer = DescribeWindow(*window, Onwards::Both);
@@ -247,14 +230,14 @@ void CChatHandler::getChatAround(const JsRequestContext& context, const Json::Va
 void CChatHandler::getChatEntryWindow(const JsRequestContext& context, const Json::Value& request) {
     const Room room{JsonGetString(request, "channelCode"), GetOwnUserId().toStdString()};
     if (room.channelCode.empty()) {
-        return bridge_->RejectCtxError(context, "_getChatEntryWindowReject", -1, "missing channelCode");
+        return Refuse(context, -1, "missing channelCode");
     }
     if (IsPagesOwnRoom(room.channelCode)) {
-        return bridge_->ResolveCtx(context, "_getChatEntryWindowResolve", DescribeEntry(room, {}, {}));
+        return Answer(context, DescribeEntry(room, {}, {}));
     }
     const int before = ClampWindowLimit(request, "beforeLimit", 20);
     const int after = ClampWindowLimit(request, "afterLimit", 50);
-    AnswerWindow(context, "getChatEntryWindow", [=](CChatDB& store) -> std::optional<Json::Value> {
+    AnswerWindow(context, [=](CChatDB& store) -> std::optional<Json::Value> {
         const auto anchor = store.GetEntryAnchor(room.channelCode, room.userId);
         if (!anchor) return {};
         const auto window = anchor->chatCode.empty()
@@ -269,11 +252,10 @@ void CChatHandler::getChatWindowBefore(const JsRequestContext& context, const Js
     const Room room{JsonGetString(request, "channelCode"), GetOwnUserId().toStdString()};
     const std::string cursor = JsonGetString(request, "beforeChatCode");
     if (room.channelCode.empty() || cursor.empty()) {
-        return bridge_->RejectCtxError(context, "_getChatWindowBeforeReject", -1,
-                                       "missing channelCode or cursor");
+        return Refuse(context, -1, "missing channelCode or cursor");
     }
     const int limit = ClampWindowLimit(request, "limit", 50);
-    AnswerWindow(context, "getChatWindowBefore", [=](CChatDB& store) -> std::optional<Json::Value> {
+    AnswerWindow(context, [=](CChatDB& store) -> std::optional<Json::Value> {
         const auto window = ReadBefore(store, room, cursor, limit);
         if (!window) return {};
         return DescribeWindow(*window, Onwards::Before);
@@ -284,32 +266,31 @@ void CChatHandler::getChatWindowAfter(const JsRequestContext& context, const Jso
     const Room room{JsonGetString(request, "channelCode"), GetOwnUserId().toStdString()};
     const std::string cursor = JsonGetString(request, "afterChatCode");
     if (room.channelCode.empty() || cursor.empty()) {
-        return bridge_->RejectCtxError(context, "_getChatWindowAfterReject", -1,
-                                       "missing channelCode or cursor");
+        return Refuse(context, -1, "missing channelCode or cursor");
     }
     const int limit = ClampWindowLimit(request, "limit", 50);
-    AnswerWindow(context, "getChatWindowAfter", [=](CChatDB& store) -> std::optional<Json::Value> {
+    AnswerWindow(context, [=](CChatDB& store) -> std::optional<Json::Value> {
         const auto window = ReadAfter(store, room, cursor, limit, CChatDB::Anchor::Excluded);
         if (!window) return {};
         return DescribeWindow(*window, Onwards::After);
     });
 }
 
-void CChatHandler::AnswerWindow(const JsRequestContext& context, const QString& action,
+void CChatHandler::AnswerWindow(const JsRequestContext& context,
                                 std::function<std::optional<Json::Value>(CChatDB& store)> read) {
-    const auto reject = [=, this](const char* reason) {
-        bridge_->RejectCtxError(context, "_" + action + "Reject", -2, reason);
+    struct Reading {
+        bool isStoreOpen = false;
+        std::optional<Json::Value> answer = {};
     };
-    if (!DBMgr::GetInstance().GetChatDB()) return reject("db not ready");
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [read = std::move(read)] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            return store ? read(*store) : std::nullopt;
+    AskStore<CChatDB>(
+        GetSession(),
+        [read = std::move(read)](CChatDB& store) {
+            return Reading{true, read(store)};
         },
-        [=, this](std::optional<Json::Value> answer) {
-            if (!answer) return reject("local chat query failed");
-            AttachSenderNames((*answer)["chats"]);
-            bridge_->ResolveCtx(context, "_" + action + "Resolve", *answer);
+        [=, this](Reading reading) {
+            if (!reading.isStoreOpen) return Refuse(context, -2, "db not ready");
+            if (!reading.answer) return Refuse(context, -2, "local chat query failed");
+            AttachSenderNames((*reading.answer)["chats"]);
+            Answer(context, *reading.answer);
         });
 }

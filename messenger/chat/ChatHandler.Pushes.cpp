@@ -4,13 +4,10 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 #include "messenger/store/StoreJson.h"
 
 namespace {
-
-using Lane = DBQueue::Lane;
 
 QString RoomOf(const Json::Value& chat) {
     return JsonGetCString(chat, "channelCode");
@@ -22,59 +19,43 @@ bool HasCodes(const Json::Value& chat) {
 
 // ---- For the lane. Each stores what it can: what it can't comes again with the next synchronisation.
 
-void InChatStore(const std::function<void(CChatDB& store)>& write) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return;
-    store->RunInTransaction([&] {
-        write(*store);
-        return true;
-    });
-    store->CheckpointIfRequested();
+void StorePush(CChatDB& store, const char* name, const Json::Value& body, const std::string& userId) {
+    RoomChangeSet changes;
+    store.ApplyRoomPush(name, body, userId, changes);
 }
 
-void StorePush(const char* name, const Json::Value& body, const std::string& userId) {
-    InChatStore([&](CChatDB& store) {
-        RoomChangeSet changes;
-        store.ApplyRoomPush(name, body, userId, changes);
-    });
-}
-
-void StoreChatAgain(const Json::Value& chat, const std::string& userId) {
+void StoreChatAgain(CChatDB& store, const Json::Value& chat, const std::string& userId) {
     const std::string channelCode = JsonGetString(chat, "channelCode");
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store || store->GetChatSendDate(channelCode, JsonGetString(chat, "chatCode")) == 0) {
-        return StorePush("SendChatEvent", chat, userId);
+    if (store.GetChatSendDate(channelCode, JsonGetString(chat, "chatCode")) == 0) {
+        StorePush(store, "SendChatEvent", chat, userId);
+    } else {
+        store.RefreshLastChat(channelCode);
     }
-    InChatStore([&](CChatDB& store) { store.RefreshLastChat(channelCode); });
 }
 
-void StoreEdit(const Json::Value& chat) {
-    InChatStore([&](CChatDB& store) {
-        const std::string channelCode = JsonGetString(chat, "channelCode");
-        const std::string chatCode = JsonGetString(chat, "chatCode");
-        store.EditChatContents(channelCode, chatCode, chat);
-        if (store.IsNewestChat(channelCode, chatCode)) store.RefreshLastChat(channelCode);
-    });
+void StoreEdit(CChatDB& store, const Json::Value& chat) {
+    const std::string channelCode = JsonGetString(chat, "channelCode");
+    const std::string chatCode = JsonGetString(chat, "chatCode");
+    store.EditChatContents(channelCode, chatCode, chat);
+    if (store.IsNewestChat(channelCode, chatCode)) store.RefreshLastChat(channelCode);
 }
 
-void StoreRestoredRoom(const Json::Value& channel) {
-    InChatStore([&](CChatDB& store) {
-        const std::string channelCode = JsonGetString(channel, "channelCode");
-        Json::Value rows;
-        rows.append(channel);
-        store.UpsertChannelJson(rows);
+void StoreRestoredRoom(CChatDB& store, const Json::Value& channel) {
+    const std::string channelCode = JsonGetString(channel, "channelCode");
+    Json::Value rows;
+    rows.append(channel);
+    store.UpsertChannelJson(rows);
 
-        const Json::Value& list = JsonGetMember(channel, "channelMemberList");
-        for (const Json::Value& member : list.isArray() ? list : JsonGetMember(channel, "members")) {
-            const std::string userId = JsonGetString(member, "userId");
-            if (userId.empty()) continue;
-            if (const int64_t registDate = JsonGetInt64(member, "registDate")) {
-                store.AddMemberIfAbsent(channelCode, userId, registDate);
-            } else {
-                store.AddMember(channelCode, userId, 0);
-            }
+    const Json::Value& list = JsonGetMember(channel, "channelMemberList");
+    for (const Json::Value& member : list.isArray() ? list : JsonGetMember(channel, "members")) {
+        const std::string userId = JsonGetString(member, "userId");
+        if (userId.empty()) continue;
+        if (const int64_t registDate = JsonGetInt64(member, "registDate")) {
+            store.AddMemberIfAbsent(channelCode, userId, registDate);
+        } else {
+            store.AddMember(channelCode, userId, 0);
         }
-    });
+    }
 }
 
 }  // namespace
@@ -92,8 +73,10 @@ bool CChatHandler::OnPush(int commandCode, const Json::Value& body) {
         case KelPush::ReactionChatEvent:
         case KelPush::VoteEvent:
         case KelPush::CloseVoteEvent:
-            PostDbJob(Lane::Chat, [name = GetPushEventName(static_cast<uint16_t>(commandCode)), body,
-                                   userId = GetOwnUserId().toStdString()] { StorePush(name, body, userId); });
+            PostStoreJob<CChatDB>([name = GetPushEventName(static_cast<uint16_t>(commandCode)), body,
+                                   userId = GetOwnUserId().toStdString()](CChatDB& store) {
+                StorePush(store, name, body, userId);
+            });
             if (commandCode == KelPush::DeleteChatEvent) bridge_->RescheduleBurnDeadline();
             return true;
         default:
@@ -114,14 +97,13 @@ void CChatHandler::OnSendChatPush(const Json::Value& chat) {
 
 void CChatHandler::CheckRoomOfChat(const Json::Value& chat) {
     // On the lane, where a room that has come just before is stored by now.
-    PostDbJobWithReply(
-        session_->GetTarget(), Lane::Chat,
-        [chat, userId = GetOwnUserId().toStdString()] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            return !store || store->CanApplySendChat(chat, userId);
+    AskStore<CChatDB>(
+        GetSession(),
+        [chat, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+            return !store.CanApplySendChat(chat, userId);
         },
-        [this, chat](bool isRoomWhole) {
-            if (!isRoomWhole) RestoreRoomOfChat(chat);
+        [this, chat](bool isRoomMissing) {
+            if (isRoomMissing) RestoreRoomOfChat(chat);
         });
 }
 
@@ -140,14 +122,15 @@ void CChatHandler::EmitMakeChannelEventForRoom(const Json::Value& answer, const 
 
     channelCache_.Merge(RoomOf(chat), channel);
     channels_.CountAsListed(channelCode);
-    PostDbJob(Lane::Chat, [room = *channelCache_.Find(RoomOf(chat))] { StoreRestoredRoom(room); });
+    PostStoreJob<CChatDB>(
+        [room = *channelCache_.Find(RoomOf(chat))](CChatDB& store) { StoreRestoredRoom(store, room); });
     UpdateRoomLastChat(chat, Storing::Again);  // now there is a room whose last chat it is
     DebugLog("[ChanRestore] push: 복원 OK → 메시지 재저장 큐잉 ch=" + RoomOf(chat));
-    EmitKelPush("MakeChannelEvent", channel);
+    bridge_->EmitKelPush("MakeChannelEvent", channel);
 }
 
 void CChatHandler::OnModChatPush(const Json::Value& chat) {
-    PostDbJob(Lane::Chat, [chat] { StoreEdit(chat); });
+    PostStoreJob<CChatDB>([chat](CChatDB& store) { StoreEdit(store, chat); });
     if (IsBurnChat(ChatTypeFromJson(chat))) return bridge_->RescheduleBurnDeadline();
 
     const Json::Value* channel = channelCache_.Find(RoomOf(chat));
@@ -183,7 +166,7 @@ void CChatHandler::EmitFirstChatOfEmptyDm(const std::string& channelCode) {
     }
     Json::Value channel;
     channel["channelCode"] = channelCode;
-    EmitKelPush("MakeChannelEvent", channel);
+    bridge_->EmitKelPush("MakeChannelEvent", channel);
     DebugLog("[EmptyDM] MakeChannelEvent 발행 (빈 DM 첫 chat) ch=" + code + " → React getChannel 호출 기대");
 }
 
@@ -198,8 +181,9 @@ void CChatHandler::UpdateRoomLastChat(const Json::Value& chat, Storing storing) 
         change["lastChatContents"] = ChatPreviewText(chat);
         channelCache_.Merge(code, change);
     }
-    PostDbJob(Lane::Chat, [chat, storing, userId = GetOwnUserId().toStdString()] {
-        storing == Storing::Again ? StoreChatAgain(chat, userId) : StorePush("SendChatEvent", chat, userId);
+    PostStoreJob<CChatDB>([chat, storing, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+        storing == Storing::Again ? StoreChatAgain(store, chat, userId)
+                                  : StorePush(store, "SendChatEvent", chat, userId);
     });
     if (IsBurnChat(ChatTypeFromJson(chat))) bridge_->RescheduleBurnDeadline();
 }

@@ -3,46 +3,36 @@
 #include "messenger/common/Log.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
 // Lane, so that a chat that has just come is stored already. True when the user has read all that is there;
 // then no badge stays on the room either.
-bool IsRoomRead(const std::string& channelCode, const std::string& userId) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    const auto state = store ? store->GetLastSendDateAndOffset(channelCode, userId) : std::nullopt;
+bool IsRoomRead(CChatDB& store, const std::string& channelCode, const std::string& userId) {
+    const auto state = store.GetLastSendDateAndOffset(channelCode, userId);
     if (!state || state->offsetDate < state->lastSendDate) return false;
-    const auto unread = store->GetChannelField(channelCode, CChatDB::ChannelField::UnreadCount);
-    if (unread && *unread != "0") store->SetUnreadCount(channelCode, 0);
+    const auto unread = store.GetChannelField(channelCode, CChatDB::ChannelField::UnreadCount);
+    if (unread && *unread != "0") store.SetUnreadCount(channelCode, 0);
     return true;
-}
-
-// Lane.
-void StoreReadMark(const std::string& channelCode, const std::string& userId, int64_t readDate) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return;
-    store->UpsertChannelOffset(channelCode, userId, readDate);
-    store->SetUnreadCount(channelCode, 0);
 }
 
 }  // namespace
 
 void CChatHandler::readChat(const JsRequestContext& context, const Json::Value& request) {
     const std::string channelCode = JsonGetString(request, "channelCode");
-    if (channelCode.empty()) {
-        return bridge_->RejectCtxError(context, "_readChatReject", -1, "channelCode 누락");
-    }
+    if (channelCode.empty()) return Refuse(context, -1, "channelCode 누락");
     if (!readsInFlight_.insert(channelCode).second) {
         readsTrailing_.insert(channelCode);
         DebugLog("[Flow]   readChat in-flight → trailing 예약 (ch=" + QString::fromStdString(channelCode) +
                  ")");
         return ResolveReadChat(context, channelCode);
     }
-    PostDbJobWithReply(
-        session_->GetTarget(), DBQueue::Lane::Chat,
-        [channelCode, userId = GetOwnUserId().toStdString()] { return IsRoomRead(channelCode, userId); },
+    AskStore<CChatDB>(
+        GetSession(),
+        [channelCode, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+            return IsRoomRead(store, channelCode, userId);
+        },
         [this, context, channelCode](bool isRead) {
             if (!isRead) return SendReadChat(context, channelCode);
             ClearCachedUnreadCount(channelCode);
@@ -71,18 +61,20 @@ void CChatHandler::OnReadChatResponse(const JsRequestContext& context, const std
     event["readUserId"] = userId;
     if (reply.dateTime > 0) {
         event["readDate"] = Json::Int64(reply.dateTime);
-        PostDbJob(DBQueue::Lane::Chat,
-                  [=, readDate = reply.dateTime] { StoreReadMark(channelCode, userId, readDate); });
+        PostStoreJob<CChatDB>([=, readDate = reply.dateTime](CChatDB& store) {
+            store.UpsertChannelOffset(channelCode, userId, readDate);
+            store.SetUnreadCount(channelCode, 0);
+        });
         ClearCachedUnreadCount(channelCode);
     }
     ResolveReadChat(context, channelCode);
-    EmitKelPush("ReadChatEvent", event);
+    bridge_->EmitKelPush("ReadChatEvent", event);
     ResendTrailingRead(channelCode);
 }
 
 void CChatHandler::OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
                                    const QString& text) {
-    bridge_->RejectCtxError(context, "_readChatReject", code, text);
+    Refuse(context, code, text);
     ResendTrailingRead(channelCode);
 }
 
@@ -92,13 +84,13 @@ void CChatHandler::ResendTrailingRead(const std::string& channelCode) {
     DebugLog("[Flow]   readChat trailing 재전송 (ch=" + QString::fromStdString(channelCode) + ")");
     Json::Value request;
     request["channelCode"] = channelCode;
-    readChat({}, request);
+    readChat({.action = "readChat"}, request);
 }
 
 void CChatHandler::ResolveReadChat(const JsRequestContext& context, const std::string& channelCode) {
     Json::Value answer;
     answer["channelCode"] = channelCode;
-    bridge_->ResolveCtx(context, "_readChatResolve", answer);
+    Answer(context, answer);
 }
 
 void CChatHandler::ClearCachedUnreadCount(const std::string& channelCode) {

@@ -4,8 +4,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DBQueue.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -22,32 +21,26 @@ Json::Value ReadAdditional(const Json::Value& request) {
 
 // Lane, before the chat is stored: a room that the user has left takes none. A direct room comes back with
 // all that was written since then, or begins anew when this machine thinks that the user left later.
-void RejoinDirectRoom(const std::string& channelCode, const std::string& userId, int64_t date) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return;
-    store->RunInTransaction([&] {
-        const bool isRevived = store->ReviveDirectRoom(channelCode, userId, date);
-        // A user without a row hasn't left: the room isn't whole, and its history must stay.
-        if (!isRevived && store->HasMemberRow(channelCode, userId)) {
-            store->RejoinDirectRoomIfLeft(channelCode, userId, date);
-        }
-        return true;
-    });
+void RejoinDirectRoom(CChatDB& store, const std::string& channelCode, const std::string& userId,
+                      int64_t date) {
+    const bool isRevived = store.ReviveDirectRoom(channelCode, userId, date);
+    // A user without a row hasn't left: the room isn't whole, and its history must stay.
+    if (!isRevived && store.HasMemberRow(channelCode, userId)) {
+        store.RejoinDirectRoomIfLeft(channelCode, userId, date);
+    }
 }
 
 }  // namespace
 
 void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& request) {
-    const auto reject = [this, context](int code, const QString& message) {
-        bridge_->RejectCtxError(context, "_sendChatReject", code, message);
-    };
+    const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
     SendChatRequest chat{.channelCode = JsonGetString(request, "channelCode"),
                          .sendUserId = GetOwnUserId(),
                          .contents = JsonGetString(request, "contents"),
                          .chatType = kTextChat,
                          .additional = ReadAdditional(request)};
-    if (chat.channelCode.empty() || chat.contents.empty()) return reject(-1, "channelCode/contents 누락");
-    if (chat.additional.isMember("base64")) return reject(-1, "파일 첨부는 아직 지원하지 않습니다");
+    if (chat.channelCode.empty() || chat.contents.empty()) return refuse(-1, "channelCode/contents 누락");
+    if (chat.additional.isMember("base64")) return refuse(-1, "파일 첨부는 아직 지원하지 않습니다");
     if (!JsonGetMember(request, "chatType").isNull()) {
         chat.chatType = static_cast<int>(ChatTypeFromJson(request));
     }
@@ -56,10 +49,10 @@ void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& 
     router_->Send<CSendChatResponse>(
         KelCommand::SendChat, body,
         InSession([=, this, localPath = JsonGetString(request, "localPath")](const CSendChatResponse& reply) {
-            if (!reply.IsOk()) return reject(reply.code, reply.message);
+            if (!reply.IsOk()) return refuse(reply.code, reply.message);
             OnSendChatResponse(context, body, localPath, reply);
         }),
-        InSession(reject));
+        InSession(refuse));
 }
 
 void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Value chat,
@@ -75,21 +68,18 @@ void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Val
     EmitFirstChatOfEmptyDm(channelCode);
     if (reply.dateTime > 0) {
         AddSelfToDirectRoom(channelCode);
-        PostDbJob(DBQueue::Lane::Chat,
-                  [channelCode, userId = GetOwnUserId().toStdString(), date = reply.dateTime] {
-                      RejoinDirectRoom(channelCode, userId, date);
-                  });
+        PostStoreJob<CChatDB>([channelCode, userId = GetOwnUserId().toStdString(), date = reply.dateTime](
+                                  CChatDB& store) { RejoinDirectRoom(store, channelCode, userId, date); });
     }
     UpdateRoomLastChat(chat);
     CheckRoomOfChat(chat);
     if (!localPath.empty()) {
-        PostDbJob(DBQueue::Lane::Chat, [=, chatCode = reply.chatCode] {
-            CChatDB* store = DBMgr::GetInstance().GetChatDB();
-            if (store) store->SetChatLocalPath(channelCode, chatCode, localPath);
+        PostStoreJob<CChatDB>([=, chatCode = reply.chatCode](CChatDB& store) {
+            store.SetChatLocalPath(channelCode, chatCode, localPath);
         });
     }
-    EmitKelPush("SendChatEvent", chat);
+    bridge_->EmitKelPush("SendChatEvent", chat);
 
-    if (reply.dateTime > 0) readChat({}, chat);  // whoever writes has read the room
-    bridge_->ResolveCtx(context, "_sendChatResolve", reply.raw);
+    if (reply.dateTime > 0) readChat({.action = "readChat"}, chat);  // whoever writes has read the room
+    Answer(context, reply.raw);
 }

@@ -9,18 +9,9 @@ CChatHandler::CChatHandler(CChannelCache& channelCache, const CUserDirectory& us
       channels_(channels),
       syncEngine_(syncEngine) {}
 
-void CChatHandler::Reset() {
-    session_ = std::make_unique<UiAnchor>();
+void CChatHandler::OnReset() {
     readsInFlight_.clear();
     readsTrailing_.clear();
-}
-
-void CChatHandler::EmitKelPush(const char* command, const Json::Value& data) {
-    Json::Value event;
-    event["event"] = "kelPush";
-    event["command"] = command;
-    event["data"] = data;
-    bridge_->BroadcastEvent(JsonToCString(event));
 }
 
 void CChatHandler::AttachSenderNames(Json::Value& chats) const {

@@ -27,8 +27,6 @@
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/sync/SyncSeqEngine.h"
-#include "platform/UiThread.h"
-#include "platform/WhileAlive.h"
 
 class CChatHandler final : public ICommandHandler {
 public:
@@ -37,7 +35,6 @@ public:
                  CChannelSyncHandler& channels, CSyncSeqEngine& syncEngine);
 
     // ICommandHandler
-    void Reset() override;
     bool OnPush(int commandCode, const Json::Value& body) override;
 
     // ---- The pages' commands
@@ -56,6 +53,9 @@ public:
 
     void createChatRoom(const JsRequestContext& context, const Json::Value& request);
     void createGroupChatRoom(const JsRequestContext& context, const Json::Value& request);
+
+protected:
+    void OnReset() override;
 
 private:
     // ---- Sending (.Sending.cpp)
@@ -93,21 +93,14 @@ private:
     void AnswerChatList(const JsRequestContext& context, const ChatListQuery& query,
                         std::optional<Json::Value> chats);
     // While chats are being synchronised, nothing found doesn't mean that nothing is there.
-    void RejectChatSyncNotReady(const JsRequestContext& context, const QString& action);
+    void RefuseChatSyncNotReady(const JsRequestContext& context);
     // With what a job reads, an answer with "chats"; no value when a query has failed.
-    void AnswerWindow(const JsRequestContext& context, const QString& action,
+    void AnswerWindow(const JsRequestContext& context,
                       std::function<std::optional<Json::Value>(CChatDB& store)> read);
 
     // ---- For all
-    QString GetOwnUserId() const { return router_->GetUserId(); }
-    void EmitKelPush(const char* command, const Json::Value& data);
     // Gives each chat of an array its "sendUserName".
     void AttachSenderNames(Json::Value& chats) const;
-    // For the router: the callback, unless the session has ended meanwhile.
-    template <typename Callback>
-    auto InSession(Callback callback) const {
-        return WhileAlive(session_->GetTarget(), std::move(callback));
-    }
 
     CChannelCache& channelCache_;
     const CUserDirectory& userDirectory_;
@@ -116,7 +109,4 @@ private:
 
     std::set<std::string> readsInFlight_;  // rooms
     std::set<std::string> readsTrailing_;  // of these, to be read once more
-
-    // Replaced at the end of the session: what waits with GetTarget() of the old one is over.
-    std::unique_ptr<UiAnchor> session_ = std::make_unique<UiAnchor>();
 };

@@ -5,8 +5,7 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -30,21 +29,13 @@ void StoreBuddies(OrgDB& org, const CSyncBuddyResponse& reply, int64_t sentOffse
     });
 }
 
-Json::Value LoadBuddies() {
-    OrgDB* org = DBMgr::GetInstance().GetOrgDB();
-    return org ? org->LoadBuddies() : Json::arrayValue;
-}
-
 // The rooms in the buddy list are the ones that the room list marks as favourites.
-void ApplyFavouriteChannels() {
+void ApplyFavouriteChannels(OrgDB& org) {
     std::vector<std::string> channelCodes;
-    for (const Json::Value& buddy : LoadBuddies()) {
+    for (const Json::Value& buddy : org.LoadBuddies()) {
         if (JsonGetInt(buddy, "buddyType") == kChannel) channelCodes.push_back(buddy["buddyId"].asString());
     }
-    PostDbJob(DBQueue::Lane::Chat, [channelCodes] {
-        CChatDB* chat = DBMgr::GetInstance().GetChatDB();
-        if (chat) chat->ReplaceChannelStateBit(kFavouriteBit, channelCodes);
-    });
+    PostStoreJob<CChatDB>([=](CChatDB& store) { store.ReplaceChannelStateBit(kFavouriteBit, channelCodes); });
 }
 
 void ApplyBuddyPush(OrgDB& org, int commandCode, const std::string& buddyId, const Json::Value& body) {
@@ -82,7 +73,7 @@ void ApplyBuddyPush(OrgDB& org, int commandCode, const std::string& buddyId, con
 void COrgSyncHandler::RequestBuddies(int64_t eventOffset) {
     buddySync_ = std::make_shared<BuddySync>();
     buddySync_->sentOffset = eventOffset;
-    const CSyncBuddyRequest request{.userId = router_->GetUserId(), .buddyEventOffset = eventOffset};
+    const CSyncBuddyRequest request{.userId = GetOwnUserId(), .buddyEventOffset = eventOffset};
     router_->Send<CSyncBuddyResponse>(
         KelCommand::SyncBuddy, request.ToJson(),
         [this, sync = buddySync_](const CSyncBuddyResponse& reply) {
@@ -93,7 +84,7 @@ void COrgSyncHandler::RequestBuddies(int64_t eventOffset) {
         },
         [this, sync = buddySync_](int code, const QString& message) {
             if (sync != buddySync_) return;
-            bridge_->RejectCtxError({}, "_syncBuddyReject", code, message);
+            Refuse({.action = "syncBuddy"}, code, message);
             sync->isAnswered = true;
             ApplyPendingBuddySync();
         });
@@ -113,11 +104,11 @@ void COrgSyncHandler::ApplyPendingBuddySync() {
 void COrgSyncHandler::ApplySyncBuddyResult() {
     const auto reply = std::make_shared<CSyncBuddyResponse>(std::move(*buddySync_->reply));
     buddySync_->reply.reset();
-    PostDbJobWithReply(
-        anchor_.GetTarget(), DBQueue::Lane::Org,
-        [reply, sentOffset = buddySync_->sentOffset] {
-            if (OrgDB* org = DBMgr::GetInstance().GetOrgDB()) StoreBuddies(*org, *reply, sentOffset);
-            ApplyFavouriteChannels();
+    AskStore<OrgDB>(
+        GetSession(),
+        [reply, sentOffset = buddySync_->sentOffset](OrgDB& org) {
+            StoreBuddies(org, *reply, sentOffset);
+            ApplyFavouriteChannels(org);
         },
         [this, sync = buddySync_] {
             if (sync == buddySync_ && readyCallback_) readyCallback_("buddyReady");
@@ -126,14 +117,15 @@ void COrgSyncHandler::ApplySyncBuddyResult() {
 
 void COrgSyncHandler::syncBuddy(const JsRequestContext& context, const Json::Value&) {
     if (buddySync_ && buddySync_->reply) ApplySyncBuddyResult();
-    PostDbJobWithReply(anchor_.GetTarget(), DBQueue::Lane::Org, LoadBuddies,
-                       [this, context](Json::Value buddies) {
-                           directory_.FillBuddyNames(buddies);
-                           Json::Value answer;
-                           answer["buddies"] = buddies;
-                           bridge_->ResolveCtx(context, "_syncBuddyResolve", answer);
-                           SubscribeBuddyPresence(buddies);
-                       });
+    AskStore<OrgDB>(
+        GetSession(), [](OrgDB& org) { return org.LoadBuddies(); },
+        [this, context](Json::Value buddies) {
+            directory_.FillBuddyNames(buddies);
+            Json::Value answer;
+            answer["buddies"] = buddies.isNull() ? Json::Value(Json::arrayValue) : buddies;
+            Answer(context, answer);
+            SubscribeBuddyPresence(buddies);
+        });
 }
 
 void COrgSyncHandler::OnBuddyPush(int commandCode, const Json::Value& body) {
@@ -141,17 +133,13 @@ void COrgSyncHandler::OnBuddyPush(int commandCode, const Json::Value& body) {
     if (buddyId.empty()) return;
     // A list that still waits is older than this: stored later, it would undo it.
     if (buddySync_ && buddySync_->reply) ApplySyncBuddyResult();
-    PostDbJobWithReply(
-        anchor_.GetTarget(), DBQueue::Lane::Org,
-        [commandCode, buddyId, body] {
-            if (OrgDB* org = DBMgr::GetInstance().GetOrgDB())
-                ApplyBuddyPush(*org, commandCode, buddyId, body);
-        },
+    AskStore<OrgDB>(
+        GetSession(), [=](OrgDB& org) { ApplyBuddyPush(org, commandCode, buddyId, body); },
         [this, commandCode, body] { BroadcastPush(commandCode, body); });
 }
 
 void COrgSyncHandler::SubscribeBuddyPresence(const Json::Value& buddies) {
-    std::set<std::string> people = {router_->GetUserId().toStdString()};
+    std::set<std::string> people = {GetOwnUserId().toStdString()};
     for (const Json::Value& buddy : buddies) {
         if (JsonGetInt(buddy, "buddyType") == kPerson) people.insert(JsonGetString(buddy, "buddyId"));
     }

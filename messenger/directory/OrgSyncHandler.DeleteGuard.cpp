@@ -70,7 +70,7 @@ bool COrgSyncHandler::MayDelete(const OrgChanges& changes) {
     GuardKind kind = kNone;
     if (users.empty() || depts.empty()) {
         kind = kEmptyResult;
-    } else if (!users.contains(router_->GetUserId().toStdString())) {
+    } else if (!users.contains(GetOwnUserId().toStdString())) {
         kind = kSelfMissing;
     } else if (IsTooMuch(changes.removedUserIds.size(), baseline.users) ||
                IsTooMuch(changes.removedDeptIds.size(), baseline.depts)) {

@@ -33,7 +33,7 @@ void COrgSyncHandler::RequestOrgDelta() {
 }
 
 void COrgSyncHandler::StartDelta(const SyncPoint& since) {
-    run_->request.userId = router_->GetUserId();
+    run_->request.userId = GetOwnUserId();
     run_->request.lastSyncTime = since.syncTime;
     run_->request.orgEventOffset = since.eventOffset;
     FetchPage();

@@ -1,5 +1,5 @@
 #include "messenger/directory/OrgSyncHandler.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 void COrgSyncHandler::StartFullSync() {
     syncTimer_.Stop();
@@ -7,7 +7,7 @@ void COrgSyncHandler::StartFullSync() {
     run_ = std::make_shared<SyncRun>();
     run_->isFullFetch = true;
     run_->endsOrgPart = true;
-    run_->request.userId = router_->GetUserId();
+    run_->request.userId = GetOwnUserId();
     run_->baseline =
         guard_.baselinePresent ? LocalOrgCount{guard_.baselineUsers, guard_.baselineDepts} : CountLocalOrg();
     FetchPage();
@@ -39,12 +39,10 @@ void COrgSyncHandler::StoreLastPage(OrgChanges changes) {
         writeVersions(org);
     });
     // The lane comes to this when all pages are stored.
-    PostDbJobWithReply(
-        anchor_.GetTarget(), DBQueue::Lane::Org, [] {},
-        [this, deletesApplied, run = run_] {
-            if (run != run_) return;
-            // Without stored versions a delta run would fetch everything again.
-            if (run->storeFailed || !deletesApplied) deltaPending_ = false;
-            FinishSyncRun();
-        });
+    AfterStoreJobs<OrgDB>(GetSession(), [this, deletesApplied, run = run_] {
+        if (run != run_) return;
+        // Without stored versions a delta run would fetch everything again.
+        if (run->storeFailed || !deletesApplied) deltaPending_ = false;
+        FinishSyncRun();
+    });
 }

@@ -104,5 +104,5 @@ void COrgSyncHandler::FinishOrgPart() {
 }
 
 void COrgSyncHandler::PublishOrgList() {
-    bridge_->ResolveCtx({}, "_getOrgListResolve", model_.BuildOrgList());
+    Answer({.action = "getOrgList"}, model_.BuildOrgList());
 }

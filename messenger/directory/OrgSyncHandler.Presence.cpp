@@ -16,7 +16,7 @@ Json::Value MakeTexts(std::initializer_list<std::string> texts) {
 }  // namespace
 
 void COrgSyncHandler::SubscribeOrgInfo() {
-    const std::string ownId = router_->GetUserId().toStdString();
+    const std::string ownId = GetOwnUserId().toStdString();
     if (ownId.empty()) return;
     router_->Send<CSubscribeResponse>(
         KelCommand::Subscribe, BuildSubscribeRequest(MakeTexts({"INFO"}), MakeTexts({ownId})),

@@ -69,9 +69,5 @@ void COrgSyncHandler::ApplyOrgPush(int commandCode, const Json::Value& body) {
 }
 
 void COrgSyncHandler::BroadcastPush(int commandCode, const Json::Value& data) {
-    Json::Value event;
-    event["event"] = "kelPush";
-    event["command"] = GetPushEventName(static_cast<uint16_t>(commandCode));
-    event["data"] = data;
-    bridge_->BroadcastEvent(JsonToCString(event));
+    bridge_->EmitKelPush(GetPushEventName(static_cast<uint16_t>(commandCode)), data);
 }

@@ -3,9 +3,9 @@
 #include "messenger/directory/UserSearch.h"
 
 // A page that searches too early, or for nothing, expects no answer.
-void COrgSyncHandler::searchUsers(const Json::Value& request) {
+void COrgSyncHandler::searchUsers(const JsRequestContext& context, const Json::Value& request) {
     if (!orgLoaded_ || directory_.IsEmpty() || JsonGetString(request, "keyword").empty()) return;
     const UserSearchResult result = SearchUsers(directory_, request);
     SubscribeNewcomers(result.userIds);
-    bridge_->ResolveRaw("_searchUsersResolve", result.json);
+    bridge_->ResolveRaw(context, result.json);
 }

@@ -3,8 +3,7 @@
 #include <utility>
 
 #include "messenger/common/Json.h"
-#include "messenger/store/DBMgr.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJobs.h"
 
 struct COrgSyncHandler::StoredOrg {
     CUserDirectory users;
@@ -31,8 +30,8 @@ void COrgSyncHandler::RunSyncOrg(SessionStart sessionStart) {
     const bool withPeople = !orgLoaded_;
     const auto stored = std::make_shared<StoredOrg>();
     stored->users.SetSearchKeys(directory_.GetSearchKeys());
-    PostDbJobWithReply(
-        anchor_.GetTarget(), DBQueue::Lane::Org, [=] { LoadDirectoryFromDb(*stored, withPeople); },
+    AskStore<OrgDB>(
+        GetSession(), [=](OrgDB& org) { LoadDirectoryFromDb(org, *stored, withPeople); },
         [this, run = run_, stored, sessionStart] {
             if (run != run_) return;
             run->isReadingStore = false;
@@ -43,20 +42,17 @@ void COrgSyncHandler::RunSyncOrg(SessionStart sessionStart) {
 }
 
 // Also prepares the people's search data, which takes most of the time.
-void COrgSyncHandler::LoadDirectoryFromDb(StoredOrg& stored, bool withPeople) {
-    OrgDB* org = DBMgr::GetInstance().GetOrgDB();
-    if (!org) return;
-
-    stored.guard = org->LoadResyncGuard();
-    stored.reached = {org->GetSyncVersion("org"), org->GetSyncVersion("orgEvent")};
-    stored.buddyEventOffset = org->GetSyncVersion("buddyEvent");
+void COrgSyncHandler::LoadDirectoryFromDb(OrgDB& org, StoredOrg& stored, bool withPeople) {
+    stored.guard = org.LoadResyncGuard();
+    stored.reached = {org.GetSyncVersion("org"), org.GetSyncVersion("orgEvent")};
+    stored.buddyEventOffset = org.GetSyncVersion("buddyEvent");
     if (!withPeople) return;
 
-    for (Json::Value& dept : org->LoadDepts()) {
+    for (Json::Value& dept : org.LoadDepts()) {
         const std::string deptId = JsonGetString(dept, "deptId");
         stored.model.PutDept(deptId, std::move(dept));
     }
-    for (Json::Value& user : org->LoadUsers()) {
+    for (Json::Value& user : org.LoadUsers()) {
         const std::string userId = JsonGetString(user, "userId");
         stored.model.PutUser(userId, std::move(user));
     }
@@ -69,7 +65,7 @@ void COrgSyncHandler::TakeOverStored(StoredOrg& stored) {
     orgLoaded_ = true;
 }
 
-void COrgSyncHandler::Reset() {
+void COrgSyncHandler::OnReset() {
     orgLoaded_ = false;
     model_.Clear();
     subscribedDepts_.clear();

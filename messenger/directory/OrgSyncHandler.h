@@ -54,7 +54,6 @@ public:
     std::string GetUserName(const std::string& userId) const { return directory_.GetUserName(userId); }
 
     // ICommandHandler
-    void Reset() override;
     bool OnPush(int commandCode, const Json::Value& body) override;
 
     // IUserSubscriber
@@ -65,11 +64,14 @@ public:
 
     // ---- The pages' commands
 
-    void getOrgList(const Json::Value& request);
-    void getOrgSubList(const Json::Value& request);
-    void searchUsers(const Json::Value& request);
+    void getOrgList(const JsRequestContext& context, const Json::Value& request);
+    void getOrgSubList(const JsRequestContext& context, const Json::Value& request);
+    void searchUsers(const JsRequestContext& context, const Json::Value& request);
     void openUserDetail(const JsRequestContext& context, const Json::Value& request);
     void syncBuddy(const JsRequestContext& context, const Json::Value& request);
+
+protected:
+    void OnReset() override;
 
 private:
     enum class SessionStart { No, Yes };
@@ -112,7 +114,7 @@ private:
 
     // Every run begins with the store: it tells from where on to ask.
     void RunSyncOrg(SessionStart sessionStart);
-    static void LoadDirectoryFromDb(StoredOrg& stored, bool withPeople);
+    static void LoadDirectoryFromDb(OrgDB& org, StoredOrg& stored, bool withPeople);
     void TakeOverStored(StoredOrg& stored);
 
     // Page after page
@@ -153,7 +155,7 @@ private:
     void ApplyOrgPush(int commandCode, const Json::Value& body);
     void OnBuddyPush(int commandCode, const Json::Value& body);
     void BroadcastPush(int commandCode, const Json::Value& data);
-    void RejectOrgNotReady(const QString& functionName, const QString& command);
+    void RefuseOrgNotReady(const JsRequestContext& context);
 
     // Presence
     void SubscribeOrgInfo();
@@ -182,6 +184,4 @@ private:
     };
     std::shared_ptr<BuddySync> buddySync_;
     bool orgSyncDone_ = false;
-
-    UiAnchor anchor_;
 };

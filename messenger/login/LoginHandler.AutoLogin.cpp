@@ -18,13 +18,13 @@ bool IsValidCallbackId(const QString& id) {
     return pattern.match(id).hasMatch();
 }
 
-constexpr char kSharedReplyName[] = "_autoLogin";
+constexpr char kSharedReplyName[] = "autoLogin";
 
-// The shared name, or "_" and the id under which the page wants this one answer.
+// The shared name, or the id under which the page wants this one answer.
 QString GetReplyName(const Json::Value& request) {
     const Json::Value& id = JsonGetMember(request, "_loginCallbackId");
     const QString text = JsonGetCString(request, "_loginCallbackId");
-    if (IsValidCallbackId(text)) return "_" + text;
+    if (IsValidCallbackId(text)) return text;
     if (!id.isNull() && id != "") {
         DebugLog(
             "[AutoLogin] _loginCallbackId 계약 위반(문자열 아님 또는 ^[A-Za-z0-9_]{1,64}$ 불일치) — "
@@ -35,16 +35,12 @@ QString GetReplyName(const Json::Value& request) {
 
 }  // namespace
 
-void CLoginHandler::AutoLogin(const Json::Value& request) {
+void CLoginHandler::AutoLogin(const JsRequestContext& context, const Json::Value& request) {
     const QString replyName = GetReplyName(request);
     if (kelClient_.IsSignedIn()) {
         DebugLog("[Flow] ── AutoLogin 이미 연결됨 → 캐시된 로그인 데이터 resolve");
-        if (replyName == kSharedReplyName) {
-            // Under the request's own id, if it has one.
-            bridge_->Resolve("_autoLoginResolve", lastLoginResult_);
-        } else {
-            bridge_->ResolveCtx({}, replyName + "Resolve", lastLoginResult_);
-        }
+        Answer(replyName == kSharedReplyName ? context : JsRequestContext{.action = replyName},
+               lastLoginResult_);
         return StartDeferredAutoSync();
     }
     // Beginning anew would cut it off: for ever, when the page asks as soon as it hears that the line stands.
@@ -57,7 +53,7 @@ void CLoginHandler::AutoLogin(const Json::Value& request) {
     DBMgr::GetInstance().WhenStoresOpen(
         [this, attempt, handler = anchor_.GetTarget()](const QString& trouble) {
             if (!handler.IsAlive() || !IsCurrent(attempt)) return;
-            if (!trouble.isEmpty()) return RejectLogin(attempt, MakeError(-1, trouble));
+            if (!trouble.isEmpty()) return RejectLogin(attempt, ErrorAnswer(-1, trouble));
             credentials_.WhenLoaded([this, attempt, handler] {
                 if (handler.IsAlive()) SignInByToken(attempt);
             });
@@ -69,12 +65,13 @@ void CLoginHandler::SignInByToken(LoginAttempt attempt) {
     if (!exchangedToken_.isEmpty()) {
         return RefreshAccessToken([this, attempt](TokenRefresh outcome) {
             if (outcome == TokenRefresh::Done) return SignInByToken(attempt);
-            if (IsCurrent(attempt)) RejectLogin(attempt, MakeError(-1, "로그인 정보를 갱신하지 못했습니다."));
+            if (IsCurrent(attempt))
+                RejectLogin(attempt, ErrorAnswer(-1, "로그인 정보를 갱신하지 못했습니다."));
         });
     }
     const ReconnectCredential credential = GetReconnectCredential();
     if (!credential.IsComplete()) {
-        return EndDeadLogin(attempt, MakeError(-1, "저장된 credential 없음"), "저장 자격 없음");
+        return EndDeadLogin(attempt, ErrorAnswer(-1, "저장된 credential 없음"), "저장 자격 없음");
     }
     NameAttempt(sessionRefreshToken_.isEmpty() ? "자동(저장 토큰)" : "자동(세션 메모리)");
     attempt.loginId = GetCurrentUserId().isEmpty() ? credential.userId : router_->GetLoginId();
@@ -94,7 +91,7 @@ void CLoginHandler::OnAutoLoginRefreshResponse(LoginAttempt attempt, const CRefr
     if (!IsCurrent(attempt)) return;
 
     const bool isOtherUser = reply.IsOk() && !isStored;
-    if (isOtherUser) return EndDeadLogin(attempt, MakeError(-1, "다른 사용자의 로그인"), "다른 사용자");
+    if (isOtherUser) return EndDeadLogin(attempt, ErrorAnswer(-1, "다른 사용자의 로그인"), "다른 사용자");
     if (reply.code == kTokenRefused) return EndDeadLogin(attempt, reply.raw, "refresh 거부(-2)");
     if (!reply.IsOk()) {
         SessionLog(QString("[Login] 실패 — refresh 오류 errorCode=%1 (일시, 재시도 대상)").arg(reply.code));
@@ -119,7 +116,7 @@ void CLoginHandler::OnAutoLoginRefreshHttpError(const LoginAttempt& attempt, int
         return EndDeadLogin(attempt, error, "refresh 거부(401,-2)");
     }
     SessionLog(QString("[Login] 실패 — refresh HTTP %1 (일시, 재시도 대상)").arg(code));
-    RejectLogin(attempt, MakeError(code, text));
+    RejectLogin(attempt, ErrorAnswer(code, text));
 }
 
 // Nothing that the program can do by itself helps: the user has to sign in.

@@ -5,12 +5,12 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 
-void CLoginHandler::SetCredential(const Json::Value& request) {
+void CLoginHandler::SetCredential(const JsRequestContext& context, const Json::Value& request) {
     const Json::Value data = JsonGetDataObject(request, "userId");
     const QString userId = JsonGetCString(data, "userId");
     const bool keepLogin = JsonGetBool(data, "autoLogin") || JsonGetDouble(data, "autoLogin") != 0;
     if (!data.isObject() || (keepLogin && userId.isEmpty())) {
-        return bridge_->Resolve("_SetCredentialResolve", MakeError(-1, "userId 없음"));
+        return Answer(context, ErrorAnswer(-1, "userId 없음"));
     }
 
     const QString refreshToken = httpClient_.GetRefreshToken();
@@ -27,9 +27,7 @@ void CLoginHandler::SetCredential(const Json::Value& request) {
         }
     }
 
-    Json::Value answer;
-    answer["errorCode"] = 0;
-    bridge_->Resolve("_SetCredentialResolve", answer);
+    Answer(context);
 }
 
 void CLoginHandler::GetCredential(const JsRequestContext& context, const Json::Value&) {
@@ -50,5 +48,5 @@ void CLoginHandler::AnswerGetCredential(const JsRequestContext& context) {
     answer["autoLogin"] = hasSavedLogin;
     const QString themeId = GetConfig("themeId");
     if (!themeId.isEmpty()) answer["themeId"] = themeId.toStdString();
-    bridge_->ResolveCtx(context, "_GetCredentialResolve", answer);
+    Answer(context, answer);
 }

@@ -48,7 +48,7 @@ void CLoginHandler::OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfig
                 .arg(reply.configs.size())
                 .arg(reply.lastSyncTime));
     DebugLog("[Flow]   " + JsonToCString(reply.raw));
-    if (!reply.IsOk()) return RejectLogin(attempt, MakeError(reply.code, "SyncConfig failed"));
+    if (!reply.IsOk()) return RejectLogin(attempt, ErrorAnswer(reply.code, "SyncConfig failed"));
 
     ApplyServerSettings(reply);
     attempt.bridgeHost = GetBridgeHostFromConfigs(reply.configs, attempt.bridgeHost);
@@ -58,7 +58,7 @@ void CLoginHandler::OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfig
 
 void CLoginHandler::OnSyncConfigHttpError(const LoginAttempt& attempt, int code, const QString& text) {
     if (!IsCurrent(attempt)) return;
-    RejectLogin(attempt, MakeError(code, text.isEmpty() ? "SyncConfig request failed" : text));
+    RejectLogin(attempt, ErrorAnswer(code, text.isEmpty() ? "SyncConfig request failed" : text));
 }
 
 void CLoginHandler::ConnectKel(const LoginAttempt& attempt) {
@@ -74,7 +74,7 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
         return;
     }
     LogFlow(QString("← Server  HI ") + (ok ? "OK" : "실패"));
-    if (!ok) return RejectLogin(attempt, MakeError(-1, "HI failed"));
+    if (!ok) return RejectLogin(attempt, ErrorAnswer(-1, "HI failed"));
 
     RecordTrustedServer(GetRestOrigin());
     SyncCacheV3Tracker& syncCache = GetSyncCacheV3Tracker();
@@ -116,24 +116,17 @@ void CLoginHandler::StartDeferredAutoSync() {
     if (autoSyncStarter_) autoSyncStarter_();
 }
 
-Json::Value CLoginHandler::MakeError(int code, const QString& message) {
-    Json::Value error;
-    error["errorCode"] = code;
-    error["errorMessage"] = message.toStdString();
-    return error;
-}
-
 void CLoginHandler::ResolveLogin(const Json::Value& answer) {
     for (const QString& name : std::exchange(replyNames_, {})) {
-        LogFlow("→ JS      " + name + "Resolve 발사");
-        bridge_->ResolveCtx({}, name + "Resolve", answer);
+        LogFlow("→ JS      _" + name + "Resolve 발사");
+        Answer({.action = name}, answer);
     }
 }
 
 void CLoginHandler::RejectLogin(const LoginAttempt& attempt, const Json::Value& error) {
     for (const QString& name : std::exchange(replyNames_, {})) {
-        LogFlow("→ JS      " + name + "Reject 발사");
-        bridge_->RejectCtx({}, name + "Reject", error);
+        LogFlow("→ JS      _" + name + "Reject 발사");
+        bridge_->Reject({.action = name}, error);
     }
     if (attempt.isAutoLogin) bridge_->OnReconnectAttemptFailed();
 }

@@ -38,7 +38,7 @@ void CLoginHandler::Login(const Json::Value& request) {
     DBMgr::GetInstance().WhenStoresOpen(
         [this, request, handler = anchor_.GetTarget()](const QString& trouble) {
             if (!handler.IsAlive()) return;
-            if (!trouble.isEmpty()) return bridge_->RejectCtxError({}, "_loginReject", -1, trouble);
+            if (!trouble.isEmpty()) return Refuse({.action = "login"}, -1, trouble);
             SignInByPassword(request);
         });
 }
@@ -46,7 +46,7 @@ void CLoginHandler::Login(const Json::Value& request) {
 void CLoginHandler::SignInByPassword(const Json::Value& request) {
     ClearSessionCredential();
     PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
-    LoginAttempt attempt = StartAttempt("_login");
+    LoginAttempt attempt = StartAttempt("login");
     NameAttempt("수동");
     attempt.loginId = JsonGetCString(request, "userId");
     const QString host = JsonGetCString(request, "host");
@@ -125,7 +125,7 @@ void CLoginHandler::NameAttempt(const QString& methodLabel) {
 void CLoginHandler::AbandonAttempt() {
     ++lastAttempt_;
     for (const QString& name : std::exchange(replyNames_, {})) {
-        bridge_->RejectCtxError({}, name + "Reject", -1, "로그인이 취소되었습니다.");
+        Refuse({.action = name}, -1, "로그인이 취소되었습니다.");
     }
 }
 

@@ -51,13 +51,13 @@ public:
     // ---- The pages' commands. The bridge enables or disables reconnecting before it calls them.
 
     void Login(const Json::Value& request);
-    // Also what the reconnect scheduler calls, with an empty object. Who asks while a sign-in is under way
+    // Also what the reconnect scheduler calls, with an empty request. Who asks while a sign-in is under way
     // shares its outcome.
-    void AutoLogin(const Json::Value& request);
+    void AutoLogin(const JsRequestContext& context, const Json::Value& request);
     void Logout(const Json::Value& request);
 
     // Whether the user wants to stay signed in. The page says so after the sign-in.
-    void SetCredential(const Json::Value& request);
+    void SetCredential(const JsRequestContext& context, const Json::Value& request);
     // Whom the sign-in page offers, and whether it may sign in by itself. Answers when the keyring has.
     void GetCredential(const JsRequestContext& context, const Json::Value& request);
 
@@ -77,8 +77,10 @@ public:
     int64_t GetLoginStartTick() const { return loginStartTick_; }
 
     // ICommandHandler
-    void Reset() override { ResetSession(); }
     bool OnPush(int commandCode, const Json::Value& body) override;
+
+protected:
+    void OnReset() override { ResetSession(); }
 
 private:
     // One sign-in on its way from the access token to the page's answer.
@@ -114,8 +116,7 @@ private:
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
     void SignOutOtherUser(LoginAttempt& attempt);
-    void LogFlow(const QString& text) const;                         // with the time since the sign-in began
-    static Json::Value MakeError(int code, const QString& message);  // as the page gets it
+    void LogFlow(const QString& text) const;  // with the time since the sign-in began
     // Tells the server the machine's address, where it has one. Every REST request for a token does.
     static void AddClientIp(Json::Value& body);
 
@@ -171,7 +172,7 @@ private:
     std::function<void()> autoSyncStarter_;
 
     uint64_t lastAttempt_ = 0;
-    // Who waits for the sign-in under way: "_login" stands for the page functions _loginResolve and
+    // Who waits for the sign-in under way: "login" stands for the page functions _loginResolve and
     // _loginReject.
     QStringList replyNames_;
     int64_t loginStartTick_ = 0;
@@ -192,5 +193,5 @@ private:
 
     bool autoSyncDeferred_ = false;  // the main page is being loaded anew, and will ask for it
 
-    UiAnchor anchor_;
+    UiAnchor anchor_;  // a sign-in outlives the session before it
 };

@@ -1,5 +1,5 @@
-// What runs when a page asks for an action. A command gets the whole request, and its context when it answers
-// after it has returned.
+// What runs when a page asks for an action: it gets the whole request, and the context under which to answer,
+// now or later.
 #pragma once
 
 #include <json/value.h>
@@ -16,10 +16,4 @@ Command CommandOf(Object* object, void (Class::*method)(const JsRequestContext&,
     return [object, method](const JsRequestContext& context, const Json::Value& request) {
         (object->*method)(context, request);
     };
-}
-
-template <typename Object, typename Class>
-Command CommandOf(Object* object, void (Class::*method)(const Json::Value&)) {
-    return
-        [object, method](const JsRequestContext&, const Json::Value& request) { (object->*method)(request); };
 }

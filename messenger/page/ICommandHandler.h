@@ -1,18 +1,28 @@
 // Base of every feature's handler: the object whose methods the pages call. It answers through the bridge and
 // asks the servers through the router; both are there before the first command and outlive it. UI thread.
+//
+// Whatever waits for an answer, of a server, a store or a page, does so for the session that it began in:
+// GetSession() for the stores' jobs and other posted calls, InSession() for the router's callbacks. When the
+// session ends they are dropped.
 #pragma once
 
 #include <json/value.h>
 
+#include <memory>
+#include <utility>
+
 #include "messenger/net/RequestRouter.h"
+#include "messenger/page/Answers.h"
 #include "messenger/page/IJsBridge.h"
+#include "platform/UiThread.h"
+#include "platform/WhileAlive.h"
 
 class ICommandHandler {
 public:
     virtual ~ICommandHandler() = default;
 
-    // Drops what belongs to the session that ends.
-    virtual void Reset() {}
+    // The session has ended.
+    void Reset();
 
     // Applies a push of the server that is this handler's. Returns whether it did.
     virtual bool OnPush(int /*commandCode*/, const Json::Value& /*body*/) { return false; }
@@ -21,10 +31,26 @@ public:
     void SetRouter(CRequestRouter* router) { router_ = router; }
 
 protected:
+    // Drops what the handler knows of the session that has ended.
+    virtual void OnReset() {}
+
+    UiAnchor::Target GetSession() const { return session_->GetTarget(); }
+    template <typename Callback>
+    auto InSession(Callback callback) const {
+        return WhileAlive(GetSession(), std::move(callback));
+    }
+    QString GetOwnUserId() const { return router_->GetUserId(); }
+
+    void Answer(const JsRequestContext& context, const Json::Value& answer = SuccessAnswer()) const {
+        bridge_->Resolve(context, answer);
+    }
+    void Refuse(const JsRequestContext& context, int code, const QString& message) const {
+        bridge_->Reject(context, ErrorAnswer(code, message));
+    }
+
     IJsBridge* bridge_ = nullptr;
     CRequestRouter* router_ = nullptr;
-};
 
-// Rejects a request with the "errorCode" and "errorMessage" of a server's answer.
-void RejectWithServerError(IJsBridge& bridge, const JsRequestContext& context, const QString& defaultName,
-                           const Json::Value& answer);
+private:
+    std::unique_ptr<UiAnchor> session_ = std::make_unique<UiAnchor>();
+};

@@ -1,9 +1,9 @@
 // What the features use to answer pages and to reach the session's machinery. The bridge implements it. UI
 // thread.
 //
-// An answer calls a page function by name in every window, and the page that asked knows it. Operations
-// without a context name the request that is running now, so they are only good during the command's own
-// call; an answer that comes later passes the context.
+// An answer calls a page function in every window, and the page that asked knows it. Which one, is in the
+// request's context. What no page has asked for makes itself a context with the action: {.action =
+// "syncBuddy"}.
 #pragma once
 
 #include <json/value.h>
@@ -18,17 +18,10 @@ class IJsBridge {
 public:
     virtual ~IJsBridge() = default;
 
-    virtual void ResolveCtx(const JsRequestContext& context, const QString& defaultName,
-                            const Json::Value& value) = 0;
-    virtual void Resolve(const QString& defaultName, const Json::Value& value) = 0;
-    virtual void ResolveRaw(const QString& defaultName, const std::string& json) = 0;
-    virtual void RejectCtx(const JsRequestContext& context, const QString& defaultName,
-                           const Json::Value& value) = 0;
-    virtual void Reject(const QString& defaultName, const Json::Value& value) = 0;
-    virtual void RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
-                                const QString& message) = 0;
-    virtual void RejectError(const QString& defaultName, int code, const QString& message) = 0;
-    virtual void ResolveInMain(const QString& defaultName, const Json::Value& value) = 0;
+    virtual void Resolve(const JsRequestContext& context, const Json::Value& value) = 0;
+    virtual void ResolveRaw(const JsRequestContext& context, const std::string& json) = 0;
+    virtual void Reject(const JsRequestContext& context, const Json::Value& error) = 0;
+    virtual void ResolveInMain(const JsRequestContext& context, const Json::Value& value) = 0;
 
     virtual void ExecuteScriptEverywhere(const QString& script) = 0;
     virtual void ExecuteScriptInMain(const QString& script) = 0;
@@ -36,13 +29,15 @@ public:
 
     // These three reach the window that asked, and no other. False when it is gone.
     virtual bool PostToSource(const JsRequestContext& context, const QString& json) = 0;
-    virtual bool ResolveToSource(const JsRequestContext& context, const QString& defaultName,
-                                 const Json::Value& value) = 0;
-    virtual bool RejectToSource(const JsRequestContext& context, const QString& defaultName,
-                                const Json::Value& value) = 0;
+    virtual bool ResolveToSource(const JsRequestContext& context, const Json::Value& value) = 0;
+    virtual bool RejectToSource(const JsRequestContext& context, const Json::Value& error) = 0;
 
     // Posts an event to the main window and to every popup that isn't suspended.
     virtual void BroadcastEvent(const QString& json) = 0;
+
+    // The event "kelPush": what the server has told, or what the windows shall take for it. A command is the
+    // push's name, or its number when it has none.
+    virtual void EmitKelPush(const Json::Value& command, const Json::Value& data) = 0;
 
     // Tells the windows how these users are now: an array of objects as the server sends them.
     virtual void EmitPresenceUpdate(const Json::Value& users) = 0;

@@ -1,6 +1,6 @@
 #include "messenger/page/JsRequestContext.h"
 
-QString JsRequestContext::CallbackName(const QString& defaultName, Outcome outcome) const {
-    if (!HasCallbackId()) return defaultName;
-    return "_" + callbackId + (outcome == Outcome::Resolve ? "Resolve" : "Reject");
+QString JsRequestContext::CallbackName(Outcome outcome) const {
+    return "_" + (HasCallbackId() ? callbackId : action) +
+           (outcome == Outcome::Resolve ? "Resolve" : "Reject");
 }

@@ -1,5 +1,5 @@
-// Where one page request came from, and which page function its answer must name. Commands that answer later
-// keep a copy.
+// Where one page request came from, what was asked, and with both which page function its answer calls.
+// Commands that answer later keep a copy.
 #pragma once
 
 #include <QString>
@@ -13,11 +13,15 @@ enum class Outcome { Resolve, Reject };
 
 struct JsRequestContext {
     WindowId sourceWindow = kMainWindow;
-    QString callbackId;
+    QString callbackId = {};
+    QString action = {};  // "getAppInfo"
 
     bool HasCallbackId() const { return !callbackId.isEmpty(); }
     bool HasSourceWindow() const { return sourceWindow != kMainWindow; }
 
-    // "_17Resolve" for the callback id 17; without an id the default name, "_getAppInfoResolve" say.
-    QString CallbackName(const QString& defaultName, Outcome outcome) const;
+    // "_17Resolve" for the callback id 17, without one "_getAppInfoResolve".
+    QString CallbackName(Outcome outcome) const;
+
+    // For the few answers that pages expect under the action's own name, whatever callback id they have sent.
+    JsRequestContext WithoutCallbackId() const { return {sourceWindow, {}, action}; }
 };

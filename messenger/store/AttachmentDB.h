@@ -11,6 +11,9 @@
 
 class CAttachmentDB final : public Database {
 public:
+    static constexpr StoreKind kKind = StoreKind::Attachment;
+    static constexpr DBQueue::Lane kLane = DBQueue::Lane::General;
+
     explicit CAttachmentDB(const StoreLocation& location);
 
     // "" and 0 when the key has no file.

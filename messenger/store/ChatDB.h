@@ -30,6 +30,9 @@
 
 class CChatDB final : public Database {
 public:
+    static constexpr StoreKind kKind = StoreKind::Chat;
+    static constexpr DBQueue::Lane kLane = DBQueue::Lane::Chat;
+
     // Erases the disappearing chats whose time has passed, so that nobody sees them again.
     explicit CChatDB(const StoreLocation& location);
 

@@ -77,6 +77,10 @@ public:
     //
     // Include the store's own header where you call its getter.
 
+    template <typename Store>
+    Store* Get() {
+        return static_cast<Store*>(GetStore(Store::kKind));
+    }
     template <typename Store = CChatDB>
     Store* GetChatDB() {
         return static_cast<Store*>(GetStore(StoreKind::Chat));

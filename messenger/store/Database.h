@@ -22,8 +22,13 @@
 #include <unordered_map>
 #include <vector>
 
+#include "messenger/store/DBQueue.h"
 #include "messenger/store/SqlStatement.h"
 #include "messenger/store/SqliteConnection.h"
+
+// The stores of an account. Each class says which one it is, and on which of the queue's lanes its jobs run.
+enum class StoreKind { Assist, Chat, Message, Noti, Attachment, Setting, Org, Project };
+inline constexpr int kStoreKinds = 8;
 
 struct StoreLocation {
     QString file;

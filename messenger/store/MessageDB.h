@@ -32,6 +32,9 @@ struct MessagePushEffects {
 
 class CMessageDB final : public Database {
 public:
+    static constexpr StoreKind kKind = StoreKind::Message;
+    static constexpr DBQueue::Lane kLane = DBQueue::Lane::Message;
+
     explicit CMessageDB(const StoreLocation& location);
 
     // ---- Notes (MessageDB.Notes.cpp)

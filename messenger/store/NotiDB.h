@@ -18,6 +18,9 @@
 
 class CNotiDB final : public Database {
 public:
+    static constexpr StoreKind kKind = StoreKind::Noti;
+    static constexpr DBQueue::Lane kLane = DBQueue::Lane::Noti;
+
     explicit CNotiDB(const StoreLocation& location);
 
     // ---- Notifications: "notiCode", "systemCode", "systemName", "senderName", "notiTitle", "notiContents",

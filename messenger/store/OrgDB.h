@@ -32,6 +32,9 @@ struct OrgResyncGuardState {
 
 class OrgDB final : public Database {
 public:
+    static constexpr StoreKind kKind = StoreKind::Org;
+    static constexpr DBQueue::Lane kLane = DBQueue::Lane::Org;
+
     explicit OrgDB(const StoreLocation& location);
 
     // ---- Departments: "deptId", "parentDept", "deptName", "deptOrder", "deptStatus", "companyCode"

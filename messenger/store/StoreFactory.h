@@ -6,9 +6,6 @@
 
 #include "messenger/store/Database.h"
 
-enum class StoreKind { Assist, Chat, Message, Noti, Attachment, Setting, Org, Project };
-inline constexpr int kStoreKinds = 8;
-
 // "chats.db". The template in the common folder has the same name.
 QString GetStoreFileName(StoreKind kind);
 

@@ -22,6 +22,9 @@ struct PostitWindow {
 
 class CUserSettingDB final : public Database {
 public:
+    static constexpr StoreKind kKind = StoreKind::Setting;
+    static constexpr DBQueue::Lane kLane = DBQueue::Lane::General;
+
     explicit CUserSettingDB(const StoreLocation& location);
 
     bool SavePostitWindow(const PostitWindow& window);

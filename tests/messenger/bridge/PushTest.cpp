@@ -23,6 +23,7 @@ public:
 class Push : public BridgeTest {
 protected:
     Push() { extensions.AddHandler(&handler); }
+    ~Push() override { bridge.reset(); }  // which handlers outlive
 
     // What the pages hear of this push: the events, without their frame.
     QStringList EventsOf(int code, const std::string& body) {

@@ -6,7 +6,7 @@ TEST_F(BridgeTest, CarriesAnyTextUnchanged) {
     const QString text = "%1 %2 \"따옴표\" \\ </script>\n\u2028 😀";
     Json::Value value;
     value["text"] = text.toStdString();
-    Bridge().ResolveCtx({}, "_chatResolve", value);
+    Bridge().Resolve({.action = "chat"}, value);
     ASSERT_EQ(page.scripts.size(), 1);
 
     QJSEngine engine;
@@ -20,50 +20,39 @@ TEST_F(BridgeTest, TellsHowASignInAnswerFared) {
          std::vector<std::pair<QString, QString>>{{"{_loginResolve: () => 1}", "OK"},
                                                   {"{}", "MISSING"},
                                                   {"{_loginResolve() { throw 'no' }}", "THREW:no"}}) {
-        Bridge().Resolve("_loginResolve", true);
+        Bridge().Resolve({.action = "login"}, true);
         QJSEngine engine;
         engine.evaluate("window = " + functions);
         EXPECT_EQ(engine.evaluate(page.scripts.takeLast()).toString(), outcome);
     }
 }
 
-TEST_F(BridgeTest, RejectsWithWhatTheServerSaid) {
-    for (const auto& [answer, error] : std::vector<std::pair<QString, QString>>{
-             {R"({"errorCode":12.0,"errorMessage":"권한 없음"})",
-              R"({"errorCode":12,"errorMessage":"권한 없음"})"},
-             {R"({"errorCode":"12"})", R"({"errorCode":-1})"},
-             {R"({"errorCode":null,"errorMessage":5})", R"({"errorCode":0})"},
-             {"[]", R"({"errorCode":0})"}}) {
-        RejectWithServerError(Bridge(), {.callbackId = "3"}, "_doReject", ParseJsonText(answer));
-        EXPECT_EQ(TakeCalls(), QStringList("_3Reject(" + error + ")"));
-    }
-}
-
 TEST_F(BridgeTest, SendsNothingElsewhereWhenTheWindowThatAskedIsGone) {
+    const JsRequestContext main{.action = "do"};
     const JsRequestContext popup{.sourceWindow = 5, .callbackId = "1"};
-    EXPECT_FALSE(Bridge().ResolveToSource(popup, "_doResolve", true));
-    EXPECT_FALSE(Bridge().RejectToSource(popup, "_doReject", true));
+    EXPECT_FALSE(Bridge().ResolveToSource(popup, true));
+    EXPECT_FALSE(Bridge().RejectToSource(popup, true));
     EXPECT_FALSE(Bridge().PostToSource(popup, "{}"));
     EXPECT_EQ(page.scripts + page.posts, QStringList());
 
-    EXPECT_TRUE(Bridge().ResolveToSource({}, "_doResolve", true));
-    EXPECT_TRUE(Bridge().PostToSource({}, "{}"));
+    EXPECT_TRUE(Bridge().ResolveToSource(main, true));
+    EXPECT_TRUE(Bridge().PostToSource(main, "{}"));
     EXPECT_EQ(TakeCalls() + page.posts, QStringList({"_doResolve(true)", "{}"}));
 }
 
 TEST_F(BridgeTest, LetsGoOfThePageAndEndsTheSessionOnce) {
     struct Handler : ICommandHandler {
-        void Reset() override { ++resets; }
-        void Answer() { bridge_->Resolve("_x", true); }
+        void OnReset() override { ++resets; }
+        void Call() { Answer({.action = "x"}, true); }
         int resets = 0;
     } handler;
     extensions.AddHandler(&handler);
     Bridge();
-    handler.Answer();
-    EXPECT_EQ(TakeCalls(), QStringList("_x(true)"));
+    handler.Call();
+    EXPECT_EQ(TakeCalls(), QStringList("_xResolve(true)"));
 
     Bridge().Shutdown();
-    handler.Answer();
+    handler.Call();
     EXPECT_EQ(CallsAfter(R"({"action":"getAppInfo"})"), QStringList());
     bridge.reset();
     EXPECT_EQ(handler.resets, 1);
@@ -72,8 +61,8 @@ TEST_F(BridgeTest, LetsGoOfThePageAndEndsTheSessionOnce) {
 TEST_F(BridgeTest, GivesDisappearingMessagesOnlyToAPageThatKnowsThem) {
     const Json::Value chat = ParseJsonUtf8(R"({"chatType":32770,"contents":"secret"})");
     extensions.AddCommand("ask", [&](const JsRequestContext& context, const Json::Value&) {
-        Bridge().Resolve("", chat);
-        Bridge().ResolveInMain("", chat);
+        Bridge().Resolve(context, chat);
+        Bridge().ResolveInMain(context, chat);
         Bridge().PostToSource(context, JsonToCString(chat));
         Bridge().BroadcastEvent(JsonToCString(chat));
     });

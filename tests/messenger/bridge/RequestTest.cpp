@@ -45,7 +45,7 @@ TEST_F(BridgeTest, RejectsARequestWhoseCommandThrowsAndGoesOn) {
     EXPECT_EQ(CallsAfter(R"({"action":"odd","_callbackId":"2"})"),
               QStringList(R"(_2Reject({"errorCode":-1}))"));
 
-    Bridge().Resolve("_laterResolve", true);
+    Bridge().Resolve({.action = "later"}, true);
     EXPECT_EQ(TakeCalls(), QStringList("_laterResolve(true)"));
 }
 
@@ -54,14 +54,14 @@ TEST_F(BridgeTest, KeepsTheRequestsApartThatRunInsideOneAnother) {
     extensions.AddCommand("outer", [&](const JsRequestContext& context, const Json::Value&) {
         late = context;
         Bridge().DispatchMessage(R"({"action":"jsLog","_callbackId":"inner"})");
-        Bridge().Resolve("_outerResolve", "now");
+        Bridge().Resolve(context, "now");
     });
-    EXPECT_EQ(CallsAfter(R"({"action":"outer","_callbackId":"outer"})"),
-              QStringList({"_innerResolve(true)", R"(_outerResolve("now"))"}));
+    EXPECT_EQ(CallsAfter(R"({"action":"outer","_callbackId":"c1"})"),
+              QStringList({"_innerResolve(true)", R"(_c1Resolve("now"))"}));
 
-    Bridge().ResolveCtx(late, "_defaultResolve", "late");
-    Bridge().Resolve("_defaultResolve", "nobody's");
-    EXPECT_EQ(TakeCalls(), QStringList({R"(_outerResolve("late"))", R"(_defaultResolve("nobody's"))"}));
+    Bridge().Resolve(late, "late");
+    Bridge().Resolve(late.WithoutCallbackId(), "named");
+    EXPECT_EQ(TakeCalls(), QStringList({R"(_c1Resolve("late"))", R"(_outerResolve("named"))"}));
 }
 
 TEST_F(BridgeTest, KeepsThePopupsOwnCallbackId) {

@@ -30,23 +30,6 @@ protected:
         handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
     }
 
-    void Answer(const std::string& name, const std::string& json) {
-        servers.Answer(name, json);
-        SettleDbJobs();
-    }
-
-    std::vector<std::string> TakeHeard() {
-        std::vector<std::string> heard;
-        for (const QString& text : bridge.TakeHeard()) heard.push_back(text.toStdString());
-        return heard;
-    }
-
-    // What the last page function was called with; null when none was.
-    Json::Value TakeAnswer() {
-        const QStringList heard = bridge.TakeHeard();
-        return heard.isEmpty() ? Json::Value() : ParseJsonText(heard.back().section('(', 1).chopped(1));
-    }
-
     CChatDB& GetChatDB() { return *DBMgr::GetInstance().GetChatDB(); }
     std::string GetStoredRooms() { return SelectValues(GetChatDB(), "channelCode", "channels"); }
 

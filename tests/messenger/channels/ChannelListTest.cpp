@@ -38,8 +38,9 @@ protected:
         Answer("SyncChannel", "{}");
         bridge.TakeHeard();
     }
-    Json::Value Ask(void (CChannelSyncHandler::*command)(const Json::Value&), const std::string& request) {
-        (handler.get()->*command)(ParseJsonUtf8(request));
+    using Command = void (CChannelSyncHandler::*)(const JsRequestContext&, const Json::Value&);
+    Json::Value Ask(Command command, const std::string& request) {
+        (handler.get()->*command)({}, ParseJsonUtf8(request));
         return TakeAnswer();
     }
 };
@@ -77,7 +78,7 @@ TEST_F(ChannelList, TellsWhatIsKnownOfARoom) {
     GetChatDB().SetChannelStateBits("r", CChatDB::kChannelMuted, CChatDB::Bits::Set);
     Load();
     EXPECT_EQ(
-        JsonToUtf8(Ask(&CChannelSyncHandler::syncChannel, "{}")),
+        JsonToUtf8(Ask(&CChannelSyncHandler::getChannelList, "{}")),
         R"({"channels":[{)"
         R"("additional":{},"channelCode":"r","channelMemberList":[{"offsetDate":0,"userId":"me"},)"
         R"({"offsetDate":150,"userId":"you","userName":"너"}],"channelName":"","channelType":"GROUP",)"

@@ -5,6 +5,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 // The group "r" with me and kim, where something was written at 10, in cache and store.
 class ChannelPushes : public ChannelFixture {
@@ -57,7 +58,7 @@ TEST_F(ChannelPushes, BringANewRoomAtOnceAndWholeWhenTheServerHasDescribedIt) {
     EXPECT_EQ(Stored("channelCode || masterUserId"), "newlee rkim ");
     EXPECT_EQ(CachedMembers("new"), "lee me park ");
     EXPECT_EQ(Cached("new", "channelType"), "GROUP");
-    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("command":"MakeChannelEvent")")));
+    EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("MakeChannelEvent")));
 
     servers.TakeAsked();
     Push(KelPush::MakeChannelEvent, R"({"channelCode":"r","channelName":"","users":["me","kim"]})");

@@ -149,10 +149,7 @@ TEST_F(ChatSync, BringsBackADirectRoomThatTheUserHadLeft) {
     ASSERT_EQ(handler->GetChannelMemberCount("b"), 1);
     Answer("SyncChat", ChatPage("b", 10));
     EXPECT_EQ(handler->GetChannelMemberCount("b"), 2);
-    EXPECT_THAT(
-        TakeHeard(),
-        ElementsAre(R"(event {"command":"MakeChannelEvent","data":{"channelCode":"b"},"event":"kelPush"})",
-                    "chatReady"));
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(MakeChannelEvent {"channelCode":"b"})", "chatReady"));
 }
 
 TEST_F(ChatSync, MissesNoChatOfARoomThatTookTheUserBackWhileTheRoomListFailed) {
@@ -187,9 +184,7 @@ TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {
     TakeHeard();
     Answer("GetChannelInfo", R"({"channel":{"channelCode":"w","channelType":"GROUP","channelMemberList":[
         {"userId":"me","registDate":5},{"userId":"kim"},{"userId":""}]}})");
-    EXPECT_THAT(
-        TakeHeard(),
-        ElementsAre(R"(event {"command":"MakeChannelEvent","data":{"channelCode":"w"},"event":"kelPush"})"));
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(MakeChannelEvent {"channelCode":"w"})"));
     EXPECT_EQ(SelectValues(GetChatDB(), "userId", "channelMembers WHERE channelCode='w'"), "kim me ");
     EXPECT_EQ(SelectValues(GetChatDB(), "lastChatContents", "channels WHERE channelCode='w'"), "text 10 ");
     EXPECT_NE(cache.Find("w"), nullptr);

@@ -116,9 +116,9 @@ TEST_F(ChannelSyncSeq, FollowsWhatTheEngineHasStored) {
     after.revivedDirectRooms = {"b"};
     after.roomsToRestore = {"new"};
     Apply(after);
-    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("data":{"channelCode":"b"})")));
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(MakeChannelEvent {"channelCode":"b"})"));
     Answer("GetChannelInfo", R"({"channel":{"channelCode":"new","channelMemberList":[{"userId":"me"}]}})");
-    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("data":{"channelCode":"new"})")));
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(MakeChannelEvent {"channelCode":"new"})"));
     EXPECT_EQ(GetStoredRooms(), "a b new ");
 }
 

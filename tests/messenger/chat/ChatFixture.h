@@ -35,29 +35,14 @@ protected:
     // Requests of a page, whose callback id is 1. Everything that they set off has happened, but for the
     // servers' answers.
     using Command = void (CChatHandler::*)(const JsRequestContext&, const Json::Value&);
-    void Ask(Command command, const std::string& request) {
-        (chats.*command)({.callbackId = "1"}, ParseJsonUtf8(request));
-        SettleDbJobs();
-    }
-    void Answer(const std::string& name, const std::string& json, int httpStatus = 200) {
-        servers.Answer(name, json, httpStatus);
+    void Ask(Command command, const std::string& request, const QString& action = {}) {
+        (chats.*command)({.callbackId = "1", .action = action}, ParseJsonUtf8(request));
         SettleDbJobs();
     }
     bool Push(int code, const std::string& body) {
         const bool isApplied = chats.OnPush(code, ParseJsonUtf8(body));
         SettleDbJobs();
         return isApplied;
-    }
-
-    std::vector<std::string> TakeHeard() {
-        std::vector<std::string> heard;
-        for (const QString& text : bridge.TakeHeard()) {
-            const Json::Value event = ParseJsonText(text.mid(QString("event ").size()));
-            heard.push_back(text.startsWith("event ")
-                                ? JsonGetString(event, "command") + " " + JsonToUtf8(event["data"])
-                                : text.toStdString());
-        }
-        return heard;
     }
 
     static CChatDB& Store() { return *DBMgr::GetInstance().GetChatDB(); }

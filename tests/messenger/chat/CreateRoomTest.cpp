@@ -21,14 +21,14 @@ protected:
 TEST_F(CreateRoom, TakesTheDirectRoomThatIsThere) {
     MakeRoom("dm", "DM");
     MakeRoom("group");
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"channelCode":"dm","errorCode":0}))"));
 }
 
 TEST_F(CreateRoom, MakesAGroupAndTellsAllPagesBeforeItAnswers) {
     Ask(&CChatHandler::createGroupChatRoom,
-        R"({"channelName":"점심","userIds":["kim","lee"],"forceCreate":true})");
+        R"({"channelName":"점심","userIds":["kim","lee"],"forceCreate":true})", "createGroupChatRoom");
     EXPECT_THAT(
         servers.TakeAsked(),
         ElementsAre(
@@ -50,7 +50,7 @@ TEST_F(CreateRoom, MakesAGroupAndTellsAllPagesBeforeItAnswers) {
 }
 
 TEST_F(CreateRoom, AnswersWithoutTheRoomsDescriptionToo) {
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     EXPECT_THAT(
         servers.TakeAsked(),
         ElementsAre(
@@ -70,7 +70,8 @@ TEST_F(CreateRoom, KeepsWhatIsKnownOfARoomThatTheServerFinds) {
     Store().UpsertChannelJson(ParseJsonUtf8("[" + JsonToUtf8(known) + "]"));
 
     const auto create = [&](const std::string& code) {
-        Ask(&CChatHandler::createGroupChatRoom, R"({"channelName":"저녁","userIds":["kim"]})");
+        Ask(&CChatHandler::createGroupChatRoom, R"({"channelName":"저녁","userIds":["kim"]})",
+            "createGroupChatRoom");
         Answer("MakeChannel", R"({"errorCode":100003,"channelCode":")" + code + R"("})");
     };
     create("g");
@@ -90,7 +91,7 @@ TEST_F(CreateRoom, KeepsWhatIsKnownOfARoomThatTheServerFinds) {
 TEST_F(CreateRoom, KeepsTheRoomWhenAnOlderListLacksIt) {
     channels.StartChannelSync();
     SettleDbJobs();
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     Answer("MakeChannel", R"({"channelCode":"d"})");
     Answer("SyncChannel", R"({"snapshot":true,"lastEventId":1,"events":[]})");
     EXPECT_EQ(StoredRoomRow("d"), "DM me  ");
@@ -98,11 +99,10 @@ TEST_F(CreateRoom, KeepsTheRoomWhenAnOlderListLacksIt) {
 
 // The page listens under both names.
 TEST_F(CreateRoom, SaysWhyThereIsNoRoom) {
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})");
+    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     Answer("MakeChannel", R"({"errorCode":100003,"errorMessage":"있음"})");
     servers.LoseConnection();
-    bridge.currentRequest.callbackId = "1";
-    Ask(&CChatHandler::createGroupChatRoom, "{}");
+    Ask(&CChatHandler::createGroupChatRoom, "{}", "createGroupChatRoom");
     EXPECT_THAT(
         TakeHeard(),
         ElementsAre(

@@ -91,7 +91,7 @@ TEST_F(Buddies, ChangeByPushesAndPagesHearIt) {
         EXPECT_TRUE(handler->OnPush(code, ParseJsonUtf8(body)));
         SettleDbJobs();
         EXPECT_EQ(GetStored(), stored);
-        EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("data":{"buddyId":"a")")));
+        EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"(Event {"buddyId":"a")")));
     }
     handler->OnPush(0x0480, ParseJsonUtf8(R"({"buddyName":"A"})"));
     SettleDbJobs();

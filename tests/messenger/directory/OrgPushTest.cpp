@@ -15,8 +15,8 @@ protected:
     std::string List(const std::string& deptId) {
         Json::Value request;
         request["deptId"] = deptId;
-        handler->getOrgSubList(request);
-        const Json::Value answer = ParseJsonText(bridge.TakeHeard().last().section('(', 1).chopped(1));
+        handler->getOrgSubList({.action = "getOrgSubList"}, request);
+        const Json::Value answer = TakeAnswer();
         std::string ids;
         for (const Json::Value& dept : answer["depts"]) ids += dept["deptId"].asString() + " ";
         for (const Json::Value& user : answer["users"]) ids += user["userId"].asString() + " ";

@@ -35,10 +35,6 @@ protected:
         handler->StartInitialSync();
         SettleDbJobs();
     }
-    void Answer(const std::string& name, const std::string& json) {
-        servers.Answer(name, json);
-        SettleDbJobs();
-    }
     // A session whose organisation and buddy list have come.
     void Begin(const std::string& organisation = kOrganisation) {
         StartSession();
@@ -48,11 +44,6 @@ protected:
         TakeHeard();
     }
 
-    std::vector<std::string> TakeHeard() {
-        std::vector<std::string> heard;
-        for (const QString& text : bridge.TakeHeard()) heard.push_back(text.toStdString());
-        return heard;
-    }
     // The body of the SyncOrg request that waits.
     Json::Value GetOrgRequest() { return servers.GetWaiting("SyncOrg"); }
     OrgDB& GetOrgDB() { return *DBMgr::GetInstance().GetOrgDB(); }

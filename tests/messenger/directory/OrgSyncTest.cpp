@@ -17,7 +17,7 @@ TEST_F(OrgSync, FetchesEverybodyAtTheFirstSignIn) {
                     R"(SyncOrg {"batchSize":1000,"deptCursor":"","lastSyncTime":0,"orgEventOffset":0,)"
                     R"("userCursor":"","userId":"me"})",
                     StartsWith("SyncBuddy {\"buddyEventOffset\":0,")));
-    handler->getOrgList({});
+    handler->getOrgList({.action = "getOrgList"}, {});
     EXPECT_THAT(TakeHeard(),
                 ElementsAre(R"(_getOrgListReject({"errorCode":1,"errorMessage":"org sync not completed"}))"));
 
@@ -48,7 +48,7 @@ TEST_F(OrgSync, AnswersFromTheStoreBeforeTheServerDoes) {
     StartSession();
     EXPECT_EQ(directory.GetUserName("kim"), "김");
     EXPECT_EQ(directory.FindUser("kim")->GetNick(), "별명");
-    handler->getOrgSubList(ParseJsonUtf8(R"({"deptId":"d1"})"));
+    handler->getOrgSubList({.action = "getOrgSubList"}, ParseJsonUtf8(R"({"deptId":"d1"})"));
     EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith(R"(_getOrgSubListResolve({"depts":[{"companyCode":"",)"
                                                     R"("deptId":"d2")")));
     EXPECT_EQ(GetOrgRequest()["lastSyncTime"], 100);
@@ -69,14 +69,11 @@ TEST_F(OrgSync, RemovesFirstWhoIsRemovedAndNamedAgain) {
     EXPECT_EQ(GetStoredIds(), "d1 kim ");
     EXPECT_TRUE(directory.FindUser("kim"));
     EXPECT_FALSE(directory.FindUser("me"));
-    EXPECT_THAT(
-        TakeHeard(),
-        ElementsAre(StartsWith("_getOrgList"),
-                    R"(event {"command":"OrgDeptRemovedEvent","data":{"command":"OrgDeptRemovedEvent",)"
-                    R"("deptId":"d2"},"event":"kelPush"})",
-                    HasSubstr(R"("userId":"kim")"), HasSubstr(R"("userId":"me")"),
-                    R"(event {"command":"OrgUserEvent","data":{"command":"OrgUserEvent","deptId":"d1",)"
-                    R"("userId":"kim"},"event":"kelPush"})"));
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(StartsWith("_getOrgList"),
+                            R"(OrgDeptRemovedEvent {"command":"OrgDeptRemovedEvent","deptId":"d2"})",
+                            HasSubstr(R"("userId":"kim")"), HasSubstr(R"("userId":"me")"),
+                            R"(OrgUserEvent {"command":"OrgUserEvent","deptId":"d1","userId":"kim"})"));
 }
 
 // Only people and departments come in pages: each page repeats the whole list of who was removed.

@@ -12,7 +12,7 @@ protected:
     std::vector<std::string> Search(const std::string& keyword) {
         Json::Value request;
         request["keyword"] = keyword;
-        handler->searchUsers(request);
+        handler->searchUsers({.action = "searchUsers"}, request);
         return TakeHeard();
     }
 };

@@ -3,6 +3,7 @@
 //
 //     _c9Resolve({"errorCode":0})          an answer, with the page function that it calls
 //     event {"event":"kelConnected"}       to all windows; "main ..." to the main window alone
+//     SendChatEvent {"chatCode":"c"}       the event "kelPush"
 //     force logout: reason                 and the like for what concerns the session
 #pragma once
 
@@ -11,6 +12,7 @@
 #include <utility>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/Text.h"
 #include "messenger/page/IJsBridge.h"
 #include "tests/messenger/page/FakeMainWindow.h"
 
@@ -20,48 +22,27 @@ public:
     QStringList TakeHeard() { return std::exchange(heard, {}); }
 
     FakeMainWindow window;
-    JsRequestContext currentRequest;  // while a command runs, as far as the test says so
     std::set<QString> disabledFeatures;
     std::function<void()> onResetSession;  // the real one resets every handler
 
-    void ResolveCtx(const JsRequestContext& context, const QString& defaultName,
-                    const Json::Value& value) override {
-        Call(context, defaultName, Outcome::Resolve, JsonToCString(value));
+    void Resolve(const JsRequestContext& context, const Json::Value& value) override {
+        Call(context, Outcome::Resolve, JsonToCString(value));
     }
-    void Resolve(const QString& defaultName, const Json::Value& value) override {
-        ResolveCtx(currentRequest, defaultName, value);
+    void ResolveRaw(const JsRequestContext& context, const std::string& json) override {
+        Call(context, Outcome::Resolve, QString::fromStdString(json));
     }
-    void ResolveRaw(const QString& defaultName, const std::string& json) override {
-        Call(currentRequest, defaultName, Outcome::Resolve, QString::fromStdString(json));
+    void Reject(const JsRequestContext& context, const Json::Value& error) override {
+        Call(context, Outcome::Reject, JsonToCString(error));
     }
-    void RejectCtx(const JsRequestContext& context, const QString& defaultName,
-                   const Json::Value& value) override {
-        Call(context, defaultName, Outcome::Reject, JsonToCString(value));
+    void ResolveInMain(const JsRequestContext& context, const Json::Value& value) override {
+        Resolve(context, value);
     }
-    void Reject(const QString& defaultName, const Json::Value& value) override {
-        RejectCtx(currentRequest, defaultName, value);
-    }
-    void RejectCtxError(const JsRequestContext& context, const QString& defaultName, int code,
-                        const QString& message) override {
-        Json::Value error;
-        error["errorCode"] = code;
-        if (!message.isEmpty()) error["errorMessage"] = message.toStdString();
-        RejectCtx(context, defaultName, error);
-    }
-    void RejectError(const QString& defaultName, int code, const QString& message) override {
-        RejectCtxError(currentRequest, defaultName, code, message);
-    }
-    void ResolveInMain(const QString& defaultName, const Json::Value& value) override {
-        Resolve(defaultName, value);
-    }
-    bool ResolveToSource(const JsRequestContext& context, const QString& defaultName,
-                         const Json::Value& value) override {
-        ResolveCtx(context, defaultName, value);
+    bool ResolveToSource(const JsRequestContext& context, const Json::Value& value) override {
+        Resolve(context, value);
         return true;
     }
-    bool RejectToSource(const JsRequestContext& context, const QString& defaultName,
-                        const Json::Value& value) override {
-        RejectCtx(context, defaultName, value);
+    bool RejectToSource(const JsRequestContext& context, const Json::Value& error) override {
+        Reject(context, error);
         return true;
     }
 
@@ -73,6 +54,9 @@ public:
         return true;
     }
     void BroadcastEvent(const QString& json) override { heard += "event " + json; }
+    void EmitKelPush(const Json::Value& command, const Json::Value& data) override {
+        heard += Utf8ToCStringJson(JsonScalarToString(command)) + " " + JsonToCString(data);
+    }
     void EmitPresenceUpdate(const Json::Value& users) override {
         heard += "presence " + JsonToCString(users);
     }
@@ -93,8 +77,7 @@ public:
     bool IsFeatureDisabled(const QString& feature) override { return disabledFeatures.contains(feature); }
 
 private:
-    void Call(const JsRequestContext& context, const QString& defaultName, Outcome outcome,
-              const QString& json) {
-        heard += context.CallbackName(defaultName, outcome) + "(" + json + ")";
+    void Call(const JsRequestContext& context, Outcome outcome, const QString& json) {
+        heard += context.CallbackName(outcome) + "(" + json + ")";
     }
 };

@@ -12,6 +12,8 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <string>
+#include <vector>
 
 #include "messenger/common/ProcessState.h"
 #include "messenger/page/ICommandHandler.h"
@@ -40,6 +42,25 @@ protected:
         UseTestKey();
         SetAccountUserId(userId);
         DBMgr::GetInstance().InitPath(userId);
+    }
+
+    // The servers answer the oldest request of this name, and all that follows here has happened.
+    void Answer(const std::string& name, const std::string& json, int httpStatus = 200) {
+        servers.Answer(name, json, httpStatus);
+        SettleDbJobs();
+    }
+
+    // What the pages have heard since the last time.
+    std::vector<std::string> TakeHeard() {
+        std::vector<std::string> heard;
+        for (const QString& text : bridge.TakeHeard()) heard.push_back(text.toStdString());
+        return heard;
+    }
+
+    // What the last page function was called with; null when none was.
+    Json::Value TakeAnswer() {
+        const QStringList heard = bridge.TakeHeard();
+        return heard.isEmpty() ? Json::Value() : ParseJsonText(heard.back().section('(', 1).chopped(1));
     }
 
     // Lets time pass in a session that stays alive.

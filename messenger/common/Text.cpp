@@ -39,7 +39,7 @@ QString Utf8ToCStringJson(const std::string& utf8) {
 }
 
 void SecureWipeCString(QString& text) {
-    if (!text.isEmpty()) Wipe(text.data(), text.size() * sizeof(QChar));
+    if (text.isDetached()) Wipe(text.data(), text.size() * sizeof(QChar));
     text.clear();
 }
 

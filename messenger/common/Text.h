@@ -15,7 +15,7 @@ QString Utf8StringToCString(const std::string& utf8);
 // All bytes, NULs included.
 QString Utf8ToCStringJson(const std::string& utf8);
 
-// Overwrite a text that held a secret, then empty it.
+// Overwrite a text that held a secret, then empty it. What others share stays theirs.
 void SecureWipeCString(QString& text);
 void SecureWipeString(std::string& text);
 

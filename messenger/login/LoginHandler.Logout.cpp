@@ -3,6 +3,7 @@
 #include "messenger/login/LoginHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
 
 void CLoginHandler::Logout(const Json::Value&) {
@@ -51,6 +52,6 @@ void CLoginHandler::EndSession(const QString& cause) {
 void CLoginHandler::ClearSessionCredential() {
     if (sessionRefreshToken_.isEmpty() && sessionUserId_.isEmpty()) return;
     DebugLog("[SessionCred] 메모리 재연결 자격 폐기");
-    sessionRefreshToken_.clear();
+    SecureWipeCString(sessionRefreshToken_);
     sessionUserId_.clear();
 }

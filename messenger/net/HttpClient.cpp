@@ -133,8 +133,8 @@ void CHttpClient::CancelAll() {
 
 void CHttpClient::Reset() {
     CancelAll();
-    accessToken_.clear();
-    refreshToken_.clear();
+    SecureWipeCString(accessToken_);
+    SecureWipeCString(refreshToken_);
 }
 
 void CHttpClient::SetTokens(const QString& accessToken, const QString& refreshToken) {

@@ -45,14 +45,19 @@ void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& 
         chat.chatType = static_cast<int>(ChatTypeFromJson(request));
     }
 
-    const Json::Value body = chat.ToJson();
-    router_->Send<CSendChatResponse>(
-        KelCommand::SendChat, body,
-        InSession([=, this, localPath = JsonGetString(request, "localPath")](const CSendChatResponse& reply) {
-            if (!reply.IsOk()) return refuse(reply.code, reply.message);
-            OnSendChatResponse(context, body, localPath, reply);
-        }),
-        InSession(refuse));
+    sendQueue_.Add(chat.channelCode, [=, this, body = chat.ToJson(),
+                                      localPath = JsonGetString(request, "localPath")](const auto& done) {
+        router_->Send<CSendChatResponse>(KelCommand::SendChat, body,
+                                         InSession([=, this](const CSendChatResponse& reply) {
+                                             done();
+                                             if (!reply.IsOk()) return refuse(reply.code, reply.message);
+                                             OnSendChatResponse(context, body, localPath, reply);
+                                         }),
+                                         InSession([=](int code, const QString& message) {
+                                             done();
+                                             refuse(code, message);
+                                         }));
+    });
 }
 
 void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Value chat,

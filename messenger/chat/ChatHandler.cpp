@@ -10,6 +10,7 @@ CChatHandler::CChatHandler(CChannelCache& channelCache, const CUserDirectory& us
       syncEngine_(syncEngine) {}
 
 void CChatHandler::OnReset() {
+    sendQueue_.Clear();
     readsInFlight_.clear();
     readsTrailing_.clear();
 }

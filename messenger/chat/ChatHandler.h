@@ -24,6 +24,7 @@
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatRequests.h"
+#include "messenger/chat/SendQueue.h"
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -107,6 +108,7 @@ private:
     CChannelSyncHandler& channels_;
     CSyncSeqEngine& syncEngine_;
 
+    SendQueue sendQueue_;
     std::set<std::string> readsInFlight_;  // rooms
     std::set<std::string> readsTrailing_;  // of these, to be read once more
 };

@@ -135,3 +135,35 @@ TEST_F(SendChat, HasTheStreamCheckedThatItMoved) {
     EXPECT_TRUE(servers.IsWaiting("GetCommDiff"));
     SetCurrentUserId({});
 }
+
+TEST_F(SendChat, KeepsTheOrderInWhichTheChatsOfARoomWereWritten) {
+    const auto write = [this](const std::string& room, const std::string& text) {
+        Ask(&CChatHandler::sendChat, R"({"channelCode":")" + room + R"(","contents":")" + text + R"("})");
+    };
+    const auto takeSent = [this] {
+        std::string sent;
+        for (const std::string& request : servers.TakeAsked()) {
+            const Json::Value body = ParseJsonUtf8(request.substr(request.find(' ')));
+            if (request.starts_with("SendChat ")) sent += JsonGetString(body, "contents") + " ";
+        }
+        return sent;
+    };
+    for (const char* text : {"1", "2", "3", "4"}) write("r", text);
+    write("other", "a");
+    EXPECT_EQ(takeSent(), "1 a ");
+    Answer("SendChat", R"({"errorCode":0,"chatCode":"c1","dateTime":100})");
+    EXPECT_EQ(takeSent(), "2 ");
+    servers.Fail("SendChat");  // that of the other room
+    servers.Fail("SendChat");
+    EXPECT_EQ(takeSent(), "3 ");
+
+    Wait(9s);
+    EXPECT_EQ(takeSent(), "");
+    Wait(1s);
+    EXPECT_EQ(takeSent(), "4 ") << "a server that is silent holds up nobody for long";
+    write("r", "5");
+    Answer("SendChat", "{}");  // at last, to the third
+    EXPECT_EQ(takeSent(), "");
+    Answer("SendChat", "{}");
+    EXPECT_EQ(takeSent(), "5 ");
+}

@@ -3,9 +3,20 @@
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
+#include "messenger/net/RequestRouter.h"
+#include "messenger/page/Answers.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
     using Bridge = CWebView2Bridge;
+    // The stores outlive a sign-out, and nobody else may read them.
+    const auto ofSession = [this](Command command) -> Command {
+        return [this, command = std::move(command)](const JsRequestContext& context,
+                                                    const Json::Value& request) {
+            if (session_.router.GetUserId().isEmpty())
+                return Reject(context, ErrorAnswer(-1, "not connected"));
+            command(context, request);
+        };
+    };
     commandTable_ = {
         {"focusMainWindow", CommandOf(this, &Bridge::focusMainWindow)},
         {"closeApp", CommandOf(this, &Bridge::closeApp)},
@@ -29,26 +40,28 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"getOrgSubList", CommandOf(orgSync_.get(), &COrgSyncHandler::getOrgSubList)},
         {"searchUsers", CommandOf(orgSync_.get(), &COrgSyncHandler::searchUsers)},
         {"openUserDetail", CommandOf(orgSync_.get(), &COrgSyncHandler::openUserDetail)},
-        {"syncBuddy", CommandOf(orgSync_.get(), &COrgSyncHandler::syncBuddy)},
+        {"syncBuddy", ofSession(CommandOf(orgSync_.get(), &COrgSyncHandler::syncBuddy))},
 
         {"getChannelList", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
         {"syncChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
-        {"openChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel)},
-        {"getChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannel)},
-        {"findChannelByMembers", CommandOf(channelSync_.get(), &CChannelSyncHandler::findChannelByMembers)},
+        {"openChannel", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel))},
+        {"getChannel", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannel))},
+        {"findChannelByMembers",
+         ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::findChannelByMembers))},
         {"removeChannelMember", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannelMember)},
         {"removeChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannel)},
-        {"getChannelSummaries", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelSummaries)},
+        {"getChannelSummaries",
+         ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelSummaries))},
 
         {"sendChat", CommandOf(chat_.get(), &CChatHandler::sendChat)},
         {"readChat", CommandOf(chat_.get(), &CChatHandler::readChat)},
         {"getChatList", CommandOf(chat_.get(), &CChatHandler::getChatList)},
         {"peekChatList", CommandOf(chat_.get(), &CChatHandler::peekChatList)},
-        {"getChatAround", CommandOf(chat_.get(), &CChatHandler::getChatAround)},
-        {"getChatEntryWindow", CommandOf(chat_.get(), &CChatHandler::getChatEntryWindow)},
-        {"getChatWindowBefore", CommandOf(chat_.get(), &CChatHandler::getChatWindowBefore)},
-        {"getChatWindowAfter", CommandOf(chat_.get(), &CChatHandler::getChatWindowAfter)},
-        {"createChatRoom", CommandOf(chat_.get(), &CChatHandler::createChatRoom)},
+        {"getChatAround", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatAround))},
+        {"getChatEntryWindow", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatEntryWindow))},
+        {"getChatWindowBefore", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowBefore))},
+        {"getChatWindowAfter", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowAfter))},
+        {"createChatRoom", ofSession(CommandOf(chat_.get(), &CChatHandler::createChatRoom))},
         {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},

@@ -122,7 +122,7 @@ bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, con
 }
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
-    ApplyPush(commandCode, push);
+    RunGuarded([&] { ApplyPush(commandCode, push); });
     EmitKelPush(name, push);
 }
 

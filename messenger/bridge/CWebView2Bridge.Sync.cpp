@@ -147,7 +147,7 @@ void CWebView2Bridge::getSyncStatus(const JsRequestContext& context, const Json:
 }
 
 void CWebView2Bridge::fullSync(const JsRequestContext& context, const Json::Value&) {
-    if (GetCurrentUserId().isEmpty()) return Reject(context, ErrorAnswer(-1, "not connected"));
+    if (!session_.kelClient.IsSignedIn()) return Reject(context, ErrorAnswer(-1, "not connected"));
     StartAutoSync();
     Resolve(context, SuccessAnswer());
 }

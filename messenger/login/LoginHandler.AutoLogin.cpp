@@ -39,8 +39,11 @@ void CLoginHandler::AutoLogin(const JsRequestContext& context, const Json::Value
     const QString replyName = GetReplyName(request);
     if (kelClient_.IsSignedIn()) {
         DebugLog("[Flow] ── AutoLogin 이미 연결됨 → 캐시된 로그인 데이터 resolve");
-        Answer(replyName == kSharedReplyName ? context : JsRequestContext{.action = replyName},
-               lastLoginResult_);
+        Json::Value answer = lastLoginResult_;
+        // The one that came with the sign-in may have run out since.
+        if (answer.isMember("accessToken"))
+            answer["accessToken"] = httpClient_.GetAccessToken().toStdString();
+        Answer(replyName == kSharedReplyName ? context : JsRequestContext{.action = replyName}, answer);
         return StartDeferredAutoSync();
     }
     // Beginning anew would cut it off: for ever, when the page asks as soon as it hears that the line stands.

@@ -12,9 +12,10 @@
 namespace {
 
 // The server knows the refresh token no more, or has ended the login. A server in trouble says neither,
-// whatever code it adds.
+// whatever code it adds, and nor does a page of something that stands between us and the server.
 bool IsRefusal(const CHttpResponse& response) {
-    if (response.status >= 500) return false;
+    const bool isForeign = !response.body.isObject() && !response.rawBody.empty();
+    if (response.status >= 500 || isForeign) return false;
     const int errorCode = JsonGetInt(response.body, "errorCode");
     return response.status == 401 || response.status == 403 || errorCode == -1 || errorCode == -2 ||
            errorCode == -4;
@@ -50,6 +51,10 @@ void CLoginHandler::OnRefreshResponse(const CHttpResponse& response) {
                      .arg(response.GetErrorCode())
                      .arg(isRefused ? "거부(로그아웃)" : "일시실패(재시도)"));
         return SettleRefresh(isRefused ? GetRefusal() : TokenRefresh::Failed);
+    }
+    if (!response.body.isObject()) {
+        DebugLog("[AuthRefresh] 성공 응답인데 JSON 객체가 아님 — 일시실패(재시도)");
+        return SettleRefresh(TokenRefresh::Failed);
     }
     CRefreshTokenResponse reply;
     reply.Parse(response.body);

@@ -76,6 +76,7 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
     LogFlow(QString("← Server  HI ") + (ok ? "OK" : "실패"));
     if (!ok) return RejectLogin(attempt, ErrorAnswer(-1, "HI failed"));
 
+    hasSession_ = true;
     RecordTrustedServer(GetRestOrigin());
     SyncCacheV3Tracker& syncCache = GetSyncCacheV3Tracker();
     syncCache.SetAdvertisedSyncDomains(reply.syncCacheV3Domains);
@@ -128,5 +129,7 @@ void CLoginHandler::RejectLogin(const LoginAttempt& attempt, const Json::Value& 
         LogFlow("→ JS      _" + name + "Reject 발사");
         bridge_->Reject({.action = name}, error);
     }
+    // A session that has only lost its line goes on with what is stored.
+    if (!hasSession_) LeaveAccount();
     if (attempt.isAutoLogin) bridge_->OnReconnectAttemptFailed();
 }

@@ -21,6 +21,8 @@
 
 namespace {
 
+constexpr char kPasswordLogin[] = "login";
+
 Json::Value MakePasswordLogin(const Json::Value& request) {
     Json::Value body;
     body["loginId"] = JsonGetString(request, "userId");
@@ -38,7 +40,7 @@ void CLoginHandler::Login(const Json::Value& request) {
     DBMgr::GetInstance().WhenStoresOpen(
         [this, request, handler = anchor_.GetTarget()](const QString& trouble) {
             if (!handler.IsAlive()) return;
-            if (!trouble.isEmpty()) return Refuse({.action = "login"}, -1, trouble);
+            if (!trouble.isEmpty()) return Refuse({.action = kPasswordLogin}, -1, trouble);
             SignInByPassword(request);
         });
 }
@@ -46,7 +48,7 @@ void CLoginHandler::Login(const Json::Value& request) {
 void CLoginHandler::SignInByPassword(const Json::Value& request) {
     ClearSessionCredential();
     PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
-    LoginAttempt attempt = StartAttempt("login");
+    LoginAttempt attempt = StartAttempt(kPasswordLogin);
     NameAttempt("수동");
     attempt.loginId = JsonGetCString(request, "userId");
     const QString host = JsonGetCString(request, "host");
@@ -77,15 +79,17 @@ void CLoginHandler::OnRestLoginResponse(const LoginAttempt& attempt, const CHttp
     // The name fits several accounts; whatever else the reply says, the user chooses one and asks again.
     if (reply.loginStatus == "SELECT_REQUIRED") {
         SessionLog("[Login] 후보 선택 필요 (SELECT_REQUIRED) — FE 가 선택 후 재시도");
-        return ResolveLogin(response.body);
+        if (replyNames_.removeAll(kPasswordLogin) > 0) Answer({.action = kPasswordLogin}, response.body);
+        return AbandonAttempt();  // who only joined it can't choose
     }
-    if (response.IsOk()) return OnPasswordAccepted(attempt, reply);
+    // A page of something that stands between us and the server is no acceptance, whatever its status.
+    if (response.IsOk() && !reply.accessToken.isEmpty()) return OnPasswordAccepted(attempt, reply);
 
     SessionLog(QString("[Login] 실패 — REST login HTTP %1 errorCode=%2")
                    .arg(response.status)
                    .arg(response.GetErrorCode()));
     Json::Value error = response.body.isObject() ? response.body : Json::objectValue;
-    if (!error.isMember("errorCode")) error["errorCode"] = response.status;
+    if (IsErrorCodeZero(error)) error["errorCode"] = response.GetFailureCode();
     RejectLogin(attempt, error);
 }
 
@@ -93,7 +97,7 @@ void CLoginHandler::OnPasswordAccepted(LoginAttempt attempt, const CLoginRespons
     attempt.userId = reply.userId.isEmpty() ? attempt.loginId : reply.userId;
     attempt.accessToken = reply.accessToken;
     SignOutOtherUser(attempt);
-    if (!reply.accessToken.isEmpty()) httpClient_.SetTokens(reply.accessToken, reply.refreshToken);
+    httpClient_.SetTokens(reply.accessToken, reply.refreshToken);
     if (!reply.refreshToken.isEmpty()) {
         sessionRefreshToken_ = reply.refreshToken;
         sessionUserId_ = attempt.userId;
@@ -153,10 +157,18 @@ void CLoginHandler::EnterAccount(const LoginAttempt& attempt) {
     LogFlow(QString("  DBMGR->InitPath: %1ms").arg(TickMs() - begin));
 }
 
-void CLoginHandler::ResetSession() {
-    AbandonAttempt();
+// The stores stay open, but nobody may read them any more.
+void CLoginHandler::LeaveAccount() {
+    hasSession_ = false;
+    router_->SetLoginId({});
+    router_->SetUserId({});
     SetCurrentUserId({});
     SetAccountUserId({});
+}
+
+void CLoginHandler::ResetSession() {
+    AbandonAttempt();
+    LeaveAccount();
     ResetClientSecurityPolicy();
     userDirectory_.Clear();
     CSubscribeMgr::GetInstance().Clear();

@@ -115,6 +115,7 @@ private:
     void AbandonAttempt();
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
+    void LeaveAccount();
     void SignOutOtherUser(LoginAttempt& attempt);
     void LogFlow(const QString& text) const;  // with the time since the sign-in began
     // Tells the server the machine's address, where it has one. Every REST request for a token does.
@@ -191,6 +192,7 @@ private:
     Json::Value pendingDisabledFeatures_;  // an array, or null
     QString pendingDisabledFeaturesUserId_;
 
+    bool hasSession_ = false;        // a sign-in has succeeded, and no sign-out has followed
     bool autoSyncDeferred_ = false;  // the main page is being loaded anew, and will ask for it
 
     UiAnchor anchor_;  // a sign-in outlives the session before it

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr int kCancelled = 1223;
+
 CHiResponse MakeHiFailure(int code, const QString& message) {
     CHiResponse reply;
     reply.code = code;
@@ -30,9 +32,11 @@ KelClient::~KelClient() {
 void KelClient::HiAsync(const QString& host, int port, const QString& userId, const QString& accessToken,
                         HiCallback onResult) {
     const bool wasConnected = IsConnected();
+    const SignIn earlier = std::exchange(signIn_, {});
     CloseLine();
     FailAllPending("HiAsync로 기존 세션 해제");
     if (wasConnected) TellListener(KelConnection::LoginFailed);
+    if (earlier.onResult) earlier.onResult(false, MakeHiFailure(kCancelled, "HiAsync로 기존 로그인 취소"));
 
     const QString handshake = getHandshakeSetting_ ? getHandshakeSetting_().trimmed() : QString();
     state_ = State::Connecting;
@@ -47,10 +51,12 @@ void KelClient::HiAsync(const QString& host, int port, const QString& userId, co
 
 void KelClient::Disconnect(const QString& cause) {
     const bool wasConnected = IsConnected();
+    const SignIn signIn = std::exchange(signIn_, {});
     CloseLine();
     FailAllPending("연결 해제");
     if (wasConnected) SessionLog("[SessionEnd] cause=" + (cause.isEmpty() ? "EXPLICIT" : cause));
     TellListener(KelConnection::Down);
+    if (signIn.onResult) signIn.onResult(false, MakeHiFailure(kCancelled, "연결 해제"));
 }
 
 void KelClient::CloseLine() {
@@ -113,7 +119,8 @@ void KelClient::SendHi(SignIn signIn) {
 }
 
 void KelClient::OnHiAsyncResponse(const CHiResponse& reply, const HiCallback& onResult) {
-    if (reply.IsOk()) {
+    const bool isAccepted = reply.IsOk() && reply.raw.isObject();
+    if (isAccepted) {
         hiTimer_.Stop();
         state_ = State::Online;
         if (onAccessToken_ && !reply.accessToken.isEmpty()) onAccessToken_(reply.accessToken);
@@ -122,7 +129,7 @@ void KelClient::OnHiAsyncResponse(const CHiResponse& reply, const HiCallback& on
     } else {
         FailLogin("HI 거부");
     }
-    onResult(reply.IsOk(), reply);
+    onResult(isAccepted, reply);
 }
 
 void KelClient::FailLogin(const QString& reason) {

@@ -56,8 +56,8 @@ public:
     // Signs in: connects, says HI, and calls back with the outcome. A failure leaves no connection behind,
     // and neither does a server that hasn't answered HI after 30 seconds.
     //
-    // What was there before is ended first. An earlier sign-in that still connects is forgotten without a
-    // call, here as in Disconnect(); one that waits for the answer to HI fails.
+    // What was there before is ended first. An earlier sign-in that is still under way fails, here as in
+    // Disconnect().
     using HiCallback = std::function<void(bool ok, const CHiResponse& reply)>;
     void HiAsync(const QString& host, int port, const QString& userId, const QString& accessToken,
                  HiCallback onResult);

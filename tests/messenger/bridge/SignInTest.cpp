@@ -74,13 +74,16 @@ TEST_F(SignIn, TellsThePageHowItFailed) {
              {"Login", [] {}, R"({"errorCode":1001,"errorMessage":"틀림"})", 401,
               R"(_loginReject({"errorCode":1001,"errorMessage":"틀림"}))"},
              {"Login", [] {}, "[]", 502, R"(_loginReject({"errorCode":502}))"},
-             {"Login", [] {}, "", 0, R"(_loginReject({"errorCode":0}))"},
+             {"Login", [] {}, "", 0, R"(_loginReject({"errorCode":-999}))"},
+             {"Login", [] {}, "<html>", 200, R"(_loginReject({"errorCode":-999}))"},
+             {"Login", [] {}, R"({"userId":"u1"})", 200, R"(_loginReject({"errorCode":-999,"userId":"u1"}))"},
              {"Login", [] {}, R"({"candidates":[1],"errorCode":100020,"loginStatus":"SELECT_REQUIRED"})", 409,
               R"(_loginResolve({"candidates":[1],"errorCode":100020,"loginStatus":"SELECT_REQUIRED"}))"},
              {"SyncConfig", toConfig, R"({"resultCode":-5})", 200,
               R"(_loginReject({"errorCode":-5,"errorMessage":"SyncConfig failed"}))"},
              {"SyncConfig", toConfig, "", 200,
               R"(_loginReject({"errorCode":-999,"errorMessage":"서버 응답 본문이 비어 있음"}))"},
+             {"HI", toHi, "<html>", 200, R"(_loginReject({"errorCode":-1,"errorMessage":"HI failed"}))"},
              {"HI", toHi, R"({"errorCode":401})", 200,
               R"(_loginReject({"errorCode":-1,"errorMessage":"HI failed"}))"}}) {
         BeginLogin();
@@ -248,7 +251,7 @@ TEST_F(SignIn, MovesTheFrontEndAfterTheAnswer) {
 TEST_F(SignIn, KnowsWhichFeaturesTheServerHasSwitchedOff) {
     const auto signIn = [&](const std::string& loginReply) {
         BeginLogin();
-        servers.Answer("Login", loginReply);
+        servers.Answer("Login", R"({"accessToken":"A",)" + loginReply.substr(1));
         TellSettings();
         GreetServer();
         AcceptHi();
@@ -287,4 +290,42 @@ TEST_F(SignIn, EndsForGoodWhenTheUserSignsOutDuringAReconnect) {
         servers.TakeAsked();
         ExpectNobodySignsInLater();
     }
+}
+
+TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
+    const auto expectRefusals = [this] {
+        for (const char* action :
+             {"getChannel", "openChannel", "findChannelByMembers", "getChannelSummaries", "getChatAround",
+              "getChatEntryWindow", "getChatWindowBefore", "getChatWindowAfter", "createChatRoom",
+              "syncBuddy", "getChatList", "peekChatList", "getChannelList", "getOrgList", "getOrgSubList",
+              "fullSync"}) {
+            Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
+                    .arg(action)
+                    .toUtf8());
+            SettleDbJobs();
+            const QStringList calls = TakeCalls();
+            ASSERT_EQ(calls.size(), 1) << action;
+            EXPECT_TRUE(calls[0].startsWith(QString("_%1Reject(").arg(action))) << calls[0].toStdString();
+        }
+    };
+    CompleteLogin();
+    Ask(R"({"action":"logout"})");
+    TakeCalls();
+    expectRefusals();
+
+    BeginLogin();
+    AcceptPassword();
+    servers.Fail("SyncConfig");
+    TakeCalls();
+    expectRefusals();
+}
+
+TEST_F(SignIn, LetsOnlyThePageThatTypedThePasswordChooseAmongAccounts) {
+    BeginLogin();
+    Ask(R"({"action":"autoLogin"})");
+    servers.Answer("Login", R"({"loginStatus":"SELECT_REQUIRED"})");
+    EXPECT_EQ(
+        TakeCalls(),
+        QStringList({R"(_loginResolve({"loginStatus":"SELECT_REQUIRED"}))",
+                     R"(_autoLoginReject({"errorCode":-1,"errorMessage":"로그인이 취소되었습니다."}))"}));
 }

@@ -73,11 +73,11 @@ TEST_F(KelSession, LeavesNoLineBehindWhenTheSignInFails) {
 TEST_F(KelSession, StaysOutWhenTheUserSignsOutDuringTheConnect) {
     StartSignIn("a");
     session->Disconnect("USER_LOGOUT");
-    EXPECT_EQ(heard, "down, ");
+    EXPECT_EQ(TakeHeard(), "down, a failed 1223, ");
 
     transport.Say(KelTransportState::Connected);  // it was under way already
 
-    EXPECT_EQ(heard, "down, ");
+    EXPECT_EQ(heard, "");
     EXPECT_FALSE(session->IsConnected());
     EXPECT_TRUE(transport.sent.empty());
 }
@@ -86,6 +86,7 @@ TEST_F(KelSession, BelongsToTheNewerOfTwoSignIns) {
     StartSignIn("old");
     const ConnectAttempt old = transport.attempt;
     StartSignIn("new");
+    EXPECT_EQ(TakeHeard(), "old failed 1223, ");
 
     for (const auto state :
          {KelTransportState::Connected, KelTransportState::Disconnected, KelTransportState::Failed}) {

@@ -199,7 +199,7 @@ TEST_F(Session, BelongsToTheNewerOfTwoSignIns) {
     Wait(10);
     EXPECT_TRUE(messenger->IsSignedIn());
     EXPECT_THAT(TakeSignIns(), ElementsAre("HI u2"));
-    EXPECT_EQ(messenger->failures, 0);
+    EXPECT_EQ(messenger->failures, 1) << "the older one";
 }
 
 TEST_F(Session, StaysOutAfterAKick) {

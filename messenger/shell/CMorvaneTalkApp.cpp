@@ -94,7 +94,7 @@ void CMorvaneTalkApp::StartWebEngine() {
         .switches = BuildBrowserArguments(),
         .localScheme = kLocalPageScheme,
         .foldersByHost = {{kLocalPageHost, GetProgramDir() + "/html"}},
-        .launchScheme = kRemoteControlScheme,
+        .launchSchemes = {kRemoteControlScheme, kRetryScheme},
         .isTrusted = [](const QUrl& address) { return IsTrustedPageOrigin(address.toString()); },
     });
 }

@@ -16,7 +16,6 @@
 namespace {
 
 constexpr char kErrorPage[] = "qz-error.html";
-constexpr char kRetryScheme[] = "qzmaint";
 
 QUrl GetErrorPageAddress() {
     return QString("%1://%2/%3").arg(kLocalPageScheme, kLocalPageHost, kErrorPage);
@@ -51,8 +50,12 @@ void CMorvaneTalkView::CreateErrorPage() {
     errorPage_ = createPage_();
     errorPage_->SetBackgroundColor(GetDesktopBackground());
     errorPage_->SetBrowserTools(GetBrowserTools());
-    errorPage_->SetNavigationTest(
-        [this](const NavigationStart& start) { return OnErrorPageNavigationStarting(start.address); });
+    errorPage_->SetNavigationTest([](const NavigationStart& start) {
+        return start.address.matches(GetErrorPageAddress(), QUrl::RemoveQuery | QUrl::RemoveFragment);
+    });
+    errorPage_->SetLaunchHandler([this](const QUrl& address, const QUrl&) {
+        if (address.scheme() == kRetryScheme && address.host() == "retry") RetryFromErrorPage();
+    });
     errorPage_->SetMessageHandler([this](const QString& text) { OnErrorPageMessage(text); });
     InstallProcessFailedPolicy(*errorPage_, errorPageFailure_, "error", [this] { errorPage_->Reload(); }, {});
     pages_.addWidget(errorPage_->GetWidget());
@@ -67,18 +70,11 @@ QUrl CMorvaneTalkView::BuildErrorPageUrl() const {
     return url;
 }
 
-// It can ask for another try, and never leaves its own page.
-bool CMorvaneTalkView::OnErrorPageNavigationStarting(const QUrl& address) {
-    if (address.scheme() != kRetryScheme) {
-        return address.matches(GetErrorPageAddress(), QUrl::RemoveQuery | QUrl::RemoveFragment);
-    }
-    if (address.host() == "retry") RetryFromErrorPage();
-    return false;
-}
-
 // The overlay stays until the page below stands. A page that fails again is brought back again: nobody would
-// see to it otherwise, and the window would stay empty.
+// see to it otherwise, and the window would stay empty. The error page also tries by itself, and doesn't know
+// when it has been hidden.
 void CMorvaneTalkView::RetryFromErrorPage() {
+    if (!IsErrorPageShown()) return;
     ResetNavLoopGuard();
     processFailure_ = {};
     page_->Load(appPageUrl_);

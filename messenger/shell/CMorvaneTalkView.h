@@ -72,7 +72,6 @@ private:
     void HideErrorOverlay();
     void CreateErrorPage();
     QUrl BuildErrorPageUrl() const;
-    bool OnErrorPageNavigationStarting(const QUrl& address);
     void RetryFromErrorPage();
     void OnErrorPageMessage(const QString& text);
 

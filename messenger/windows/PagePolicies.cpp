@@ -113,3 +113,4 @@ bool IsSafeHttpUrl(const QString& url) {
     return isWeb && std::none_of(url.begin(), url.end(),
                                  [](QChar c) { return c <= QChar(' ') || c == '"' || c == QChar(0x7F); });
 }
+        if (address.scheme() != kRemoteControlScheme) return;

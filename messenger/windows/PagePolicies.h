@@ -11,6 +11,9 @@
 inline constexpr char kRemoteControlScheme[] = "qzremote";
 
 // How often the page has failed lately. The window keeps it, also when it makes itself a new page.
+// The error page opens "qzmaint://retry" to have the main page loaded again.
+inline constexpr char kRetryScheme[] = "qzmaint";
+
 struct ProcessFailedPolicyState {
     int64_t windowStartMs = 0;  // 0 = no failure counts
     int count = 0;

@@ -2,6 +2,7 @@
 // hears of it with the origin that asked. UI thread.
 #pragma once
 
+#include <QByteArrayList>
 #include <QUrl>
 #include <QWebEngineUrlSchemeHandler>
 #include <functional>
@@ -11,9 +12,9 @@ class LaunchScheme : public QWebEngineUrlSchemeHandler {
 public:
     using Handler = std::function<void(const QUrl& address, const QUrl& initiator)>;
 
-    explicit LaunchScheme(QByteArray name) : name_(std::move(name)) {}
+    explicit LaunchScheme(QByteArrayList names) : names_(std::move(names)) {}
 
-    bool IsSchemeOf(const QUrl& address) const { return address.scheme() == QLatin1String(name_); }
+    bool IsSchemeOf(const QUrl& address) const { return names_.contains(address.scheme().toUtf8()); }
 
     // The page that navigates now takes the request that follows. Without one (an image's address, say)
     // nothing happens.
@@ -22,6 +23,6 @@ public:
     void requestStarted(QWebEngineUrlRequestJob* job) override;
 
 private:
-    const QByteArray name_;
+    const QByteArrayList names_;
     Handler onLaunch_;
 };

@@ -76,7 +76,7 @@ public:
         onNewWindow_ = std::move(handler);
     }
 
-    // A link or a frame opens an address of the launch scheme. The page stays, and the engine does nothing
+    // A link or a frame opens an address of a launch scheme. The page stays, and the engine does nothing
     // more. The initiator is the origin of the document that did it; it may be any, also a frame's.
     void SetLaunchHandler(std::function<void(const QUrl& address, const QUrl& initiator)> handler) {
         onLaunch_ = std::move(handler);

@@ -32,15 +32,17 @@ WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     SetSwitches(settings_.switches);
     RegisterScheme(settings_.localScheme,
                    QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
-    RegisterScheme(settings_.launchScheme, {});
+    for (const QByteArray& scheme : settings_.launchSchemes) RegisterScheme(scheme, {});
 
     profile_ = std::make_unique<QWebEngineProfile>("pages");
     profile_->setPersistentStoragePath(settings_.storageFolder);
     profile_->setCachePath(settings_.storageFolder);
     localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost);
     profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
-    launches_ = std::make_unique<LaunchScheme>(settings_.launchScheme);
-    profile_->installUrlSchemeHandler(settings_.launchScheme, launches_.get());
+    launches_ = std::make_unique<LaunchScheme>(settings_.launchSchemes);
+    for (const QByteArray& scheme : settings_.launchSchemes) {
+        profile_->installUrlSchemeHandler(scheme, launches_.get());
+    }
 }
 
 WebEngine::~WebEngine() {

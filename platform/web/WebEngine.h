@@ -2,7 +2,7 @@
 // pages may load. Made by the application before the first page, destroyed after the last. UI thread.
 #pragma once
 
-#include <QByteArray>
+#include <QByteArrayList>
 #include <QString>
 #include <QUrl>
 #include <functional>
@@ -29,8 +29,8 @@ public:
         QByteArray localScheme;
         std::map<QString, QString> foldersByHost;
 
-        // Opening an address of this scheme is a request to the program (PageHost::SetLaunchHandler).
-        QByteArray launchScheme;
+        // Opening an address of these schemes is a request to the program (PageHost::SetLaunchHandler).
+        QByteArrayList launchSchemes;
 
         // Whether a page at this address may send and receive. Asked for each message and each script.
         std::function<bool(const QUrl& address)> isTrusted;

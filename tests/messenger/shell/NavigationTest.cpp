@@ -68,7 +68,7 @@ TEST_F(Navigation, GivesAPageUpThatCrashesAgainAndAgain) {
     pages_[1]->FailProcess();
     EXPECT_EQ(pages_[1]->reloads, 1) << "the error page, too, must not stay empty";
 
-    pages_[1]->StartNavigation({.address = QUrl("qzmaint://retry")});
+    pages_[1]->Launch(QUrl("qzmaint://retry"), {});
     page_->CompleteNavigation();
     EXPECT_EQ(ShownError(), "");
     page_->FailProcess();
@@ -86,7 +86,7 @@ TEST_F(Navigation, StopsAPageThatLoadsItselfOverAndOverUntilTheUserTriesAgain) {
     EXPECT_FALSE(Navigate());
 
     page_->address.clear();
-    EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("QZMAINT://Retry/")}));
+    pages_[1]->Launch(QUrl("QZMAINT://Retry/"), {});
     EXPECT_EQ(page_->address, QUrl(GetDefaultFrontendPageUrl("index.html")));
     EXPECT_TRUE(Navigate());
 }
@@ -103,8 +103,19 @@ TEST_F(Navigation, LeavesTheErrorPageWhereItIs) {
     EXPECT_TRUE(pages_[1]->StartNavigation({.address = pages_[1]->address}));
     EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("https://front.example/")}));
     EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("morvane://html/other.html")}));
-    EXPECT_FALSE(pages_[1]->StartNavigation({.address = QUrl("qzmaint://format")}));
+    page_->address.clear();
+    pages_[1]->Launch(QUrl("qzmaint://format"), {});
+    EXPECT_EQ(page_->address, QUrl());
     EXPECT_EQ(ShownError(), "unavailable");
+}
+
+// It goes on trying, unseen.
+TEST_F(Navigation, LeavesThePageAloneThatStandsAgain) {
+    page_->CompleteNavigation({.error = LoadError::Other});
+    page_->CompleteNavigation();
+    page_->address.clear();
+    pages_[1]->Launch(QUrl("qzmaint://retry"), {});
+    EXPECT_EQ(page_->address, QUrl());
 }
 
 TEST_F(Navigation, ServesTheErrorPagesCaption) {

@@ -23,7 +23,7 @@ public:
             .switches = "--disable-gpu",
             .localScheme = "morvane",
             .foldersByHost = {{"html", GetLocalFolder()}},
-            .launchScheme = "qzremote",
+            .launchSchemes = {"qzremote"},
             .isTrusted = [](const QUrl& address) { return address.port() == trustedPort; }});
     }
     void TearDown() override { engine.reset(); }

@@ -1,6 +1,8 @@
 #include "messenger/shell/CMorvaneTalkApp.h"
 
 #include <QDir>
+#include <QLibraryInfo>
+#include <QTranslator>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
@@ -69,6 +71,7 @@ bool CMorvaneTalkApp::InitInstance() {
                      .arg(!PendingPortalTicket().isEmpty()));
     }
     CreateMainFrame();
+    TranslateDialogs();
     return true;
 }
 
@@ -107,6 +110,14 @@ void CMorvaneTalkApp::CreateMainFrame() {
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
         mainFrame_->OnShowMainWnd();
     });
+}
+
+// Those that Qt brings along: to print, to choose a file. The pages and our own texts are Korean on any
+// desktop.
+void CMorvaneTalkApp::TranslateDialogs() {
+    auto* korean = new QTranslator(this);
+    if (korean->load("qtbase_ko", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        installTranslator(korean);
 }
 
 bool CMorvaneTalkApp::event(QEvent* event) {

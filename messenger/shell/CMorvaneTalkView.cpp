@@ -67,6 +67,7 @@ void CMorvaneTalkView::SetUpPage() {
     page_->SetDocumentScript("variant reset", kVariantReset);
     InstallNewWindowPolicy(*page_, "main");
     InstallExternalSchemePolicy(*page_, "main");
+    InstallMediaRequestPolicy(*page_);
     InstallProcessFailedPolicy(
         *page_, processFailure_, "main", [this] { page_->Reload(); },
         [this] { ShowErrorPage("render-crash"); });

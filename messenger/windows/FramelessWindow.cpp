@@ -42,13 +42,13 @@ void FramelessWindow::SetPage(QWidget& page) {
 }
 
 QRect FramelessWindow::GetBounds() const {
-    if (!isMaximized()) return geometry() - kWindowRim;
+    if (!FillsScreen()) return geometry() - kWindowRim;
     // Where the desktop maximised the window, the new geometry may have come before the news of it.
     return (lastGeometry_ == windowHandle()->geometry() ? geometryBefore_ : lastGeometry_) - kWindowRim;
 }
 
 void FramelessWindow::RememberGeometry() {
-    if (isMaximized() || !windowHandle()) return;
+    if (FillsScreen() || !windowHandle()) return;
     const QRect geometry = windowHandle()->geometry();
     if (geometry != lastGeometry_) geometryBefore_ = std::exchange(lastGeometry_, geometry);
 }
@@ -68,7 +68,7 @@ void FramelessWindow::ApplyBounds(const QRect& bounds, QSize minimum, QSize maxi
         whenRestored_ = [=, this] { ApplyBounds(bounds, minimum, maximum); };
         return;
     }
-    setWindowState(windowState() & ~Qt::WindowMaximized);
+    setWindowState(windowState() & ~(Qt::WindowMaximized | Qt::WindowFullScreen));
     // New limits would make the window jump to them first, before it gets its new place and size.
     const QRect geometry = bounds + kWindowRim;
     setMinimumSize(minimumSize().boundedTo(geometry.size()));
@@ -131,7 +131,7 @@ Qt::Edges FramelessWindow::FindEdges(QPoint point) const {
 void FramelessWindow::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     if (event->type() == QEvent::WindowStateChange) {
-        layout()->setContentsMargins(isMaximized() ? QMargins() : kWindowRim);
+        layout()->setContentsMargins(FillsScreen() ? QMargins() : kWindowRim);
         if (whenRestored_ && !isMinimized()) std::exchange(whenRestored_, {})();
     }
     if (event->type() == QEvent::ActivationChange) update();

@@ -12,16 +12,16 @@ public:
     // The page, once.
     void SetPage(QWidget& page);
 
-    // Where the page is, or was before the window was maximised. All sizes here are those of the page.
+    // Where the page is, or was before the window filled the screen. All sizes here are those of the page.
     QRect GetBounds() const;
 
-    // Both end being maximised. A minimised window stays minimised.
+    // Both end being maximised or full screen. A minimised window stays minimised.
     void SetBounds(const QRect& bounds, QSize minimum);
     void SetFixedBounds(const QRect& bounds);
 
     bool IsFixed() const { return minimumSize() == maximumSize(); }
     // By dragging its edges.
-    bool IsResizable() const { return !IsFixed() && !isMaximized(); }
+    bool IsResizable() const { return !IsFixed() && !FillsScreen(); }
 
     // The left mouse button was pressed on something that moves the window, or these edges of it: they follow
     // the mouse until it is released. Nothing happens when it has been already.
@@ -44,6 +44,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    bool FillsScreen() const { return isMaximized() || isFullScreen(); }
     void ApplyBounds(const QRect& bounds, QSize minimum, QSize maximum);
     void RememberGeometry();
     Qt::Edges FindEdges(QPoint point) const;
@@ -51,7 +52,7 @@ private:
 
     std::function<void()> whenRestored_;  // gives a minimised window its new bounds
 
-    // The last two that the window had while it wasn't maximised.
+    // The last two that the window had while it didn't fill the screen.
     QRect lastGeometry_;
     QRect geometryBefore_;
 

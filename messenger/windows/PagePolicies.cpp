@@ -2,9 +2,13 @@
 
 #include <QDesktopServices>
 #include <QFileInfo>
+#include <QMessageBox>
 #include <QProcess>
+#include <QPushButton>
 #include <algorithm>
+#include <map>
 
+#include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/TrustedServers.h"
@@ -86,6 +90,33 @@ void OnLaunchingExternalUriScheme(const QString& url, const QString& initiator, 
     }
 }
 
+void AskForDevices(QWidget* page, const std::vector<MediaDevice>& devices, const PageHost::Answer& answer) {
+    const QString names = devices.size() > 1                           ? "마이크와 카메라를"
+                          : devices.front() == MediaDevice::Microphone ? "마이크를"
+                                                                       : "카메라를";
+    const QString name = AppSettings::Get().GetDisplayName();
+    auto* question = new QMessageBox(QMessageBox::Question, name,
+                                     QString("%1에서 %2 사용하도록 허용할까요?").arg(name, names),
+                                     QMessageBox::NoButton, page);
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    const QPushButton* allow = question->addButton("허용", QMessageBox::AcceptRole);
+    question->addButton("차단", QMessageBox::RejectRole);
+    QObject::connect(question, &QDialog::finished, page, [=] { answer(question->clickedButton() == allow); });
+    question->open();
+}
+
+void OnMediaRequested(QWidget* page, std::vector<MediaDevice> devices, const PageHost::Answer& answer) {
+    static std::map<MediaDevice, bool> answers;
+    const auto isRefused = [](MediaDevice device) { return answers.contains(device) && !answers[device]; };
+    if (std::any_of(devices.begin(), devices.end(), isRefused)) return answer(false);
+    std::erase_if(devices, [](MediaDevice device) { return answers.contains(device); });
+    if (devices.empty()) return answer(true);
+    AskForDevices(page, devices, [=](bool isAllowed) {
+        for (const MediaDevice device : devices) answers[device] = isAllowed;
+        answer(isAllowed);
+    });
+}
+
 }  // namespace
 
 void InstallProcessFailedPolicy(PageHost& page, ProcessFailedPolicyState& state, const QString& tag,
@@ -102,9 +133,16 @@ void InstallNewWindowPolicy(PageHost& page, const QString& tag) {
 
 void InstallExternalSchemePolicy(PageHost& page, const QString& tag) {
     page.SetLaunchHandler([tag](const QUrl& address, const QUrl& initiator) {
+        if (address.scheme() != kRemoteControlScheme) return;
         OnLaunchingExternalUriScheme(TextOf(address), TextOf(initiator), tag);
     });
     DebugLog(QString("[ExtScheme:%1] qzremote 스킴 핸들러 등록").arg(tag));
+}
+
+void InstallMediaRequestPolicy(PageHost& page) {
+    page.SetMediaRequestHandler([&page](std::vector<MediaDevice> devices, const PageHost::Answer& answer) {
+        OnMediaRequested(page.GetWidget(), std::move(devices), answer);
+    });
 }
 
 bool IsSafeHttpUrl(const QString& url) {
@@ -113,4 +151,3 @@ bool IsSafeHttpUrl(const QString& url) {
     return isWeb && std::none_of(url.begin(), url.end(),
                                  [](QChar c) { return c <= QChar(' ') || c == '"' || c == QChar(0x7F); });
 }
-        if (address.scheme() != kRemoteControlScheme) return;

@@ -1,5 +1,6 @@
-// What every window with a page does alike: when the page's process fails, when the page asks for a window,
-// and when it starts the remote-control program. The tag names the kind of window in the log. UI thread.
+// What every window with a page does alike: when the page's process fails, when the page asks for a window or
+// for the microphone, and when it starts the remote-control program. The tag names the kind of window in the
+// log. UI thread.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +11,10 @@
 // Opening an address of this scheme starts the remote-control program.
 inline constexpr char kRemoteControlScheme[] = "qzremote";
 
-// How often the page has failed lately. The window keeps it, also when it makes itself a new page.
 // The error page opens "qzmaint://retry" to have the main page loaded again.
 inline constexpr char kRetryScheme[] = "qzmaint";
 
+// How often the page has failed lately. The window keeps it, also when it makes itself a new page.
 struct ProcessFailedPolicyState {
     int64_t windowStartMs = 0;  // 0 = no failure counts
     int count = 0;
@@ -30,6 +31,10 @@ void InstallNewWindowPolicy(PageHost& page, const QString& tag);
 
 // Only the messenger's own pages may start the remote-control program.
 void InstallExternalSchemePolicy(PageHost& page, const QString& tag);
+
+// The user is asked once for the microphone and once for the camera; the answers hold for all windows while
+// the program runs.
+void InstallMediaRequestPolicy(PageHost& page);
 
 // Whether this is a plain web address that can be handed to a browser.
 bool IsSafeHttpUrl(const QString& url);

@@ -103,7 +103,10 @@ void PageView::childEvent(QChildEvent* event) {
 bool PageView::eventFilter(QObject* child, QEvent* event) {
     const bool isZoom =
         event->type() == QEvent::Wheel && static_cast<QWheelEvent*>(event)->modifiers() & Qt::ControlModifier;
-    return isZoom || QWebEngineView::eventFilter(child, event);
+    const bool isEscape = event->type() == QEvent::KeyPress &&
+                          static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape && window()->isFullScreen();
+    if (isEscape) triggerPageAction(QWebEnginePage::ExitFullScreen);
+    return isZoom || isEscape || QWebEngineView::eventFilter(child, event);
 }
 
 EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,
@@ -130,6 +133,7 @@ EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launche
     QObject::connect(
         page_, &QWebEnginePage::newWindowRequested, &inbox_,
         [this](QWebEngineNewWindowRequest& request) { Call(onNewWindow_, request.requestedUrl()); });
+    ServeRequests();
 }
 
 EnginePageHost::~EnginePageHost() {
@@ -181,6 +185,7 @@ void EnginePageHost::OnText(const QString& text) {
     if (!IsTrusted(GetAddress())) return;
     if (text.isEmpty()) {
         documentHasBegun_ = true;
+        SetRightsOf(GetAddress());
         return Call(onContentLoading_);
     }
     Call(onMessage_, text);
@@ -259,11 +264,14 @@ void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request)
         request.navigationType() == QWebEngineNavigationRequest::RedirectNavigation && !isFromPage;
     if (mayStart_ && !mayStart_({.address = request.url(), .isRedirect = isRedirect}))
         return request.reject();
+    // A foreign document must not begin with the old one's rights, and the old one never gets the next one's.
+    if (!IsTrusted(request.url())) SetRightsOf(request.url());
     InstallDocumentScripts(IsTrusted(request.url()) ? OriginOf(request.url()) : QString());
 }
 
 void EnginePageHost::OnLoadingChanged(const QWebEngineLoadingInfo& info) {
     if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus || launches_.IsSchemeOf(info.url())) return;
+    SetRightsOf(GetAddress());
 
     // Trusted documents have said themselves that they began.
     const bool isSilent = info.isErrorPage() || !IsTrusted(GetAddress());

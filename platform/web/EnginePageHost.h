@@ -1,9 +1,13 @@
 // The page host over Qt WebEngine. Pages reach it through a web channel, it reaches them by scripts, and each
 // script begins by making sure that it runs in the document it was meant for: a link may open another one at
 // any moment. It may be destroyed in any of its own handlers.
+//
+// What pages ask of the desktop (the clipboard, downloads, full screen, printing, devices) has a file of its
+// own, .Requests.cpp.
 #pragma once
 
 #include <QPointer>
+#include <QWebEnginePage>
 #include <QWebEngineView>
 #include <utility>
 #include <vector>
@@ -12,9 +16,10 @@
 #include "platform/web/PageHost.h"
 
 class LaunchScheme;
+class QPrintDialog;
+class QWebEngineDownloadRequest;
 class QWebEngineLoadingInfo;
 class QWebEngineNavigationRequest;
-class QWebEnginePage;
 class QWebEngineProfile;
 
 // All that a page can reach of the program: one slot, and neither signals nor properties, since a foreign
@@ -31,8 +36,8 @@ private:
     const std::function<void(const QString& text)> onText_;
 };
 
-// Keeps its page awake while it is hidden: the engine would grant it one timer a second. And keeps the wheel
-// from zooming it: the program alone does that.
+// Keeps its page awake while it is hidden: the engine would grant it one timer a second. Keeps the wheel from
+// zooming it: the program alone does that. And lets the Escape key end what fills the screen.
 class PageView : public QWebEngineView {
 public:
     bool isSuspended = false;
@@ -75,6 +80,12 @@ private:
     void InstallDocumentScripts(const QString& origin);
     void ShowDeveloperTools();
 
+    void ServeRequests();
+    void SetRightsOf(const QUrl& address);
+    void OnDownloadRequested(QWebEngineDownloadRequest& download);
+    void OnPrintRequested();
+    void OnPermissionRequested(const QUrl& origin, QWebEnginePage::Feature feature);
+
     LaunchScheme& launches_;
     std::function<bool(const QUrl&)> isTrusted_;
     Owner owner_ = Owner::Program;
@@ -88,6 +99,7 @@ private:
     // Both go together when the event loop comes round, after this object.
     QPointer<PageView> view_;
     QPointer<QWebEnginePage> page_;
+    QPointer<QPrintDialog> printDialog_;  // until the page has been printed
 
     UiAnchor anchor_;
 };

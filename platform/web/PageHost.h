@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <utility>
+#include <vector>
 
 class QWidget;
 
@@ -32,6 +33,8 @@ struct NavigationResult {
 
     bool IsSuccess() const { return error == LoadError::None; }
 };
+
+enum class MediaDevice { Microphone, Camera };
 
 // A process that draws the page ended by itself.
 struct ProcessFailure {
@@ -82,6 +85,14 @@ public:
         onLaunch_ = std::move(handler);
     }
 
+    // A trusted page asks to listen or to look through these devices. The answer may come later. Without a
+    // handler it is no.
+    using Answer = std::function<void(bool isAllowed)>;
+    void SetMediaRequestHandler(
+        std::function<void(std::vector<MediaDevice> devices, Answer answer)> handler) {
+        onMediaRequest_ = std::move(handler);
+    }
+
     // Shows a page of ours: its origin is trusted until the next load, besides those that always are.
     virtual void Load(const QUrl& address) = 0;
 
@@ -120,6 +131,7 @@ protected:
     std::function<void(const ProcessFailure&)> onProcessFailed_;
     std::function<void(const QUrl&)> onNewWindow_;
     std::function<void(const QUrl&, const QUrl&)> onLaunch_;
+    std::function<void(std::vector<MediaDevice>, Answer)> onMediaRequest_;
 };
 
 // How windows get their pages without knowing the engine.

@@ -13,6 +13,9 @@
 namespace {
 
 void SetSwitches(QString switches) {
+    // Pages read the clipboard by navigator.clipboard. The older document.execCommand('paste') would let
+    // every frame of a trusted page do so.
+    switches += " --blink-settings=DOMPasteAllowed=false";
     // The browser refuses to run its sandbox as root.
     if (geteuid() == 0) switches += " --no-sandbox";
     const QByteArray given = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");

@@ -3,7 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QDesktopServices>
+#include <QEvent>
+#include <QMessageBox>
+#include <QPushButton>
 
 #include "messenger/common/Config.h"
 #include "platform/ManualClock.h"
@@ -98,6 +102,29 @@ TEST_F(PagePoliciesTest, OnlyOurPagesStartTheRemoteControlProgramAndItLearnsTheS
                 ElementsAre("qzremote://view?nonce=1&be=https%3A%2F%2Fapp.example%3A443",
                             "qzremote://own?be=https%3A%2F%2Fapp.example%3A443", "qzremote://own?be=given",
                             "qzremote://own?be=https%3A%2F%2Fapp.example%3A443"));
+}
+
+TEST_F(PagePoliciesTest, TheUserIsAskedOnceForEachDevice) {
+    using enum MediaDevice;
+    InstallMediaRequestPolicy(page_);
+    const auto request = [&](const std::vector<MediaDevice>& devices, const QString& button) {
+        QString outcome;
+        page_.RequestMedia(devices, [&](bool isAllowed) { outcome += isAllowed ? "allowed" : "refused"; });
+        if (const auto* question = page_.GetWidget()->findChild<QMessageBox*>()) {
+            outcome += question->text() + " ";
+            for (QAbstractButton* choice : question->buttons()) {
+                if (choice->text() == button) choice->click();
+            }
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+        return outcome;
+    };
+    EXPECT_EQ(request({Microphone}, "허용"), "MorvaneTalk에서 마이크를 사용하도록 허용할까요? allowed");
+    EXPECT_EQ(request({Microphone}, ""), "allowed");
+    EXPECT_EQ(request({Microphone, Camera}, "차단"),
+              "MorvaneTalk에서 카메라를 사용하도록 허용할까요? refused");
+    EXPECT_EQ(request({Microphone, Camera}, ""), "refused");
+    EXPECT_EQ(request({Microphone}, ""), "allowed");
 }
 
 }  // namespace

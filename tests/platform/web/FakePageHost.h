@@ -49,6 +49,10 @@ public:
         if (onLaunch_) onLaunch_(target, initiator);
     }
 
+    void RequestMedia(const std::vector<MediaDevice>& devices, const Answer& answer) {
+        if (onMediaRequest_) onMediaRequest_(devices, answer);
+    }
+
     QWidget* GetWidget() override { return &widget_; }
 
     void SetDocumentScript(const QString& name, const QString& source) override {

@@ -20,7 +20,7 @@ public:
     void SetUp() override {
         engine.emplace(WebEngine::Settings{
             .storageFolder = QDir::home().filePath("storage"),
-            .switches = "--disable-gpu",
+            .switches = "--disable-gpu --use-fake-device-for-media-stream",
             .localScheme = "morvane",
             .foldersByHost = {{"html", GetLocalFolder()}},
             .launchSchemes = {"qzremote"},

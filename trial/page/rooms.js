@@ -8,7 +8,10 @@ import { clearList, isNews, make } from './views.js';
 
 const list = document.querySelector('#rooms');
 
+const PAUSE = 1000; // ms between two requests for the list, which may be long
+
 let refresh = 0;
+let nextLoad = 0;
 let openCode;
 
 export function markOpenRoom(channelCode) {
@@ -20,13 +23,12 @@ export function markOpenRoom(channelCode) {
 
 // Soon, and once for all that happens at the same time.
 export function refreshRooms() {
-  refresh ||= setTimeout(() => {
-    refresh = 0;
-    loadRooms();
-  }, 100);
+  refresh ||= setTimeout(loadRooms, Math.max(100, nextLoad - performance.now()));
 }
 
 export async function loadRooms() {
+  forgetRefresh();
+  nextLoad = performance.now() + PAUSE;
   const { channels: summaries } = await ask('getChannelSummaries');
   const unread = new Map(summaries.map(({ channelCode, unreadCount }) => [channelCode, unreadCount]));
   let rooms;
@@ -42,7 +44,15 @@ export async function loadRooms() {
   if (!rooms.length) list.append(make('p', { className: 'hint' }, '아직 대화가 없습니다. 동료에게 먼저 말을 걸어 보세요.'));
 }
 
-export const clearRooms = () => clearList(list);
+export function clearRooms() {
+  forgetRefresh();
+  clearList(list);
+}
+
+function forgetRefresh() {
+  clearTimeout(refresh);
+  refresh = 0;
+}
 
 function makeRoomLine(room) {
   const name = nameRoom(room);

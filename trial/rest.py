@@ -40,7 +40,7 @@ class RestServer:
     def __init__(self, organisation):
         self._organisation = organisation
         self._answers = {}
-        organisation.web.serve("/api/", self._serve)
+        organisation.web.serve("/api/", self.serve_request)
 
     def serve(self, path, answer):
         """`answer(person, body)` gets who is signed in and the request's JSON, and returns that of the answer."""
@@ -50,7 +50,7 @@ class RestServer:
         """`answer(body)`, for those who aren't signed in."""
         self._answers[path] = lambda request: answer(json.loads(request.body or "{}"))
 
-    def _serve(self, request):
+    def serve_request(self, request):
         self._organisation.heard.append(f"{request.method} {request.path}")
         fault = self._find_fault(request.path)
         try:

@@ -1,14 +1,16 @@
 // The first synchronisation of many rooms with all their chats, in each of the two ways, beside the same
-// pages given straight to the store. The server answers at once.
+// pages given straight to the store, and ("-plain") beside the same chats in nothing but prepared inserts on
+// a file without key and triggers. The server answers at once.
 #include <QEventLoop>
+#include <QTemporaryDir>
 #include <map>
 
+#include "bench/BareStore.h"
 #include "bench/Figures.h"
 #include "bench/ScriptedServers.h"
 #include "bench/chat/ChatBench.h"
 #include "bench/chat/Histories.h"
 #include "messenger/channels/ChannelSyncHandler.h"
-#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/sync/SyncSeqEngine.h"
 #include "tests/messenger/page/FakeJsBridge.h"
@@ -33,6 +35,11 @@ Json::Value MakeRoomList() {
 
 constexpr int kRoomsOnAPage = 200;
 constexpr int kChatsOnAPage = 1000;
+
+// Each chat in the room after that of the chat before.
+Json::Value MakeChatByTime(int index) {
+    return MakeChat(index, index % kRooms);
+}
 
 Json::Value MakeEventPage(int begin, int end, int total, Json::Value (*makeEvent)(int number)) {
     Json::Value page;
@@ -85,6 +92,11 @@ void StartOrdinary(CChannelSyncHandler& channels, CSyncSeqEngine&) {
 }
 
 // ---- The sequence way: a snapshot of the list of rooms, one of each room, and what has changed since
+
+Json::Value MakeChatByRoom(int index) {
+    const int room = index / kChatsInARoom;
+    return MakeChat(index % kChatsInARoom * kRooms + room, room);
+}
 
 Json::Value MakeSnapshot(const char* domain, const std::string& room, Json::Value items) {
     Json::Value page;
@@ -174,6 +186,10 @@ struct Way {
     std::string (*findPage)(const std::string& path, const Json::Value& request);
     void (*start)(CChannelSyncHandler& channels, CSyncSeqEngine& engine);
     void (*store)(CChatDB& store, const Script& script);
+    // Of the bare inserts, as the store does it:
+    int chatsOnAPage;
+    Json::Value (*makeChat)(int index);
+    const char* synchronous;
 };
 
 void CheckStored(CChatDB& store) {
@@ -219,18 +235,38 @@ double StoreDirectly(const Way& way, const Script& script) {
     return time / 1000;
 }
 
+double InsertIntoPlainFile(const Way& way) {
+    const QTemporaryDir folder;
+    BareStore store({folder.filePath("chats.db"), folder.filePath("template.db"), kOwnUser},
+                    BareStore::File::Plain);
+    store.SetSynchronous(way.synchronous);
+    double time = 0;
+    for (int begin = 0; begin < kChats; begin += way.chatsOnAPage) {
+        std::vector<BareChat> page;
+        for (int index = begin; index < begin + way.chatsOnAPage; ++index) {
+            page.emplace_back(way.makeChat(index));
+        }
+        time += MillisecondsOf([&] { store.Insert(page); });
+    }
+    return time / 1000;
+}
+
 void Measure(const Way& way) {
     const Script script = way.writeScript();
     std::map<std::string, std::string> answers;
     for (const auto& [name, page] : script) answers[name] = JsonToUtf8(page);
 
-    double ours = 0, bare = 0;
+    double ours = 0, bare = 0, plain = 0;
     for (int round = 0; round < kRounds; ++round) {
         ours = std::max(ours, kChats / Synchronise(way, answers));
         bare = std::max(bare, kChats / StoreDirectly(way, script));
+        plain = std::max(plain, kChats / InsertIntoPlainFile(way));
     }
-    PrintRow(way.figure, ours, bare);
-    PrintFigure(way.figure, ours, bare);
+    const std::string plainFigure = std::string(way.figure) + "-plain";
+    for (const auto& [figure, other] : {std::pair(way.figure, bare), {plainFigure.c_str(), plain}}) {
+        PrintRow(figure, ours, other);
+        PrintFigure(figure, ours, other);
+    }
 }
 
 }  // namespace
@@ -238,6 +274,8 @@ void Measure(const Way& way) {
 void MeasureFirstSync() {
     std::printf("First synchronisation of %d rooms with %d chats, in chats a second, the best of %d\n",
                 kRooms, kChats, kRounds);
-    Measure({"first-sync", WriteOrdinaryScript, FindOrdinaryPage, StartOrdinary, StoreOrdinary});
-    Measure({"first-sync-sequence", WriteSequenceScript, FindSequencePage, StartSequence, StoreSequence});
+    Measure({"first-sync", WriteOrdinaryScript, FindOrdinaryPage, StartOrdinary, StoreOrdinary, kChatsOnAPage,
+             MakeChatByTime, "FULL"});
+    Measure({"first-sync-sequence", WriteSequenceScript, FindSequencePage, StartSequence, StoreSequence,
+             kChatsInARoom, MakeChatByRoom, "NORMAL"});
 }

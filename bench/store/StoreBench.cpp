@@ -1,7 +1,7 @@
 // The chat store beside bare SQLite calls on the same kind of file: same key, schema, triggers and sync
-// setting.
+// setting. Where a figure ends in "-plain", beside the same calls on a file without key and triggers.
 //
-// Each piece of work runs in turn on our store and on the bare one, so that both meet the same disk and
+// Each piece of work runs in turn on our store and on the bare ones, so that all meet the same disk and
 // processor.
 #include <QDir>
 #include <QTemporaryDir>
@@ -11,6 +11,7 @@
 #include <functional>
 #include <list>
 
+#include "bench/BareStore.h"
 #include "bench/Figures.h"
 #include "messenger/common/Json.h"
 #include "messenger/store/AttachmentDB.h"
@@ -44,6 +45,10 @@ public:
                       ours / bare);
         figures_ += line.data();
     }
+    void Add(const std::string& figure, const char* work, double ours, double bare, double plain) {
+        Add(figure.c_str(), work, ours, bare);
+        Add((figure + "-plain").c_str(), "  the same beside a plain file", ours, plain);
+    }
 
 private:
     std::string figures_;
@@ -68,102 +73,6 @@ Json::Value MakeChat(int number) {
     return chat;
 }
 
-// One row as a program holds it that knows nothing but these columns.
-struct BareChat {
-    explicit BareChat(const Json::Value& chat)
-        : chatCode(chat["chatCode"].asString()),
-          sendUserId(chat["sendUserId"].asString()),
-          contents(chat["contents"].asString()),
-          sendDate(chat["sendDate"].asInt64()),
-          additional(JsonToUtf8(chat["additional"])),
-          chatType(chat["chatType"].asInt()),
-          systemCommand(chat["systemCommand"].asString()),
-          chatFont(chat["chatFont"].asString()),
-          state(chat["state"].asInt()) {}
-
-    std::string chatCode, sendUserId, contents;
-    int64_t sendDate;
-    std::string additional;
-    int chatType;
-    std::string systemCommand, chatFont;
-    int state;
-};
-
-class BareStore {
-public:
-    explicit BareStore(const StoreLocation& location) {
-        { const CChatDB schema(location); }
-        DbKeyProvider::GetInstance().OpenExisting(connection_, location.file);
-        connection_.ExecDml("PRAGMA secure_delete = ON;");
-        insert_ = Prepare(
-            "INSERT INTO chats (channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, "
-            "systemCommand, chatFont, state) VALUES (?,?,?,?,?,?,?,?,?,?)");
-        newest_ = Prepare(
-            "SELECT channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, "
-            "systemCommand, chatFont, state, burnHard, burnRoom, burnExpire, burnSkew, burnRedacted FROM "
-            "chats "
-            "WHERE channelCode=? ORDER BY chatCode DESC LIMIT 50");
-        scan_ = Prepare(
-            "SELECT chatCode, contents, sendUserId, sendDate FROM chats WHERE channelCode=? ORDER BY "
-            "chatCode "
-            "DESC");
-    }
-    ~BareStore() {
-        sqlite3_finalize(insert_);
-        sqlite3_finalize(newest_);
-        sqlite3_finalize(scan_);
-    }
-
-    void Insert(const std::vector<BareChat>& page) {
-        sqlite3_exec(connection_.GetHandle(), "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
-        for (const BareChat& chat : page) {
-            BindText(insert_, 1, kRoom);
-            BindText(insert_, 2, chat.chatCode);
-            BindText(insert_, 3, chat.sendUserId);
-            BindText(insert_, 4, chat.contents);
-            sqlite3_bind_int64(insert_, 5, chat.sendDate);
-            BindText(insert_, 6, chat.additional);
-            sqlite3_bind_int(insert_, 7, chat.chatType);
-            BindText(insert_, 8, chat.systemCommand);
-            BindText(insert_, 9, chat.chatFont);
-            sqlite3_bind_int(insert_, 10, chat.state);
-            sqlite3_step(insert_);
-            sqlite3_reset(insert_);
-        }
-        sqlite3_exec(connection_.GetHandle(), "COMMIT", nullptr, nullptr, nullptr);
-    }
-
-    int ReadNewest() { return ReadRoom(newest_); }
-    int ScanRoom() { return ReadRoom(scan_); }
-
-private:
-    static int ReadRoom(sqlite3_stmt* query) {
-        int bytes = 0;
-        BindText(query, 1, kRoom);
-        while (sqlite3_step(query) == SQLITE_ROW) {
-            for (int column = 0; column < sqlite3_column_count(query); ++column) {
-                sqlite3_column_text(query, column);
-                bytes += sqlite3_column_bytes(query, column);
-            }
-        }
-        sqlite3_reset(query);
-        return bytes;
-    }
-    sqlite3_stmt* Prepare(const char* sql) {
-        sqlite3_stmt* statement = nullptr;
-        sqlite3_prepare_v2(connection_.GetHandle(), sql, -1, &statement, nullptr);
-        return statement;
-    }
-    static void BindText(sqlite3_stmt* statement, int index, std::string_view text) {
-        sqlite3_bind_text(statement, index, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
-    }
-
-    SqliteConnection connection_;
-    sqlite3_stmt* insert_ = nullptr;
-    sqlite3_stmt* newest_ = nullptr;
-    sqlite3_stmt* scan_ = nullptr;
-};
-
 Json::Value MakeEvent(int number) {
     Json::Value event;
     event["eventType"] = "ADD";
@@ -181,13 +90,18 @@ int StoreEvents(CChatDB& store, const Json::Value& events) {
     return static_cast<int>(store.ApplyChatEvents(events, kUser).chatsWritten);
 }
 
-// Chats a second, page by page, into two new stores. `storePage` gives the number of chats it has written.
-struct Rates {
-    double ours, bare;
+// What our store is measured beside.
+struct BareStores {
+    BareStore likeOurs, plain;
 };
-Rates FillStores(CChatDB& store, BareStore& bare, Json::Value (*makeItem)(int),
+
+// Chats a second, page by page, into new stores. `storePage` gives the number of chats it has written.
+struct Rates {
+    double ours, bare, plain;
+};
+Rates FillStores(CChatDB& store, BareStores& bare, Json::Value (*makeItem)(int),
                  int (*storePage)(CChatDB&, const Json::Value&)) {
-    double ours = 0, theirs = 0;
+    std::array<double, 3> times = {};
     for (int first = 0; first < kChats; first += kPage) {
         Json::Value page;
         std::vector<BareChat> barePage;
@@ -195,37 +109,39 @@ Rates FillStores(CChatDB& store, BareStore& bare, Json::Value (*makeItem)(int),
             page.append(makeItem(number));
             barePage.emplace_back(MakeChat(number));
         }
-        const auto storeOurs = [&] {
-            ours += MillisecondsOf(
-                [&] { store.RunInTransaction([&] { return storePage(store, page) == kPage; }); });
-        };
-        // The second finds a warm processor.
-        if (first / kPage % 2 == 0) storeOurs();
-        theirs += MillisecondsOf([&] { bare.Insert(barePage); });
-        if (first / kPage % 2 == 1) storeOurs();
+        const std::array<std::function<void()>, 3> work = {
+            [&] { store.RunInTransaction([&] { return storePage(store, page) == kPage; }); },
+            [&] { bare.likeOurs.Insert(barePage); }, [&] { bare.plain.Insert(barePage); }};
+        // Each begins in turn: the later ones find a warm processor.
+        for (int turn = 0; turn < 3; ++turn) {
+            const int next = (first / kPage + turn) % 3;
+            times[next] += MillisecondsOf(work[next]);
+        }
     }
-    return {kChats / ours * 1000, kChats / theirs * 1000};
+    return {kChats / times[0] * 1000, kChats / times[1] * 1000, kChats / times[2] * 1000};
 }
 
 void BenchNewest(CChatDB& store, BareStore& bare, Report& report) {
     std::vector<double> ours, theirs;
     for (int run = 0; run < 2000; ++run) {
         ours.push_back(MillisecondsOf([&] { store.GetChatsJson(kRoom, 50, kUser); }));
-        theirs.push_back(MillisecondsOf([&] { bare.ReadNewest(); }));
+        theirs.push_back(MillisecondsOf([&] { bare.ReadNewest(kRoom); }));
     }
     report.Add("newest-50", "newest 50 chats of 100,000, ms", Median(ours), Median(theirs));
 }
 
-// The bare side reads every row and compares nothing.
-void BenchSearch(CChatDB& store, BareStore& bare, Report& report) {
+// The bare ones read every row and compare nothing.
+void BenchSearch(CChatDB& store, BareStores& bare, Report& report) {
     ChatSearchFilter missing;
     missing.keyword = "회의록";
-    std::vector<double> ours, theirs;
+    std::vector<double> ours, theirs, plain;
     for (int run = 0; run < 20; ++run) {
         ours.push_back(MillisecondsOf([&] { store.SearchChatsInRoom(kRoom, missing, kUser, 500); }));
-        theirs.push_back(MillisecondsOf([&] { bare.ScanRoom(); }));
+        theirs.push_back(MillisecondsOf([&] { bare.likeOurs.ScanRoom(kRoom); }));
+        plain.push_back(MillisecondsOf([&] { bare.plain.ScanRoom(kRoom); }));
     }
-    report.Add("search", "search 100,000 chats without a hit, ms", Median(ours), Median(theirs));
+    report.Add("search", "search 100,000 chats without a hit, ms", Median(ours), Median(theirs),
+               Median(plain));
 }
 
 // All stores of an account, from the sign-in to the last one open.
@@ -261,22 +177,25 @@ int main() {
     qputenv("XDG_CONFIG_HOME", folder.path().toUtf8());
     FakeKeyring keyring;
     DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
-    const auto locate = [&](const char* name) {
-        return StoreLocation{folder.filePath(QString(name) + "/chats.db"), folder.filePath("chats.db"),
-                             kUser};
+    const auto locate = [&](const QString& name) {
+        return StoreLocation{folder.filePath(name + "/chats.db"), folder.filePath("chats.db"), kUser};
+    };
+    const auto makeBareStores = [&](const QString& name) {
+        return BareStores{{locate("bare-" + name), BareStore::File::LikeOurs},
+                          {locate("plain-" + name), BareStore::File::Plain}};
     };
     Report report;
     BenchOpen(report);
     {
         CChatDB store(locate("ours-events"));
-        BareStore bare(locate("bare-events"));
+        BareStores bare = makeBareStores("events");
         const Rates rates = FillStores(store, bare, MakeEvent, StoreEvents);
-        report.Add("apply-events", "store chats from events, chats/s", rates.ours, rates.bare);
+        report.Add("apply-events", "store chats from events, chats/s", rates.ours, rates.bare, rates.plain);
     }
     CChatDB store(locate("ours"));
-    BareStore bare(locate("bare"));
+    BareStores bare = makeBareStores("chats");
     const Rates rates = FillStores(store, bare, MakeChat, StoreChats);
-    report.Add("upsert-chats", "store chats in pages of 200, chats/s", rates.ours, rates.bare);
-    BenchNewest(store, bare, report);
+    report.Add("upsert-chats", "store chats in pages of 200, chats/s", rates.ours, rates.bare, rates.plain);
+    BenchNewest(store, bare.likeOurs, report);
     BenchSearch(store, bare, report);
 }

@@ -1,9 +1,9 @@
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
-#include "messenger/net/RequestRouter.h"
 #include "messenger/page/Answers.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
@@ -12,7 +12,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
     const auto ofSession = [this](Command command) -> Command {
         return [this, command = std::move(command)](const JsRequestContext& context,
                                                     const Json::Value& request) {
-            if (session_.router.GetUserId().isEmpty())
+            if (session_.GetRouter().GetUserId().isEmpty())
                 return Reject(context, ErrorAnswer(-1, "not connected"));
             command(context, request);
         };

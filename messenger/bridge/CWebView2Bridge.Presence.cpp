@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/common/Json.h"
-#include "messenger/directory/UserDirectory.h"
 #include "messenger/net/KelCommands.h"
 
 namespace {
@@ -69,8 +69,8 @@ void CWebView2Bridge::OnSubscribedNews(const Json::Value& body) {
 }
 
 void CWebView2Bridge::OnPhotoMayExist(const std::string& userId) {
-    if (!session_.userDirectory.IsPhotoNotFound(userId)) return;
-    session_.userDirectory.ClearPhotoNotFound(userId);
+    if (!session_.GetUserDirectory().IsPhotoNotFound(userId)) return;
+    session_.GetUserDirectory().ClearPhotoNotFound(userId);
     Json::Value event;
     event["event"] = "photoUpdated";
     event["userId"] = userId;
@@ -79,7 +79,7 @@ void CWebView2Bridge::OnPhotoMayExist(const std::string& userId) {
 
 void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
     if (!users.isArray()) return;
-    const std::string own = session_.router.GetUserId().toStdString();
+    const std::string own = session_.GetRouter().GetUserId().toStdString();
     Json::Value list(Json::arrayValue);
     for (const Json::Value& user : users) {
         if (JsonGetString(user, "userId").empty()) continue;

@@ -6,7 +6,6 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
-#include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -20,10 +19,6 @@ QString MakeEvent(const QString& name) {
 }
 
 }  // namespace
-
-void CWebView2Bridge::RunTokenRefresh(std::function<void(TokenRefresh)> onDone) {
-    login_->RefreshAccessToken(std::move(onDone));
-}
 
 bool CWebView2Bridge::IsFeatureDisabled(const QString& feature) {
     return login_->IsFeatureDisabled(feature);

@@ -7,13 +7,13 @@
 #include <utility>
 
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
-#include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/page/Answers.h"
 #include "messenger/page/Preferences.h"
@@ -61,7 +61,6 @@ void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
 }
 
 void CWebView2Bridge::WireSyncEngine() {
-    session_.kelClient.SetHiOfferProvider([this] { return syncEngine_->BuildHiOffer(); });
     for (const char* domain : {"uch", "room"}) {
         syncEngine_->SetLegacyRefetch(domain, [this](std::function<void(bool ok)> done) {
             channelSync_->StartLegacyFullResync(std::move(done));
@@ -147,7 +146,7 @@ void CWebView2Bridge::getSyncStatus(const JsRequestContext& context, const Json:
 }
 
 void CWebView2Bridge::fullSync(const JsRequestContext& context, const Json::Value&) {
-    if (!session_.kelClient.IsSignedIn()) return Reject(context, ErrorAnswer(-1, "not connected"));
+    if (!session_.GetKelClient().IsSignedIn()) return Reject(context, ErrorAnswer(-1, "not connected"));
     StartAutoSync();
     Resolve(context, SuccessAnswer());
 }

@@ -1,47 +1,69 @@
 #include "messenger/bridge/CWebView2Bridge.h"
 
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
-#include "messenger/net/KelClient.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
 
-CWebView2Bridge::CWebView2Bridge(const SessionParts& session, const CExtensionRegistry& extensions)
+CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& credentials,
+                                 const CExtensionRegistry& extensions)
     : session_(session),
-      syncEngine_(std::make_unique<CSyncSeqEngine>(session.router)),
-      login_(std::make_unique<CLoginHandler>(session.kelClient, session.httpClient, session.userDirectory,
-                                             session.credentials, *syncEngine_)),
-      orgSync_(std::make_unique<COrgSyncHandler>(session.userDirectory)),
-      channelSync_(std::make_unique<CChannelSyncHandler>(session.channelCache, session.userDirectory)),
-      chat_(std::make_unique<CChatHandler>(session.channelCache, session.userDirectory, *channelSync_,
-                                           *syncEngine_)),
+      syncEngine_(std::make_unique<CSyncSeqEngine>(session.GetRouter())),
+      login_(std::make_unique<CLoginHandler>(session.GetKelClient(), session.GetHttpClient(),
+                                             session.GetUserDirectory(), credentials, *syncEngine_)),
+      orgSync_(std::make_unique<COrgSyncHandler>(session.GetUserDirectory())),
+      channelSync_(
+          std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
+      chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
+                                           *channelSync_, *syncEngine_)),
       handlers_{login_.get(), orgSync_.get(), channelSync_.get(), chat_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
         handler->SetBridge(this);
-        handler->SetRouter(&session.router);
+        handler->SetRouter(&session.GetRouter());
     }
     login_->SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     WireSyncEngine();
-    CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
-    session.kelClient.SetListener(this);
-    session.kelClient.SetNoopHooks(
-        [] { return GetSyncCacheV3Tracker().BuildCheck(); },
-        [](const Json::Value& answer) { GetSyncCacheV3Tracker().OnCheckResponse(answer); });
+    ConnectToSession();
     BuildCommandTable(extensions);
 }
 
 CWebView2Bridge::~CWebView2Bridge() {
     Shutdown();
-    session_.kelClient.SetListener(nullptr);
+    LetGoOfSession();
+}
+
+void CWebView2Bridge::ConnectToSession() {
+    session_.SetListener(this);
+    KelClient& kelClient = session_.GetKelClient();
+    kelClient.SetHiOfferProvider([this] { return syncEngine_->BuildHiOffer(); });
+    kelClient.SetNoopHooks(
+        [] { return GetSyncCacheV3Tracker().BuildCheck(); },
+        [](const Json::Value& answer) { GetSyncCacheV3Tracker().OnCheckResponse(answer); });
+    CHttpClient& httpClient = session_.GetHttpClient();
+    httpClient.SetRefreshRunner(
+        [this](CHttpClient::RefreshCallback onDone) { login_->RefreshAccessToken(std::move(onDone)); });
+    httpClient.SetOnRefreshRefused([this] { ForceLogout("REST refresh 거부"); });
+    httpClient.SetOnTokenChanged([this](const QString& token) { SyncTokenToMain(token); });
+    CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
+}
+
+void CWebView2Bridge::LetGoOfSession() {
+    session_.SetListener(nullptr);
+    session_.GetKelClient().SetHiOfferProvider({});
+    session_.GetKelClient().SetNoopHooks({}, {});
+    session_.GetHttpClient().SetRefreshRunner({});
+    session_.GetHttpClient().SetOnRefreshRefused({});
+    session_.GetHttpClient().SetOnTokenChanged({});
     CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
 }
 
@@ -55,7 +77,7 @@ void CWebView2Bridge::OnAppExit() {
     GetAppExitingFlag() = true;  // from here on the stores take no jobs
     DBQueue::GetInstance().Shutdown();
     reconnect_.Disable();
-    if (!session_.kelClient.IsIdle()) session_.kelClient.Disconnect("APP_EXIT");
+    if (!session_.GetKelClient().IsIdle()) session_.GetKelClient().Disconnect("APP_EXIT");
 }
 
 void CWebView2Bridge::Shutdown() {
@@ -63,7 +85,7 @@ void CWebView2Bridge::Shutdown() {
     isShutDown_ = true;
     readyEvents_.clear();
     reconnect_.Disable();
-    if (!session_.kelClient.IsIdle()) session_.kelClient.Disconnect("BRIDGE_SHUTDOWN");
+    if (!session_.GetKelClient().IsIdle()) session_.GetKelClient().Disconnect("BRIDGE_SHUTDOWN");
     if (mainPage_) mainPage_->SetMessageHandler({});
     mainPage_ = nullptr;
     mainWindow_ = nullptr;

@@ -17,7 +17,7 @@
 #include <set>
 #include <vector>
 
-#include "messenger/net/IKelSessionListener.h"
+#include "messenger/bridge/IServerSessionListener.h"
 #include "messenger/net/ReconnectScheduler.h"
 #include "messenger/page/Command.h"
 #include "messenger/page/ExtensionRegistry.h"
@@ -29,33 +29,19 @@
 #include "platform/web/PageHost.h"
 
 // The features stay out of this header, so that work on one of them doesn't build anew what uses the bridge.
-class CChannelCache;
 class CChannelSyncHandler;
 class CChatHandler;
-class CHttpClient;
 class CLoginHandler;
 class COrgSyncHandler;
 class CredentialStore;
-class CRequestRouter;
 class CSyncSeqEngine;
-class CUserDirectory;
-class KelClient;
-enum class TokenRefresh;
+class ServerSession;
 
-// What the bridge and its handlers work with. All of it outlives the bridge.
-struct SessionParts {
-    KelClient& kelClient;
-    CHttpClient& httpClient;
-    CRequestRouter& router;
-    CUserDirectory& userDirectory;
-    CChannelCache& channelCache;
-    CredentialStore& credentials;
-};
-
-class CWebView2Bridge final : public IJsBridge, public IKelSessionListener {
+class CWebView2Bridge final : public IJsBridge, public IServerSessionListener {
 public:
-    explicit CWebView2Bridge(const SessionParts& session,
-                             const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
+    // Session and credentials outlive it. From here on the session tells this bridge its news.
+    CWebView2Bridge(ServerSession& session, CredentialStore& credentials,
+                    const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
     ~CWebView2Bridge() override;
 
     // From here on the main page's requests are served. Page and window must stay until Shutdown().
@@ -64,20 +50,8 @@ public:
     // Runs a request that a popup's page has posted.
     void DispatchWithContext(const JsRequestContext& origin, const QString& text);
 
-    // The REST client's refresh runner.
-    void RunTokenRefresh(std::function<void(TokenRefresh)> onDone);
-    // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
-    // the same user's.
-    void SyncTokenToMain(const QString& token);
-
-    // The network is back: a reconnect that waits for its time begins.
-    void ReconnectNow(const QString& reason) { reconnect_.AttemptNow(reason); }
-
     // A new document is in the main window. It subscribes to the people whom it shows by itself.
     void ResetPresenceSubscriptions();
-
-    // The machine wakes up.
-    void OnPowerResume();
 
     // First step of the program's end: stops whatever could still begin work or reach the server.
     void OnAppExit();
@@ -111,13 +85,17 @@ public:
     void CompleteLogout() override;
     bool IsFeatureDisabled(const QString& feature) override;
 
-    // IKelSessionListener
+    // IServerSessionListener
+    void ReconnectNow(const QString& reason) override { reconnect_.AttemptNow(reason); }
+    void OnPowerResume() override;
     void OnPush(int commandCode, const Json::Value& body) override;
     void OnConnectionState(KelConnection connection) override;
     void OnTransportStatus(KelTransportState state) override;
     void OnTransportError(int code) override;
 
 private:
+    void ConnectToSession();
+    void LetGoOfSession();
     void BuildCommandTable(const CExtensionRegistry& extensions);
     void RunCommand(const JsRequestContext& context, const Json::Value& request);
     void RejectUnknownAction(const JsRequestContext& context);
@@ -128,6 +106,9 @@ private:
     bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
     void PostEventToMain(const QString& name);
+    // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
+    // the same user's.
+    void SyncTokenToMain(const QString& token);
     void LogTokenSyncResult(const QString& result);
 
     // Pushes, on their way from the server to the pages
@@ -180,7 +161,7 @@ private:
 
     std::map<QString, Command> commandTable_;
 
-    SessionParts session_;
+    ServerSession& session_;
     const std::unique_ptr<CSyncSeqEngine> syncEngine_;
     const std::unique_ptr<CLoginHandler> login_;
     const std::unique_ptr<COrgSyncHandler> orgSync_;

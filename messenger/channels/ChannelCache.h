@@ -2,7 +2,7 @@
 // windows titled without a query. A room is a JSON object with the members that the server uses, except for
 // "state", which is never kept.
 //
-// The main view owns it; the room synchronisation fills it. UI thread.
+// The server session owns it; the room synchronisation fills it. UI thread.
 #pragma once
 
 #include <json/value.h>

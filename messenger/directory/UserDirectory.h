@@ -2,8 +2,8 @@
 // who need them, and the two searches. The organisation sync fills it and keeps it up to date, signing out
 // clears it.
 //
-// The main view owns it. UI thread. Ids and texts are UTF-8. No reading operation makes an entry, and none
-// fails: what isn't known is empty.
+// The server session owns it. UI thread. Ids and texts are UTF-8. No reading operation makes an entry, and
+// none fails: what isn't known is empty.
 //
 // A topic a file: UserDirectory.cpp, .SearchKeys.cpp (search fields and each user's search data), .People.cpp
 // (SearchPeople), and UserSortKey.cpp.

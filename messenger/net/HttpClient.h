@@ -2,8 +2,8 @@
 // answers. When a token has run out, it holds back the answers 401 and 403 of requests that allow it, has the
 // token refreshed once for all of them, and sends them again.
 //
-// The main view owns it. UI thread; answers arrive there too, each exactly once unless CancelAll() or Reset()
-// runs first. Nothing is retried except after a token refresh.
+// The server session owns it. UI thread; answers arrive there too, each exactly once unless CancelAll() or
+// Reset() runs first. Nothing is retried except after a token refresh.
 //
 // A topic a file: HttpClient.cpp, and HttpClient.Refresh.cpp for the refresh cycle and the deadlines.
 #pragma once

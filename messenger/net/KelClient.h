@@ -2,9 +2,9 @@
 // each reply to the request it answers and everything else to the listener as a push, and finds out when the
 // line is dead. It never reconnects by itself: that is the reconnect scheduler's business.
 //
-// The main view owns it. UI thread. Every callback may send, sign out or sign in anew: whatever it answers
-// has been taken out of the session's lists before. A request that can't be sent fails before its call
-// returns.
+// The server session owns it. UI thread. Every callback may send, sign out or sign in anew: whatever it
+// answers has been taken out of the session's lists before. A request that can't be sent fails before its
+// call returns.
 //
 // A topic a file: KelClient.Session.cpp, .Requests.cpp and .Liveness.cpp.
 #pragma once

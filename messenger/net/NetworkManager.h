@@ -1,6 +1,6 @@
 // The messenger's one connection to the Kel server: frames in, frames out. It knows nothing of requests and
-// replies. The main view owns it; its operations belong to the UI thread, its work is done by coroutines on
-// the network thread.
+// replies. The server session owns it; its operations belong to the UI thread, its work is done by coroutines
+// on the network thread.
 //
 // Look-up, connect and TLS handshake have 10 seconds each, and so has the peer to take what is sent. A server
 // that greets does so within 2 seconds with "WhoAU?\n", maybe several times; one that says nothing is taken

@@ -1,5 +1,5 @@
 // Notices when the way to the internet is lost, comes back or changes (from Wi-Fi to a cable, say), and tells
-// the main view, which owns it: a session that stands is then probed, a lost one is brought back without
+// the server session, which owns it: a session that stands is then probed, a lost one is brought back without
 // waiting. UI thread.
 #pragma once
 

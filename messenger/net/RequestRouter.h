@@ -1,8 +1,8 @@
 // The road of every request that a feature sends: by REST where its command has a path, else as a Kel frame.
 // It knows the paths (built-in ones, which the server's configuration may replace) and who is signed in.
 //
-// The main view owns it. UI thread. A refused request has called its error callback before the call returns
-// 0.
+// The server session owns it. UI thread. A refused request has called its error callback before the call
+// returns 0.
 #pragma once
 
 #include <json/value.h>

@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <utility>
 
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Config.h"
 #include "messenger/common/Log.h"
@@ -28,10 +29,11 @@ std::optional<QRect> LoadBounds() {
 
 }  // namespace
 
-CMainFrame::CMainFrame(PageHostFactory createPage, CredentialStore& credentials,
+CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
                        std::function<void()> beforeExit)
-    : beforeExit_(std::move(beforeExit)),
-      view_(std::move(createPage), *this, credentials, [this] { ShowFirstTime(); }) {
+    : session_(session),
+      beforeExit_(std::move(beforeExit)),
+      view_(std::move(createPage), *this, session, credentials, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     setWindowIcon(QIcon(":/shell/icon.png"));
     SetPage(*view_.GetWidget());
@@ -54,12 +56,9 @@ void CMainFrame::ShowFirstTime() {
 }
 
 void CMainFrame::JoinDesktop() {
-    if (systemEvents_) return;
+    if (trayIcon_) return;
     AddTrayIcon();
-    systemEvents_.emplace([this](SystemEvent event) { OnSystemEvent(event); });
-    connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
-        if (state == Qt::ApplicationActive) view_.GetKelClient().OnForeground();
-    });
+    session_.FollowDesktop();
 }
 
 void CMainFrame::EnterMainLayout() {

@@ -4,8 +4,7 @@
 // It has two layouts: a small one of fixed size for signing in, and the main one, whose place and size are
 // remembered. It appears when the first page has been loaded.
 //
-// A topic a file: the window itself in CMainFrame.cpp, the tray icon in .Tray.cpp, sleep, locks and the end
-// of the desktop's session in .System.cpp.
+// A topic a file: the window itself in CMainFrame.cpp, the tray icon in .Tray.cpp.
 #pragma once
 
 #include <QMenu>
@@ -18,22 +17,18 @@
 #include "messenger/page/IMainWindow.h"
 #include "messenger/shell/CMorvaneTalkView.h"
 #include "messenger/windows/FramelessWindow.h"
-#include "platform/SystemEvents.h"
 
 class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
     // `beforeExit` runs first of all when the program begins to end.
-    CMainFrame(PageHostFactory createPage, CredentialStore& credentials, std::function<void()> beforeExit);
+    CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
+               std::function<void()> beforeExit);
 
     // A later start of the program handed over the URL that it was started with.
     void OnCopyData(const QString& url);
 
     // A later start of the program asks for the window.
     void OnShowMainWnd() { ShowAndActivateWindow(); }
-
-    // The desktop is about to end this program with the others.
-    enum class EndOfSession { Logoff, Shutdown };
-    void OnEndSession(EndOfSession end);
 
     // IMainWindow
     void ShowAndActivateWindow() override;
@@ -66,8 +61,8 @@ private:
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
     void OnTrayLogout();
     const QIcon& LoadPresenceIcon(int presence);
-    void OnSystemEvent(SystemEvent event);
 
+    ServerSession& session_;
     std::function<void()> beforeExit_;
     QMenu trayMenu_;
     std::optional<QSystemTrayIcon> trayIcon_;
@@ -77,6 +72,5 @@ private:
     bool isMainLayout_ = false;
     bool exitRequested_ = false;
     CMorvaneTalkView view_;
-    std::optional<SystemEvents> systemEvents_;
     UiAnchor anchor_;
 };

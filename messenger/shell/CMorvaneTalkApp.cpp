@@ -4,6 +4,7 @@
 #include <QLibraryInfo>
 #include <QTranslator>
 
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
@@ -63,7 +64,11 @@ bool CMorvaneTalkApp::InitInstance() {
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
     StartWebEngine();
-    DBMgr::GetInstance().OpenCommonStore(PrepareConfiguration);
+    session_ = std::make_unique<ServerSession>();
+    DBMgr::GetInstance().OpenCommonStore([this] {
+        PrepareConfiguration();
+        session_->OnConfigReadable();
+    });
     if (!launchUrl.isEmpty()) {
         const bool parsed = ParsePortalLaunchUrl(launchUrl);
         DebugLog(QString("[PortalLaunch] cold URL 파싱=%1 pending=%2 — FE checkPortalTicket 대기")
@@ -103,8 +108,8 @@ void CMorvaneTalkApp::StartWebEngine() {
 }
 
 void CMorvaneTalkApp::CreateMainFrame() {
-    mainFrame_ = std::make_unique<CMainFrame>([this] { return webEngine_->CreatePage(); }, *credentials_,
-                                              [this] { instance_->StopListening(); });
+    mainFrame_ = std::make_unique<CMainFrame>([this] { return webEngine_->CreatePage(); }, *session_,
+                                              *credentials_, [this] { instance_->StopListening(); });
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
@@ -122,13 +127,14 @@ void CMorvaneTalkApp::TranslateDialogs() {
 
 bool CMorvaneTalkApp::event(QEvent* event) {
     if (event->type() != QEvent::Quit || !mainFrame_) return QApplication::event(event);
-    mainFrame_->OnEndSession(CMainFrame::EndOfSession::Logoff);
+    session_->OnEndOfDesktop(ServerSession::EndOfDesktop::Logoff);
     mainFrame_->RequestExit();
     return true;
 }
 
 int CMorvaneTalkApp::ExitInstance() {
     mainFrame_.reset();
+    session_.reset();
     credentials_.reset();
     webEngine_.reset();
     DBQueue::GetInstance().Shutdown();

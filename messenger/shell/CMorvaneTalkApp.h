@@ -9,6 +9,7 @@
 
 class CMainFrame;
 class CredentialStore;
+class ServerSession;
 class WebEngine;
 
 class CMorvaneTalkApp : public QApplication {
@@ -35,5 +36,6 @@ private:
     std::unique_ptr<SingleInstance> instance_;
     std::unique_ptr<CredentialStore> credentials_;
     std::unique_ptr<WebEngine> webEngine_;
+    std::unique_ptr<ServerSession> session_;
     std::unique_ptr<CMainFrame> mainFrame_;
 };

@@ -34,27 +34,23 @@ constexpr char kVariantReset[] =
 
 }  // namespace
 
-CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame,
+CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, ServerSession& session,
                                    CredentialStore& credentials, std::function<void()> onFirstLoad)
     : frame_(frame),
       createPage_(std::move(createPage)),
       page_(createPage_()),
-      bridge_({kelClient_, httpClient_, router_, userDirectory_, channelCache_, credentials}),
-      onFirstLoad_(std::move(onFirstLoad)) {
-    WireSession();
+      onFirstLoad_(std::move(onFirstLoad)),
+      bridge_(session, credentials) {
     SetUpPage();
     pages_.addWidget(page_->GetWidget());
     LoadAppPage(GetDefaultFrontendPageUrl("index.html"));
 }
 
-// First whatever could begin something new, then the session, then the pages, as the members go.
+// First whatever could begin something new, then the bridge, then the pages, as the members go.
 CMorvaneTalkView::~CMorvaneTalkView() {
-    networkMonitor_.Stop();
     page_->SetNavigationCompletedHandler({});
     page_->SetNavigationTest({});
     page_->SetProcessFailedHandler({});
-    httpClient_.CancelAll();
-    bridge_.Shutdown();
 }
 
 void CMorvaneTalkView::SetUpPage() {

@@ -1,11 +1,10 @@
-// The main window's page: it shows the web front end. It owns the bridge through which the page works, and
-// all that a session with the organisation's servers needs. Owned by the frame. UI thread.
+// The main window's page: it shows the web front end, and owns the bridge through which the page works. Owned
+// by the frame. UI thread.
 //
 // While the page can't be shown, an error page of our own covers it.
 //
-// A topic a file: .Session.cpp (wiring, network, sleep), .Navigation.cpp (where the page goes, and what
-// becomes of it), .ErrorPage.cpp, and .Caption.cpp (the page draws the window's caption, and tells of the
-// mouse there).
+// A topic a file: .Navigation.cpp (where the page goes, and what becomes of it), .ErrorPage.cpp, and
+// .Caption.cpp (the page draws the window's caption, and tells of the mouse there).
 #pragma once
 
 #include <QStackedWidget>
@@ -15,16 +14,7 @@
 #include <vector>
 
 #include "messenger/bridge/CWebView2Bridge.h"
-#include "messenger/channels/ChannelCache.h"
-#include "messenger/directory/UserDirectory.h"
-#include "messenger/net/HttpClient.h"
-#include "messenger/net/KelClient.h"
-#include "messenger/net/NetworkManager.h"
-#include "messenger/net/NetworkMonitor.h"
-#include "messenger/net/RequestRouter.h"
 #include "messenger/windows/PagePolicies.h"
-#include "platform/net/HttpPool.h"
-#include "platform/net/NetworkThread.h"
 #include "platform/web/PageHost.h"
 
 class CMainFrame;
@@ -32,16 +22,12 @@ class CMainFrame;
 class CMorvaneTalkView {
 public:
     // Begins to load the front end. `onFirstLoad` is called once, when that has come to an end, good or bad.
-    CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, CredentialStore& credentials,
-                     std::function<void()> onFirstLoad);
+    CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, ServerSession& session,
+                     CredentialStore& credentials, std::function<void()> onFirstLoad);
     ~CMorvaneTalkView();
 
     QWidget* GetWidget() { return &pages_; }
     CWebView2Bridge& GetBridge() { return bridge_; }
-    KelClient& GetKelClient() { return kelClient_; }
-
-    // The machine has woken up.
-    void OnPowerResume();
 
     // See IMainWindow.
     bool IsIndexUrlChanged() const;
@@ -54,9 +40,6 @@ public:
 private:
     void SetUpPage();
     static BrowserTools GetBrowserTools();
-
-    void WireSession();
-    void OnNetworkChange(NetworkChange change, const QString& text);
 
     void LoadAppPage(const QString& url);
     bool OnNavigationStarting(const NavigationStart& start);
@@ -97,19 +80,6 @@ private:
     std::vector<int64_t> navigationStamps_;  // of the last seconds, by TickMs()
     bool navigationBlocked_ = false;
 
-    NetworkThread network_;
-    HttpPool httpPool_;
-    NetworkManager transport_{network_};
-    CNetworkMonitor networkMonitor_{
-        [this](NetworkChange change, const QString& text) { OnNetworkChange(change, text); }};
-    KelClient kelClient_{transport_};
-    CHttpClient httpClient_{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
-        httpPool_.Send(std::move(request), std::move(onAnswer));
-    }};
-    CRequestRouter router_{kelClient_, httpClient_};
-    CUserDirectory userDirectory_;
-    CChannelCache channelCache_;
-    CWebView2Bridge bridge_;
-
     std::function<void()> onFirstLoad_;
+    CWebView2Bridge bridge_;
 };

@@ -37,7 +37,7 @@ protected:
         TellSettings();
         GreetServer();
         AcceptHi();
-        EXPECT_TRUE(servers.kelClient.IsSignedIn());
+        EXPECT_TRUE(kelClient.IsSignedIn());
     }
     std::string AskedToken() {
         const std::string token = servers.GetWaiting("RefreshToken")["refreshToken"].asString();
@@ -176,7 +176,7 @@ TEST_F(AutoLogin, TriesAgainWhicheverStepOfAReconnectFails) {
 TEST_F(AutoLogin, NeverSendsATokenThatIsOutAlready) {
     SaveLogin();
     const auto askDuringRefresh = [&] {
-        Bridge().RunTokenRefresh([](TokenRefresh) {});
+        httpClient.JoinRefresh({});
         BeginAutoLogin();
         EXPECT_THAT(servers.TakeAsked(), ElementsAre(StartsWith("RefreshToken")));
     };
@@ -203,7 +203,7 @@ TEST_F(AutoLogin, AnswersAllWhoAskMeanwhile) {
     GreetServer();
     Ask(R"({"action":"autoLogin","_loginCallbackId":"second"})");  // the page has heard "kelConnected"
     AcceptHi();
-    EXPECT_TRUE(servers.kelClient.IsSignedIn());
+    EXPECT_TRUE(kelClient.IsSignedIn());
     EXPECT_THAT(TakeCalls().join('|').toStdString(),
                 AllOf(StartsWith("_firstResolve("), HasSubstr("|_secondResolve(")));
 }
@@ -214,7 +214,7 @@ TEST_F(AutoLogin, GivesWayToWhoeverTypesAPassword) {
     BeginLogin();
     AcceptToken("R-2");
     EXPECT_EQ(GetCurrentUserId(), "");
-    EXPECT_EQ(servers.httpClient.GetAccessToken(), "");
+    EXPECT_EQ(httpClient.GetAccessToken(), "");
     EXPECT_EQ(credentials.LoadRefreshToken(), "R-2");  // the first one is dead
     AcceptPassword("u2");
     CompleteSignIn();

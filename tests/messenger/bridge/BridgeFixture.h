@@ -9,11 +9,10 @@
 #include <memory>
 
 #include "messenger/bridge/CWebView2Bridge.h"
-#include "messenger/channels/ChannelCache.h"
-#include "messenger/directory/UserDirectory.h"
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
 #include "platform/FakeKeyring.h"
-#include "tests/messenger/net/FakeServers.h"
+#include "tests/messenger/net/FakeNetwork.h"
 #include "tests/messenger/page/FakeMainWindow.h"
 #include "tests/platform/web/FakePageHost.h"
 
@@ -23,9 +22,7 @@ protected:
 
     CWebView2Bridge& Bridge() {
         if (!bridge) {
-            const SessionParts session{servers.kelClient, servers.httpClient, servers.router,
-                                       userDirectory,     channelCache,       credentials};
-            bridge = std::make_unique<CWebView2Bridge>(session, extensions);
+            bridge = std::make_unique<CWebView2Bridge>(session, credentials, extensions);
             bridge->Attach(page, window);
         }
         return *bridge;
@@ -52,9 +49,11 @@ protected:
         return TakeCalls();
     }
 
-    FakeServers servers;
-    CUserDirectory userDirectory;
-    CChannelCache channelCache;
+    FakeNetwork servers;
+    ServerSession session{{&servers.transport, servers.sendHttp}};
+    KelClient& kelClient = session.GetKelClient();
+    CHttpClient& httpClient = session.GetHttpClient();
+    CUserDirectory& userDirectory = session.GetUserDirectory();
     FakeKeyring keyring;
     CredentialStore credentials{keyring};
 

@@ -55,7 +55,7 @@ TEST_F(Push, IsAppliedByItsHandlerAndShownUnlessPagesHaveNoNameForIt) {
 
 TEST_F(Push, TellsThePagesWhatTheyCannotKnow) {
     userDirectory.UpsertUser("u2", ParseJsonUtf8(R"({"userInfo":{"userName":"두리"}})"));
-    channelCache.Merge("r", ParseJsonUtf8(R"({"members":[{},{},{}]})"));
+    session.GetChannelCache().Merge("r", ParseJsonUtf8(R"({"members":[{},{},{}]})"));
     SetCurrentUserId("u1");
     for (const auto& [code, body, expected] : std::vector<std::tuple<int, std::string, std::string>>{
              {KelPush::SendChatEvent, R"({"sendUserId":"u2"})",

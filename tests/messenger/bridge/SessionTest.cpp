@@ -3,12 +3,14 @@
 
 TEST_F(BridgeTest, SignsOutWhenTheServerRefusesTheLoginAndTellsThePagesWhy) {
     Bridge();
-    servers.SignIn("u1");
+    kelClient.HiAsync("kel.example", 1, "u1", "access", {});
+    servers.Connect();
+    servers.Answer("HI", "{}");
     credentials.SaveRefreshToken("token");
     page.posts.clear();
 
     Bridge().ForceLogout("refresh 거부");
-    EXPECT_FALSE(servers.kelClient.IsConnected());
+    EXPECT_FALSE(kelClient.IsConnected());
     EXPECT_FALSE(credentials.HasSavedRefreshToken());
     EXPECT_EQ(window.asked, QStringList("login layout"));
     EXPECT_EQ(page.posts.filter("event\":"),
@@ -25,7 +27,7 @@ TEST_F(BridgeTest, CompletesASignOutThatFindsNoLineUnderItsOwnNameOnly) {
 
 TEST_F(BridgeTest, ShowsALineThatCameUpForNothingAsDown) {
     Bridge();
-    servers.kelClient.HiAsync("kel.example", 1, "u1", "access", {});
+    kelClient.HiAsync("kel.example", 1, "u1", "access", {});
     servers.Connect();
     servers.Answer("HI", R"({"errorCode":5})");
     EXPECT_EQ(page.posts.filter("kel"),
@@ -34,7 +36,7 @@ TEST_F(BridgeTest, ShowsALineThatCameUpForNothingAsDown) {
 }
 
 TEST_F(BridgeTest, ShowsPresenceWithoutWhatIsNobodysAndTheReaderAsOnline) {
-    servers.router.SetUserId("me");
+    session.GetRouter().SetUserId("me");
     Bridge().EmitPresenceUpdate(ParseJsonUtf8(
         R"([{"userId":"me","icon":0,"nick":"n","secret":1},{"userId":"you","icon":0},{"icon":1},5])"));
     EXPECT_EQ(

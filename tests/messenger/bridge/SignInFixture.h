@@ -23,10 +23,7 @@ protected:
         UseTestKey();
         DBMgr::GetInstance().OpenCommonStore();
         DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://rest.example");
-        // As the main view does.
-        servers.httpClient.SetRefreshRunner(
-            [this](CHttpClient::RefreshCallback onDone) { Bridge().RunTokenRefresh(std::move(onDone)); });
-        servers.httpClient.SetOnRefreshRefused([this] { Bridge().ForceLogout("REST refresh 거부"); });
+        session.OnConfigReadable();
         Bridge();
     }
     ~SignInFixture() override {
@@ -67,7 +64,7 @@ protected:
         TellSettings();
         GreetServer();
         AcceptHi();
-        ASSERT_TRUE(servers.kelClient.IsSignedIn());
+        ASSERT_TRUE(kelClient.IsSignedIn());
         CompleteSync();
         TakeCalls();
         page.posts.clear();
@@ -78,7 +75,7 @@ protected:
     // Whoever would sign in by himself would have begun by then.
     void ExpectNobodySignsInLater() {
         clock.Advance(std::chrono::minutes(10));
-        EXPECT_FALSE(servers.kelClient.IsConnected() || servers.kelClient.IsLoggingIn());
+        EXPECT_FALSE(kelClient.IsConnected() || kelClient.IsLoggingIn());
         EXPECT_THAT(servers.TakeAsked(), testing::IsEmpty());
         EXPECT_EQ(TakeCalls(), QStringList());
     }

@@ -170,7 +170,7 @@ TEST_F(SignIn, AnswersTheLastOfTwoRequestsAlone) {
     AcceptPassword();
     BeginLogin();
     TellSettings();
-    EXPECT_FALSE(servers.kelClient.IsLoggingIn());
+    EXPECT_FALSE(kelClient.IsLoggingIn());
     EXPECT_EQ(TakeCalls(), QStringList());
 }
 
@@ -186,7 +186,7 @@ TEST_F(SignIn, OfAnotherUserFindsNothingOfTheFirst) {
         EXPECT_FALSE(credentials.HasSavedRefreshToken());
         EXPECT_EQ(TakeCalls(), QStringList("_logoutResolve({})"));
         EXPECT_EQ(GetCurrentUserId(), "u2");
-        EXPECT_EQ(servers.httpClient.GetAccessToken(), "A-u2");
+        EXPECT_EQ(httpClient.GetAccessToken(), "A-u2");
 
         TellSettings();
         GreetServer();
@@ -204,7 +204,7 @@ TEST_F(SignIn, ClosesASessionThatNobodyWantsAnyMore) {
     Bridge().ResetSessionState();
     EXPECT_EQ(TakeCalls(), QStringList(kCancelled));
     AcceptHi();
-    EXPECT_FALSE(servers.kelClient.IsConnected());
+    EXPECT_FALSE(kelClient.IsConnected());
 }
 
 TEST_F(SignIn, EndsWhenTheAccountSignsInElsewhere) {
@@ -227,13 +227,13 @@ TEST_F(SignIn, PutsTheServersSettingsIntoForce) {
     servers.Answer("SyncConfig",
                    R"({"configs":[{"key":"SEARCH_USER_KEYS","value":"nickName"},)"
                    R"({"key":"quorvel.rest.endpoints.chat.SendChat","value":"/api/v2/send"}]})");
-    EXPECT_EQ(servers.router.GetEndpointPath(KelCommand::SendChat), "/api/v2/send");
+    EXPECT_EQ(session.GetRouter().GetEndpointPath(KelCommand::SendChat), "/api/v2/send");
     userDirectory.UpsertUser("u5", ParseJsonUtf8(R"({"userName":"kim","nickName":"lee"})"));
     EXPECT_EQ(userDirectory.FindByKeyword("lee").size(), 1);
     EXPECT_EQ(userDirectory.FindByKeyword("kim").size(), 0);
 
     Ask(R"({"action":"logout"})");
-    EXPECT_EQ(servers.router.GetEndpointPath(KelCommand::SendChat), "/api/comm/sendchat");
+    EXPECT_EQ(session.GetRouter().GetEndpointPath(KelCommand::SendChat), "/api/comm/sendchat");
     EXPECT_TRUE(userDirectory.IsEmpty());
 }
 

@@ -17,8 +17,7 @@ protected:
     void NeedNewToken() {
         CHttpRequest request = CHttpRequest::MakePost("/api/thing", {});
         request.replayOn401 = true;
-        servers.httpClient.Send(request,
-                                [this](const CHttpResponse& answer) { got.push_back(answer.status); });
+        httpClient.Send(request, [this](const CHttpResponse& answer) { got.push_back(answer.status); });
         servers.Answer("/api/thing", "", 401);
     }
     std::string AskedToken() {
@@ -42,7 +41,7 @@ TEST_F(Tokens, AreReplacedUnnoticedWhereverTheOldOnesLay) {
         EXPECT_EQ(AskedToken(), "R-u1");
         servers.Answer("RefreshToken", R"({"userId":"u1","accessToken":"A-2","refreshToken":"R-2"})");
         EXPECT_EQ(credentials.LoadRefreshToken(), isKept ? "R-2" : "another account's");
-        EXPECT_EQ(servers.httpClient.GetAccessToken(), "A-2");
+        EXPECT_EQ(httpClient.GetAccessToken(), "A-2");
         servers.Answer("/api/thing", "{}");
         EXPECT_THAT(std::exchange(got, {}), ElementsAre(200));
 
@@ -82,9 +81,9 @@ TEST_F(Tokens, EndTheSessionOnlyWhenTheServerRefusesThem) {
         CompleteLogin();
         NeedNewToken();
         servers.Answer("RefreshToken", answer, httpStatus);
-        EXPECT_EQ(servers.kelClient.IsSignedIn(), !isRefused);
+        EXPECT_EQ(kelClient.IsSignedIn(), !isRefused);
         EXPECT_EQ(page.posts.filter("forceLogout").size(), isRefused);
-        EXPECT_NE(servers.httpClient.GetAccessToken(), "A-u2");
+        EXPECT_NE(httpClient.GetAccessToken(), "A-u2");
         servers.TakeAsked();
         clock.Advance(1s);
         EXPECT_EQ(AskedToken(), isRefused ? "" : "R-u1");
@@ -112,7 +111,7 @@ TEST_F(Tokens, OfTheOldSessionDoNotDisturbASignIn) {
     TellSettings();
     GreetServer();
     AcceptHi();
-    EXPECT_TRUE(servers.kelClient.IsSignedIn());
+    EXPECT_TRUE(kelClient.IsSignedIn());
     EXPECT_EQ(page.posts.filter("forceLogout"), QStringList());
 }
 
@@ -136,7 +135,8 @@ TEST_F(Tokens, ReachTheMainPageOfTheSameUserOnly) {
         engine.globalObject().setProperty("stored", stored);
         engine.evaluate("localStorage = {getItem: () => stored, setItem: (name, value) => stored = value}");
         page.scripts.clear();
-        Bridge().SyncTokenToMain(newToken);
+        httpClient.Reset();
+        httpClient.SetAccessToken(newToken);
         for (const QString& script : page.scripts) engine.evaluate(script);
         EXPECT_EQ(engine.evaluate("stored").toString(), expected) << newToken.toStdString();
     }

@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/shell/CMainFrame.h"
 #include "platform/FakeKeyring.h"
@@ -22,6 +23,7 @@ protected:
     int exits_ = 0;
     FakeKeyring keyring_;
     CredentialStore credentials_{keyring_};
-    CMainFrame frame_{[this] { return CreatePage(); }, credentials_, [this] { ++exits_; }};
+    ServerSession session_;
+    CMainFrame frame_{[this] { return CreatePage(); }, session_, credentials_, [this] { ++exits_; }};
     FakePageHost* page_ = pages_.front();
 };

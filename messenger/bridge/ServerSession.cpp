@@ -1,0 +1,31 @@
+#include "messenger/bridge/ServerSession.h"
+
+#include <utility>
+
+#include "messenger/common/Config.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/store/DBMgr.h"
+
+ServerSession::ServerSession(const Servers& played)
+    : kelClient_(played.kelLine ? *played.kelLine : kelLine_),
+      httpClient_(played.sendHttp ? played.sendHttp
+                                  : [this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
+                                        httpPool_.Send(std::move(request), std::move(onAnswer));
+                                    }) {
+    networkMonitor_.Start();
+    kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
+    kelClient_.SetHandshakeSetting([] { return GetConfig("HANDSHAKE"); });
+    router_.SetDefaultMode(RequestRoad::Rest);
+    router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);
+}
+
+void ServerSession::OnConfigReadable() {
+    httpClient_.Open(GetRestBaseUrl());
+    router_.ApplyServerConfig(DBMgr::GetInstance().GetConfigJson("quorvel."));
+}
+
+void ServerSession::SetListener(IServerSessionListener* listener) {
+    listener_ = listener;
+    kelClient_.SetListener(listener);
+}

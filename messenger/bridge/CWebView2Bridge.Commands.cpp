@@ -1,4 +1,5 @@
 #include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
@@ -18,17 +19,18 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         };
     };
     commandTable_ = {
-        {"focusMainWindow", CommandOf(this, &Bridge::focusMainWindow)},
-        {"closeApp", CommandOf(this, &Bridge::closeApp)},
-        {"windowMinimize", CommandOf(this, &Bridge::windowMinimize)},
-        {"windowMaximize", CommandOf(this, &Bridge::windowMaximize)},
-        {"windowRestore", CommandOf(this, &Bridge::windowRestore)},
-        {"windowToggleMaximize", CommandOf(this, &Bridge::windowToggleMaximize)},
+        {"focusMainWindow", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::focusMainWindow)},
+        {"closeApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::closeApp)},
+        {"windowMinimize", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::windowMinimize)},
+        {"windowMaximize", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::windowMaximize)},
+        {"windowRestore", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::windowRestore)},
+        {"windowToggleMaximize",
+         CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::windowToggleMaximize)},
         {"windowDrag", [](const JsRequestContext&, const Json::Value&) {}},  // "mousedown" moves the window
-        {"setCaptionHeight", CommandOf(this, &Bridge::setCaptionHeight)},
-        {"mousemove", CommandOf(this, &Bridge::mousemove)},
-        {"mousedown", CommandOf(this, &Bridge::mousedown)},
-        {"finishApp", CommandOf(this, &Bridge::finishApp)},
+        {"setCaptionHeight", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::setCaptionHeight)},
+        {"mousemove", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousemove)},
+        {"mousedown", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousedown)},
+        {"finishApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::finishApp)},
 
         {"login", CommandOf(this, &Bridge::login)},
         {"autoLogin", CommandOf(this, &Bridge::autoLogin)},

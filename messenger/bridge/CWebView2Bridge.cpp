@@ -1,5 +1,6 @@
 #include "messenger/bridge/CWebView2Bridge.h"
 
+#include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
@@ -22,7 +23,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_)),
-      handlers_{login_.get(), orgSync_.get(), channelSync_.get(), chat_.get()},
+      mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
+      handlers_{login_.get(), orgSync_.get(), channelSync_.get(), chat_.get(), mainWindowHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

@@ -6,9 +6,9 @@
 // thread.
 //
 // A topic a file: requests in CWebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
-// all commands in .Commands.cpp, the window's own commands in .MainWindow.cpp, the session in .Session.cpp,
-// the synchronisation that follows a sign-in in .Sync.cpp, the tokens for the pages in .Tokens.cpp, the
-// server's pushes in .Pushes.cpp and .Presence.cpp, what the windows tell each other in .Windows.cpp.
+// all commands in .Commands.cpp, the session in .Session.cpp, the synchronisation that follows a sign-in in
+// .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp and .Presence.cpp,
+// what the windows tell each other in .Windows.cpp.
 #pragma once
 
 #include <functional>
@@ -32,6 +32,7 @@
 class CChannelSyncHandler;
 class CChatHandler;
 class CLoginHandler;
+class CMainWindowHandler;
 class COrgSyncHandler;
 class CredentialStore;
 class CSyncSeqEngine;
@@ -136,16 +137,6 @@ private:
     static void ReturnFreedMemory();
 
     // The commands, named like their actions.
-    void focusMainWindow(const JsRequestContext& context, const Json::Value& request);
-    void closeApp(const JsRequestContext& context, const Json::Value& request);
-    void windowMinimize(const JsRequestContext& context, const Json::Value& request);
-    void windowMaximize(const JsRequestContext& context, const Json::Value& request);
-    void windowRestore(const JsRequestContext& context, const Json::Value& request);
-    void windowToggleMaximize(const JsRequestContext& context, const Json::Value& request);
-    void setCaptionHeight(const JsRequestContext& context, const Json::Value& request);
-    void mousemove(const JsRequestContext& context, const Json::Value& request);
-    void mousedown(const JsRequestContext& context, const Json::Value& request);
-    void finishApp(const JsRequestContext& context, const Json::Value& request);
     void login(const JsRequestContext& context, const Json::Value& request);
     void autoLogin(const JsRequestContext& context, const Json::Value& request);
     void logout(const JsRequestContext& context, const Json::Value& request);
@@ -167,6 +158,7 @@ private:
     const std::unique_ptr<COrgSyncHandler> orgSync_;
     const std::unique_ptr<CChannelSyncHandler> channelSync_;
     const std::unique_ptr<CChatHandler> chat_;
+    const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

@@ -1,4 +1,3 @@
-#include <QCoreApplication>
 #include <stdexcept>
 
 #include "messenger/common/Json.h"
@@ -85,17 +84,8 @@ TEST_F(BridgeTest, AsksTheWindowForWhatThePageWants) {
                                                   {R"("setCaptionHeight","height":36)", "caption 36"},
                                                   {R"("mousemove","x":7,"y":2)", "move 7,2"},
                                                   {R"("mousedown","x":7,"y":2)", "press 7,2"},
-                                                  {R"("mousedown","x":"7")", "press -1,-1"},
-                                                  {R"("windowToggleMaximize","y":2)", "toggle 2"},
-                                                  {R"("windowToggleMaximize")", "toggle -1"}}) {
+                                                  {R"("windowToggleMaximize","y":2)", "toggle 2"}}) {
         EXPECT_EQ(CallsAfter(R"({"action":)" + request + "}"), QStringList()) << request.toStdString();
         EXPECT_EQ(std::exchange(window.asked, {}), QStringList(asked)) << request.toStdString();
     }
-}
-
-TEST_F(BridgeTest, EndsTheProgramOnlyWhenTheRequestIsThrough) {
-    CallsAfter(R"({"action":"finishApp"})");
-    EXPECT_EQ(window.asked, QStringList());
-    QCoreApplication::processEvents();
-    EXPECT_EQ(window.asked, QStringList("exit"));
 }

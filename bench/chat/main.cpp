@@ -8,7 +8,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DbKeyProvider.h"
-#include "platform/FakeKeyring.h"
+#include "tests/platform/FakeKeyring.h"
 
 CChatDB& OpenNewAccount() {
     DBMgr& stores = DBMgr::GetInstance();

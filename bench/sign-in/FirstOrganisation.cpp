@@ -12,8 +12,8 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/store/DbReply.h"
-#include "platform/FakeKeyring.h"
 #include "tests/messenger/page/FakeJsBridge.h"
+#include "tests/platform/FakeKeyring.h"
 
 namespace {
 

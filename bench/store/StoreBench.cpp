@@ -22,7 +22,7 @@
 #include "messenger/store/NotiDB.h"
 #include "messenger/store/OrgDB.h"
 #include "messenger/store/UserSettingDB.h"
-#include "platform/FakeKeyring.h"
+#include "tests/platform/FakeKeyring.h"
 
 namespace {
 

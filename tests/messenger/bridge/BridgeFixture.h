@@ -11,9 +11,9 @@
 #include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
-#include "platform/FakeKeyring.h"
 #include "tests/messenger/net/FakeNetwork.h"
 #include "tests/messenger/page/FakeMainWindow.h"
+#include "tests/platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 
 class BridgeTest : public ::testing::Test {

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "messenger/common/Instance.h"
-#include "platform/FakeKeyring.h"
 #include "tests/WaitUntil.h"
+#include "tests/platform/FakeKeyring.h"
 
 namespace {
 

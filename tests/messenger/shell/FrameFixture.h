@@ -8,7 +8,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/shell/CMainFrame.h"
-#include "platform/FakeKeyring.h"
+#include "tests/platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 
 class FrameFixture : public ::testing::Test {

@@ -10,10 +10,10 @@
 #include "messenger/store/Database.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/store/StoreFiles.h"
-#include "platform/FakeKeyring.h"
 #include "platform/ManualClock.h"
 #include "tests/WaitUntil.h"
 #include "tests/messenger/store/KillProcess.h"
+#include "tests/platform/FakeKeyring.h"
 
 namespace {
 

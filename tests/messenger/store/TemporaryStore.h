@@ -10,7 +10,7 @@
 
 #include "messenger/store/Database.h"
 #include "messenger/store/DbKeyProvider.h"
-#include "platform/FakeKeyring.h"
+#include "tests/platform/FakeKeyring.h"
 
 // Takes no time, unlike a passphrase.
 inline constexpr char kTestKey[] = "raw:5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a5a";

@@ -33,9 +33,8 @@ public:
     // What the tray icon shows of the user: 0 offline, 1 online, 2 away, or another of the server's numbers.
     virtual void SetTrayPresence(int presence) = 0;
 
-    // Whether the configuration now names another address for the main page than the one that was loaded.
-    virtual bool IsIndexUrlChanged() const = 0;
-    // Loads it if so. True when a new document is on its way.
+    // Loads the main page anew if the configuration now names another address for it than the one that was
+    // loaded. True when a new document is on its way.
     virtual bool NavigateToIndexIfChanged() = 0;
 
     // Ends the program in order. It destroys the pages and the bridge, so nothing of theirs may be running.

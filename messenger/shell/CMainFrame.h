@@ -43,7 +43,6 @@ public:
     void EnterMainLayout() override;
     void EnterLoginLayout() override;
     void SetTrayPresence(int presence) override;
-    bool IsIndexUrlChanged() const override { return view_.IsIndexUrlChanged(); }
     bool NavigateToIndexIfChanged() override { return view_.NavigateToIndexIfChanged(); }
     void RequestExit() override;
 

@@ -30,13 +30,10 @@ void CMorvaneTalkView::LoadAppPage(const QString& url) {
     page_->Load(url);
 }
 
-bool CMorvaneTalkView::IsIndexUrlChanged() const {
-    return GetFrontendPageUrl(kIndexPage) != appPageUrl_;
-}
-
 bool CMorvaneTalkView::NavigateToIndexIfChanged() {
-    if (!IsIndexUrlChanged()) return false;
-    LoadAppPage(GetFrontendPageUrl(kIndexPage));
+    const QString url = GetFrontendPageUrl(kIndexPage);
+    if (url == appPageUrl_) return false;
+    LoadAppPage(url);
     return true;
 }
 

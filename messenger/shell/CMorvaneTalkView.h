@@ -30,7 +30,6 @@ public:
     CWebView2Bridge& GetBridge() { return bridge_; }
 
     // See IMainWindow.
-    bool IsIndexUrlChanged() const;
     bool NavigateToIndexIfChanged();
     void SetCaptionHeight(int height);
     void OnPageMouseMove(int x, int y);

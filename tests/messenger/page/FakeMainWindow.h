@@ -23,7 +23,6 @@ public:
     void SetTrayPresence(int newPresence) override { presence = newPresence; }
     void EnterMainLayout() override { asked += "main layout"; }
     void EnterLoginLayout() override { asked += "login layout"; }
-    bool IsIndexUrlChanged() const override { return isIndexUrlChanged; }
     bool NavigateToIndexIfChanged() override {
         if (isIndexUrlChanged) asked += "navigate";
         return isIndexUrlChanged;

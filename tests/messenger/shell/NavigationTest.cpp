@@ -152,6 +152,6 @@ TEST_F(Navigation, LoadsNothingAnewWhenTheServerHasLedToTheRightVersion) {
     page_->address = page_->address.toString().replace("ver-1", "ver-2");
     page_->CompleteNavigation();
     DBMgr::GetInstance().SetConfig("FRONTEND_VERSION", "ver-2");
-    EXPECT_FALSE(frame_.IsIndexUrlChanged());
+    EXPECT_FALSE(frame_.NavigateToIndexIfChanged());
     DBMgr::GetInstance().ResetServerConfig();
 }

@@ -26,6 +26,17 @@ QHostAddress FindInternetAddress() {
     return hasRoute ? QHostAddress(reinterpret_cast<sockaddr*>(&own)) : QHostAddress();
 }
 
+QString GetFirstInterfaceAddress() {
+    for (const QNetworkInterface& interface : QNetworkInterface::allInterfaces()) {
+        const auto flags = interface.flags();
+        if (!(flags & QNetworkInterface::IsUp) || flags & QNetworkInterface::IsLoopBack) continue;
+        for (const QNetworkAddressEntry& entry : interface.addressEntries()) {
+            if (entry.ip().protocol() == QAbstractSocket::IPv4Protocol) return entry.ip().toString();
+        }
+    }
+    return {};
+}
+
 }  // namespace
 
 QNetworkInterface FindInternetInterface() {
@@ -37,6 +48,11 @@ QNetworkInterface FindInternetInterface() {
         }
     }
     return {};
+}
+
+QString GetLocalIPv4Address() {
+    const QHostAddress address = FindInternetAddress();
+    return address.isNull() ? GetFirstInterfaceAddress() : address.toString();
 }
 
 std::unique_ptr<NetworkWatch> NetworkWatch::Start(std::function<void()> onChange) {

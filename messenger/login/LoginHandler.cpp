@@ -7,7 +7,6 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/common/ServerClock.h"
-#include "messenger/common/SystemFacts.h"
 #include "messenger/common/Text.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/net/KelCommands.h"
@@ -18,6 +17,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/sync/RepairSyncRegistry.h"
 #include "platform/Clock.h"
+#include "platform/NetworkWatch.h"
 
 namespace {
 

@@ -2,8 +2,6 @@
 // it works without any server; the main page below goes on.
 
 #include <QFileInfo>
-#include <QGuiApplication>
-#include <QPalette>
 
 #include "messenger/common/Json.h"
 #include "messenger/page/FrontendUrls.h"
@@ -11,6 +9,7 @@
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/shell/CMainFrame.h"
 #include "messenger/shell/CMorvaneTalkView.h"
+#include "platform/DesktopTheme.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -22,8 +21,7 @@ QUrl GetErrorPageAddress() {
 }
 
 QColor GetDesktopBackground() {
-    const bool isDark = QGuiApplication::palette().color(QPalette::Window).lightness() < 128;
-    return isDark ? QColor(23, 31, 40) : QColor(Qt::white);
+    return IsSystemDarkTheme() ? QColor(23, 31, 40) : QColor(Qt::white);
 }
 
 }  // namespace

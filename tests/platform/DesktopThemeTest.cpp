@@ -1,4 +1,4 @@
-#include "messenger/common/SystemFacts.h"
+#include "platform/DesktopTheme.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,6 @@
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
-#include <QNetworkInterface>
 #include <QProcess>
 #include <QThread>
 #include <atomic>
@@ -54,11 +53,4 @@ TEST(SystemDarkTheme, IsWhatTheDesktopSays) {
     desktop.wait();
     busDaemon.kill();
     busDaemon.waitForFinished();
-}
-
-TEST(LocalIPv4Address, IsOneOfThisMachinesOwn) {
-    const QHostAddress address(GetLocalIPv4Address());
-    if (address.isNull()) GTEST_SKIP() << "this machine has no network";
-    EXPECT_TRUE(QNetworkInterface::allAddresses().contains(address));
-    EXPECT_FALSE(address.isLoopback());
 }

@@ -16,6 +16,7 @@ Timer::~Timer() {
 }
 
 void Timer::Start(std::chrono::milliseconds period, bool repeats) {
+    ExpectUiThread();
     Stop();
     if (ManualClock* clock = ManualClock::Installed()) {
         periodMs_ = std::max<int64_t>(period.count(), repeats ? 1 : 0);
@@ -29,11 +30,13 @@ void Timer::Start(std::chrono::milliseconds period, bool repeats) {
 }
 
 void Timer::Stop() {
+    ExpectUiThread();
     systemTimer_.stop();
     if (ManualClock* clock = ManualClock::Installed()) std::erase(clock->running_, this);
 }
 
 bool Timer::IsActive() const {
+    ExpectUiThread();
     if (systemTimer_.isActive()) return true;
     const ManualClock* clock = ManualClock::Installed();
     return clock && std::ranges::count(clock->running_, this) > 0;

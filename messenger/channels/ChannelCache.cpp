@@ -4,6 +4,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ bool IsNullOrEmptyString(const Json::Value& value) {
 }
 
 void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel) {
+    ExpectUiThread();
     if (!channel.isObject()) return;
     const auto [place, isNew] = channels_.try_emplace(channelCode, Json::objectValue);
     changes_[channelCode] = ++revision_;
@@ -62,6 +64,7 @@ void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel
 }
 
 void CChannelCache::LoadFromArray(Json::Value channels, int revision) {
+    ExpectUiThread();
     if (!channels.isArray()) return;
     for (Json::Value& channel : channels) {
         if (!JsonGetMember(channel, "channelCode").isString()) continue;
@@ -82,11 +85,13 @@ void CChannelCache::LoadFromArray(Json::Value channels, int revision) {
 }
 
 const Json::Value* CChannelCache::Find(const QString& channelCode) const {
+    ExpectUiThread();
     const auto channel = channels_.find(channelCode);
     return channel == channels_.end() ? nullptr : &channel->second;
 }
 
 Json::Value* CChannelCache::FindToChange(const QString& channelCode) {
+    ExpectUiThread();
     const auto channel = channels_.find(channelCode);
     if (channel == channels_.end()) return nullptr;
     changes_[channelCode] = ++revision_;
@@ -112,6 +117,7 @@ void CChannelCache::RemoveMember(const QString& channelCode, const std::string& 
 }
 
 void CChannelCache::Erase(const QString& channelCode) {
+    ExpectUiThread();
     if (channels_.erase(channelCode) > 0) changes_[channelCode] = ++revision_;
 }
 

@@ -2,6 +2,7 @@
 #include <tuple>
 
 #include "messenger/directory/UserDirectory.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -25,6 +26,7 @@ int BetterRank(int a, int b) {
 }  // namespace
 
 std::vector<std::string> CUserDirectory::SearchPeople(const QString& text) const {
+    ExpectUiThread();
     const SearchQuery query(text);
     std::vector<PeopleHit> hits;
     hits.reserve(entries_.size());

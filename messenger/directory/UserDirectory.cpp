@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "messenger/common/Json.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -57,16 +58,19 @@ void CUserDirectory::SetNick(const std::string& userId, const std::string& nick)
 }
 
 void CUserDirectory::RemoveUser(std::string_view userId) {
+    ExpectUiThread();
     if (const auto entry = entries_.find(userId); entry != entries_.end()) entries_.erase(entry);
     ++revision_;
 }
 
 void CUserDirectory::Clear() {
+    ExpectUiThread();
     entries_.clear();
     ++revision_;
 }
 
 void CUserDirectory::TakeOver(CUserDirectory&& users) {
+    ExpectUiThread();
     users.SetSearchKeys(searchKeyList_);
     for (const auto& [userId, known] : entries_) {
         const auto entry = users.entries_.find(userId);
@@ -85,6 +89,7 @@ const UserEntry* CUserDirectory::FindUser(std::string_view userId) const {
 }
 
 std::string CUserDirectory::GetUserName(std::string_view userId) const {
+    ExpectUiThread();
     const UserEntry* entry = FindUser(userId);
     if (!entry) return {};
     const Json::Value& own = JsonGetMember(entry->userJson_, "userName");
@@ -93,6 +98,7 @@ std::string CUserDirectory::GetUserName(std::string_view userId) const {
 }
 
 std::string CUserDirectory::GetDisplayName(std::string_view userId) const {
+    ExpectUiThread();
     const UserEntry* entry = FindUser(userId);
     if (!entry) return {};
     const Json::Value& user = entry->userJson_;

@@ -4,6 +4,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "platform/Clock.h"
+#include "platform/UiThread.h"
 #include "platform/net/HttpUrl.h"
 
 using namespace std::chrono_literals;
@@ -64,6 +65,7 @@ bool CHttpClient::Open(const QString& baseUrl) {
 }
 
 uint32_t CHttpClient::Send(CHttpRequest request, HttpCallback onAnswer) {
+    ExpectUiThread();
     if (request.IsOverdue()) {
         DebugLog(QString("[HttpDeadline] 기한 경과 — 발사 안 함 (%1 %2, retry=%3)")
                      .arg(GetHttpMethodName(request.method), request.path, request.isRetry ? "1" : "0"));
@@ -127,6 +129,7 @@ void CHttpClient::OnComplete(uint32_t id, const CHttpResponse& response) {
 }
 
 void CHttpClient::CancelAll() {
+    ExpectUiThread();
     CancelRefresh();
     waiting_.clear();
 }
@@ -143,6 +146,7 @@ void CHttpClient::SetTokens(const QString& accessToken, const QString& refreshTo
 }
 
 void CHttpClient::SetAccessToken(const QString& accessToken) {
+    ExpectUiThread();
     if (accessToken == accessToken_) return;
     accessToken_ = accessToken;
     if (onTokenChanged_ && !accessToken.isEmpty()) onTokenChanged_(accessToken);

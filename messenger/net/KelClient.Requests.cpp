@@ -22,6 +22,7 @@ uint32_t KelClient::SendRaw(uint16_t command, const Json::Value& body, JsonCallb
 }
 
 uint32_t KelClient::Send(uint16_t command, const Json::Value& body, PendingRequest request) {
+    ExpectUiThread();
     const uint32_t invokeId = NextInvokeId();
     if (!transport_.SendFrame(command, invokeId, JsonToUtf8(body))) {
         if (request.onError) request.onError(kNotSent, "프레임 전송 실패");

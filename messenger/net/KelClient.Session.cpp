@@ -5,6 +5,7 @@
 #include "messenger/net/KelClient.h"
 #include "messenger/net/KelCommands.h"
 #include "platform/Clock.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -31,6 +32,7 @@ KelClient::~KelClient() {
 
 void KelClient::HiAsync(const QString& host, int port, const QString& userId, const QString& accessToken,
                         HiCallback onResult) {
+    ExpectUiThread();
     const bool wasConnected = IsConnected();
     const SignIn earlier = std::exchange(signIn_, {});
     CloseLine();
@@ -50,6 +52,7 @@ void KelClient::HiAsync(const QString& host, int port, const QString& userId, co
 }
 
 void KelClient::Disconnect(const QString& cause) {
+    ExpectUiThread();
     const bool wasConnected = IsConnected();
     const SignIn signIn = std::exchange(signIn_, {});
     CloseLine();

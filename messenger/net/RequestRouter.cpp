@@ -5,6 +5,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -76,6 +77,7 @@ uint32_t CRequestRouter::SendRaw(uint16_t command, const Json::Value& body, Json
 }
 
 bool CRequestRouter::GoesByRest(uint16_t command) const {
+    ExpectUiThread();
     const auto own = commandModes_.find(command);
     const RequestRoad road = own == commandModes_.end() ? defaultMode_ : own->second;
     return road == RequestRoad::Rest && HasEndpoint(command);
@@ -116,6 +118,7 @@ uint16_t CRequestRouter::FindCommandByPath(const QString& path) const {
 }
 
 void CRequestRouter::ApplyServerConfig(const Json::Value& config) {
+    ExpectUiThread();
     if (!config.isObject()) return;
     const QString baseUrl = FirstCommaItem(JsonGetCString(config, kBaseUrlKey));
     if (!baseUrl.isEmpty()) httpClient_.Open(baseUrl);

@@ -6,6 +6,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
+#include "platform/UiThread.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ constexpr char kWrite[] =
 }  // namespace
 
 void DBMgr::LoadConfigCache() {
+    ExpectUiThread();
     config_.clear();
     Database* common = GetCommonStore();
     ReadConfig(common);
@@ -37,6 +39,7 @@ void DBMgr::ReadConfig(Database* store) {
 }
 
 QString DBMgr::GetConfig(const QString& key, const QString& missing) const {
+    ExpectUiThread();
     const auto found = config_.find(key);
     return found == config_.end() ? missing : found->second.text;
 }
@@ -52,6 +55,7 @@ QStringList DBMgr::GetConfigKeysWithPrefix(const QString& prefix) {
 }
 
 Json::Value DBMgr::GetConfigJson(const QString& prefix) const {
+    ExpectUiThread();
     Json::Value values = Json::objectValue;
     for (auto entry = config_.lower_bound(prefix); entry != config_.end(); ++entry) {
         if (!entry->first.startsWith(prefix)) break;
@@ -69,6 +73,7 @@ bool DBMgr::SetUserConfig(const QString& key, const QString& value) {
 }
 
 bool DBMgr::WriteConfig(Database* store, const QString& key, const QString& value, const QString& category) {
+    ExpectUiThread();
     const auto known = config_.find(key);
     const bool isStored = known != config_.end() && known->second.isStored && known->second.text == value;
     if (isStored && category.isEmpty()) return true;
@@ -78,6 +83,7 @@ bool DBMgr::WriteConfig(Database* store, const QString& key, const QString& valu
 }
 
 bool DBMgr::DeleteUserConfig(const QString& key) {
+    ExpectUiThread();
     if (!config_.contains(key)) return true;
     Database* store = GetStore(StoreKind::Setting);
     if (!store || store->ExecBound("DELETE FROM config WHERE key=?", key) < 0) return false;
@@ -86,6 +92,7 @@ bool DBMgr::DeleteUserConfig(const QString& key) {
 }
 
 bool DBMgr::StoreServerConfig(const Json::Value& config, const Json::Value& categories, int64_t syncTime) {
+    ExpectUiThread();
     Database* store = GetCommonStore();
     if (!store || !config.isObject()) return false;
 

@@ -63,6 +63,7 @@ void CSyncSeqEngine::OnIncrementalDisabled(const FlowPtr& flow) {
 }
 
 void CSyncSeqEngine::TakePushes(StreamSlot& slot, std::vector<PushPtr>& pushes) {
+    if (slot.flow) std::ranges::move(std::exchange(slot.flow->awaitedPushes, {}), std::back_inserter(pushes));
     std::ranges::move(slot.held, std::back_inserter(pushes));
     for (auto& [from, push] : slot.gapBuffer) pushes.push_back(std::move(push));
     slot.held.clear();

@@ -60,7 +60,8 @@ void CSyncSeqEngine::SendHeads(const HeadsCheckPtr& check) {
             check->behind.insert(domain);  // a round of its own asks about each room
         } else if (!cursor.ok) {
             DebugLog(QString("[SyncSeq] 주기 확인 stream=%1 — 커서 행을 읽지 못함(다음 회차에)").arg(name));
-        } else if (!cursor.row || cursor.row->state != "LIVE") {
+            NoteResult(domain, SyncSeqResult::Failed);
+        } else if (!cursor.row || cursor.row->state != "LIVE" || failed_.contains(domain)) {
             DebugLog(QString("[SyncSeq] 주기 확인 stream=%1 로컬=%2 → 맞추기")
                          .arg(name, cursor.row ? QString::fromStdString(cursor.row->state) : "(행 없음)"));
             check->behind.insert(domain);
@@ -79,7 +80,7 @@ void CSyncSeqEngine::SendHeads(const HeadsCheckPtr& check) {
         },
         [this, check, generation](int code, const QString& text) {
             DebugLog(QString("[SyncSeq] 주기 확인 전송 실패 (err=%1, %2)").arg(code).arg(text));
-            if (generation.IsCurrent()) ReconcileDomainsInOrder(check->behind);
+            if (generation.IsCurrent()) OnHeadsFailed(*check);
         });
 }
 
@@ -98,7 +99,7 @@ void CSyncSeqEngine::OnHeadsResponse(HeadsCheck& check, const Json::Value& reply
         DebugLog(QString("[SyncSeq] 주기 확인 실패 errorCode=%1 (물어본 도메인 %2개)")
                      .arg(errorCode)
                      .arg(check.asked.size()));
-        return ReconcileDomainsInOrder(check.behind);
+        return OnHeadsFailed(check);
     }
     for (const Json::Value& stream : streams) {
         const std::string domain = JsonGetString(stream, "d");
@@ -111,6 +112,22 @@ void CSyncSeqEngine::OnHeadsResponse(HeadsCheck& check, const Json::Value& reply
         if (isBehind) check.behind.insert(domain);
     }
     ReconcileDomainsInOrder(check.behind);
+}
+
+void CSyncSeqEngine::OnHeadsFailed(const HeadsCheck& check) {
+    for (const std::string& domain : check.asked) NoteResult(domain, SyncSeqResult::Failed);
+    ReconcileDomainsInOrder(check.behind);
+}
+
+void CSyncSeqEngine::NoteResult(const std::string& domainOrStream, SyncSeqResult result) {
+    if (result == SyncSeqResult::Ok) {
+        failed_.erase(domainOrStream);
+        return;
+    }
+    if (!IsNegotiated(StreamDomain(domainOrStream))) return;  // it goes the ordinary way now
+    // A new failure doesn't wait as long as one that lasts.
+    if (failed_.insert(domainOrStream).second) retryTimer_.Reset();
+    retryTimer_.Schedule();
 }
 
 // A domain that builds on another one waits until that one is up to date.

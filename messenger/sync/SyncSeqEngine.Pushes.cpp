@@ -2,7 +2,6 @@
 // together with the cursor's step; any other goes the ordinary way, or the server is asked for what it
 // brings.
 
-#include <set>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -142,12 +141,12 @@ void CSyncSeqEngine::OnPushJudged(const PushPtr& push, const PushJudge& judge) {
             if (isCurrent()) ScheduleCheck(stream, When::Now);
             return;
 
-        // The server sends these changes again in a page, unless the connection or the domain has gone.
+        // The server is asked for these changes, unless the connection or the domain has gone.
         case PushVerdict::Gap:
             if (!isCurrent()) break;
             log("앞 번호 빔",
                 QString("내 번호=%1 %2 to=%3 — 보류").arg(judge.cursor->seq).arg(from).arg(envelope.to));
-            return HoldGapPush(push);
+            return HoldGapPush(push, When::Soon);
         case PushVerdict::Undecidable:
             if (!isCurrent()) break;
             log("판정 불가",
@@ -156,11 +155,11 @@ void CSyncSeqEngine::OnPushJudged(const PushPtr& push, const PushJudge& judge) {
                     .arg(envelope.to)
                     .arg(judge.cursor ? QString::fromStdString(judge.cursor->state) : "(행 없음)")
                     .arg(judge.cursor ? judge.cursor->seq : 0));
-            return ScheduleCheck(stream, When::Now);
+            return HoldGapPush(push, When::Now);
         case PushVerdict::RolledBack:
             if (isCurrent()) {
                 log("적용 되돌림", from + " — 바로 diff");
-                return ScheduleCheck(stream, When::Now);
+                return HoldGapPush(push, When::Now);
             }
             log("되돌림(세대 교체)", from + " — 종전 경로");
             break;
@@ -174,33 +173,26 @@ void CSyncSeqEngine::OnPushJudged(const PushPtr& push, const PushJudge& judge) {
 
 // ---- The gap buffer
 
-void CSyncSeqEngine::HoldGapPush(const PushPtr& push) {
+void CSyncSeqEngine::HoldGapPush(const PushPtr& push, When when) {
     const std::string& stream = push->change->stream;
     StreamSlot& slot = streams_[stream];
     if (slot.flow) return HoldOrJudgePush(push);
-    const int64_t from = push->change->envelope.from;
-    if (slot.gapBuffer.contains(from)) return;
 
     if (push->size == 0) push->size = JsonToUtf8(push->change->body).size();
+    if (slot.gapBuffer.emplace(push->change->envelope.from, push).second) slot.gapBytes += push->size;
     size_t pushes = 0;
     size_t bytes = 0;
     for (const auto& [name, other] : streams_) {
         pushes += other.gapBuffer.size();
         bytes += other.gapBytes;
     }
-    if (pushes < kMaxGapPushes && bytes + push->size <= kMaxGapBytes) {
-        slot.gapBuffer.emplace(from, push);
-        slot.gapBytes += push->size;
-        return ScheduleCheck(stream, When::Soon);
-    }
+    if (pushes <= kMaxGapPushes && bytes <= kMaxGapBytes) return ScheduleCheck(stream, when);
 
     DebugLog(
         QString("[SyncSeq] 빈 번호 보류 넘침 (%1건, %2바이트) — 비우고 바로 diff").arg(pushes).arg(bytes));
-    std::set<std::string> behind = {stream};
     for (const auto& [name, other] : streams_) {
-        if (!other.gapBuffer.empty()) behind.insert(name);
+        if (!other.gapBuffer.empty()) ScheduleCheck(name, When::Now);  // its flow empties the buffer
     }
-    for (const std::string& name : behind) ScheduleCheck(name, When::Now);  // its flow empties the buffer
 }
 
 // The one that follows releases the next in its turn.

@@ -59,7 +59,7 @@ void CSyncSeqEngine::SendRoomsDiscover(const RoundPtr& round, const std::vector<
         // The server names the room again when the user is back in it.
         if (cursor.state == "INACTIVE") continue;
         const std::string room = StreamRoomCode(cursor.stream);
-        if (cursor.state != "LIVE") round->queue.push_back(room);
+        if (cursor.state != "LIVE" || failed_.contains(cursor.stream)) round->queue.push_back(room);
         Json::Value& entry = streams.append(DescribeCursor(cursor));
         entry["s"] = room;
         if (!cursor.mrv.empty()) entry["mrv"] = cursor.mrv;
@@ -139,6 +139,7 @@ void CSyncSeqEngine::FinishRoomsRound(const RoundPtr& round, SyncSeqResult resul
     DebugLog(QString("[SyncSeq] 방들 맞추기 끝 — 맞춘 방 %1개 결과=%2")
                  .arg(round->done.size())
                  .arg(result == SyncSeqResult::Ok ? "성공" : "실패"));
+    NoteResult("room", result);
     roomsRound_ = nullptr;
     const bool rerun = std::exchange(roomsRerun_, false);
     const Origin origin = std::exchange(roomsRerunOrigin_, Origin::Scheduled);

@@ -87,6 +87,8 @@ void CSyncSeqEngine::ResetGeneration(const char* reason) {
     touchedRooms_.clear();
 
     headsTimer_.Stop();
+    retryTimer_.Reset();
+    failed_.clear();
     notifyTimer_.Stop();
     changedDomains_.clear();
 
@@ -139,6 +141,7 @@ void CSyncSeqEngine::CreateFlow(const ISyncSeqAdapter& adapter, const std::strin
         Flow{&adapter, stream, StreamRoomCode(stream), Generation(), origin, std::move(callbacks)});
     StreamSlot& slot = streams_[stream];
     slot.flow = flow;
+    for (const auto& [from, push] : slot.gapBuffer) flow->awaitedPushes.push_back(push);
     ClearGapBuffer(slot);
     slot.check = nullptr;
     DebugLog(QString("[SyncSeq] 맞추기 시작 stream=%1 출처=%2 (세대 %3)")
@@ -208,6 +211,7 @@ void CSyncSeqEngine::FinishFlow(const FlowPtr& flow, SyncSeqResult result) {
     const Origin rerunOrigin = std::exchange(slot.rerunOrigin, Origin::Scheduled);
     std::vector<Completion> rerunCallbacks = std::exchange(slot.rerunCallbacks, {});
     const std::vector<Completion> callbacks = std::exchange(flow->callbacks, {});
+    NoteResult(flow->stream, result);
 
     // The server may have stopped numbering the domain while the flow ran.
     if (IsNegotiated(domain)) {
@@ -218,6 +222,9 @@ void CSyncSeqEngine::FinishFlow(const FlowPtr& flow, SyncSeqResult result) {
         for (const Completion& done : rerunCallbacks) done(SyncSeqResult::Failed);
     }
 
+    if (result != SyncSeqResult::Ok) {
+        for (const PushPtr& push : flow->awaitedPushes) Tell(push->callbacks.deliver);
+    }
     for (const Completion& done : callbacks) done(result);
 
     if (flow->origin == Origin::Requested) return;

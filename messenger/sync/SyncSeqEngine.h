@@ -6,7 +6,8 @@
 // where that isn't possible, the whole stream anew. A push that follows the cursor is applied at once; one
 // that doesn't, waits a little or leads to a flow.
 //
-// A lost connection ends everything that was under way: completions get Dropped, and nothing more is written.
+// What fails is tried again after a growing pause, as long as the connection stands. A lost one ends
+// everything that was under way: completions get Dropped, and nothing more is written.
 //
 // The bridge owns it. UI thread; the stores are used on their lanes.
 //
@@ -31,6 +32,7 @@
 #include "messenger/sync/ISyncSeqAdapter.h"
 #include "messenger/sync/SyncSeqRecords.h"
 #include "messenger/sync/SyncSeqTransaction.h"
+#include "platform/RetryTimer.h"
 #include "platform/Timer.h"
 #include "platform/UiThread.h"
 
@@ -113,6 +115,9 @@ private:
         Requested   // by a caller, who knows what to do then
     };
 
+    struct PendingPush;
+    using PushPtr = std::shared_ptr<PendingPush>;
+
     // ---- Flows
 
     enum class FlowOutcome {
@@ -131,6 +136,8 @@ private:
         SyncGeneration generation;
         Origin origin = Origin::Scheduled;
         std::vector<Completion> callbacks = {};
+        // The server sends their changes again in a page. When it doesn't, they go the ordinary way.
+        std::vector<PushPtr> awaitedPushes = {};
 
         bool changed = false;  // what is stored
         bool membershipChecked = false;
@@ -173,7 +180,6 @@ private:
         SyncPushCallbacks callbacks;
         size_t size = 0;  // of the body as text, once it has been in the gap buffer
     };
-    using PushPtr = std::shared_ptr<PendingPush>;
 
     struct StreamSlot {
         FlowPtr flow;  // null while none runs
@@ -183,7 +189,7 @@ private:
         std::vector<Completion> rerunCallbacks;
 
         std::vector<PushPtr> held;             // until the flow has ended
-        std::map<int64_t, PushPtr> gapBuffer;  // by `from`: until the one before has come
+        std::map<int64_t, PushPtr> gapBuffer;  // by `from`: until the one before has come, or a flow starts
         size_t gapBytes = 0;
         std::unique_ptr<Timer> check;  // waits until a flow starts by itself
     };
@@ -299,7 +305,9 @@ private:
     static bool ApplyPushTxn(Database& store, const PushedChange& change, SyncSeqAfter& after);
     void OnPushJudged(const PushPtr& push, const PushJudge& judge);
 
-    void HoldGapPush(const PushPtr& push);
+    enum class When { Now, Soon };  // after 1500 ms, together with what else comes until then
+    // Until a flow, which starts at that time, fetches what the push brings.
+    void HoldGapPush(const PushPtr& push, When when);
     // After the stream has come up to `seq`.
     void ReleaseGapPushes(const std::string& stream, const std::string& gen, int64_t seq);
     static void ClearGapBuffer(StreamSlot& slot);
@@ -346,11 +354,13 @@ private:
     void RunHeadsRound();
     void SendHeads(const HeadsCheckPtr& check);
     void OnHeadsResponse(HeadsCheck& check, const Json::Value& reply);
+    void OnHeadsFailed(const HeadsCheck& check);
     // The server's view of a cursor, as both checks send it.
     static Json::Value DescribeCursor(const SyncStreamRow& cursor);
     void ReconcileDomainsInOrder(const std::set<std::string>& domains);
+    // Of a stream, or of all rooms by the name "room". After a failure the next check comes soon.
+    void NoteResult(const std::string& domainOrStream, SyncSeqResult result);
 
-    enum class When { Now, Soon };  // after 1500 ms, together with what else comes until then
     void ScheduleCheck(const std::string& stream, When when);
     void NotifyApplied(const std::string& domain, const SyncSeqAfter& after);
     void NotifyDomainChanged(const std::string& domain);
@@ -370,6 +380,7 @@ private:
     std::map<std::string, StreamSlot> streams_;
     std::set<std::string> touchedRooms_;  // by the list of rooms, not reconciled yet
     std::set<std::string> changedDomains_;
+    std::set<std::string> failed_;  // when last tried: streams, and "room" for all rooms
 
     RoundPtr roomsRound_;  // null while none runs
     // Another round was asked for meanwhile:
@@ -382,6 +393,7 @@ private:
         RunHeadsRound();
         ScheduleHeadsRound();
     }};
+    RetryTimer retryTimer_{[this] { RunHeadsRound(); }};
     Timer notifyTimer_{[this] { TellChangedDomains(); }};
 
     UiAnchor anchor_;

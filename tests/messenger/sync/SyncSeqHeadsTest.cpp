@@ -8,10 +8,11 @@ class SyncSeqHeadsTest : public SyncFixture {
 protected:
     // Only the notes: one request asks about both of their domains.
     SyncSeqHeadsTest() {
-        engine.OnHiResponse(ParseJsonUtf8(R"({"v": 1, "domains": ["msg", "sentread"]})"));
+        Connect();
         PutCursor("msg", 5);
         PutCursor("sentread", 7);
     }
+    void Connect() { engine.OnHiResponse(ParseJsonUtf8(R"({"v": 1, "domains": ["msg", "sentread"]})")); }
 
     // The server has answered no heartbeat meanwhile, so the session needs a new line.
     void PassTenMinutes() {
@@ -54,6 +55,7 @@ TEST_F(SyncSeqHeadsTest, AsksOnceMoreAfterSleep) {
 TEST_F(SyncSeqHeadsTest, ReconcilesWhatItKnowsToBeBehindWhateverTheServerSays) {
     for (const char* answer : {R"("errorCode": null, "streams": [{"d": "sentread", "status": "BEHIND"}])",
                                R"("errorCode": -1)", R"("streams": {})"}) {
+        Connect();
         PutCursor("msg", 5, "CATCHING_UP");
         engine.OnResumeFromSleep();
         EXPECT_EQ(Await("GetCommHeads")["streams"].size(), 1u);
@@ -63,11 +65,48 @@ TEST_F(SyncSeqHeadsTest, ReconcilesWhatItKnowsToBeBehindWhateverTheServerSays) {
         Settle();
         EXPECT_FALSE(servers.IsWaiting("GetCommDiff")) << answer;
     }
+    Connect();
     PutCursor("msg", 5, "CATCHING_UP");
     engine.OnResumeFromSleep();
     Await("GetCommHeads");
     servers.Fail("GetCommHeads");
     EXPECT_EQ(Await("GetCommDiff")["d"], "msg");
+    Reply("GetCommDiff", R"("events": [])");
+    Settle();
+    clock.Advance(5s);
+    Reply("GetCommHeads", R"("streams": [])");
+    EXPECT_EQ(Await("GetCommDiff")["d"], "sentread") << "which the server told nothing of";
+}
+
+TEST_F(SyncSeqHeadsTest, ComesSoonAndThenLaterAndLaterWhileSomethingFails) {
+    const auto expectNextAfter = [this](std::chrono::milliseconds pause) {
+        Settle();
+        clock.Advance(pause - 1ms);
+        Settle();
+        EXPECT_FALSE(servers.IsWaiting("GetCommHeads"));
+        clock.Advance(1ms);
+        Reply("GetCommHeads", R"("streams": [{"d": "sentread", "status": "CURRENT"}])");
+        EXPECT_EQ(Await("GetCommDiff")["d"], "msg");
+    };
+    engine.Reconcile("msg");
+    for (const auto pause : {5s, 10s, 20s}) {
+        Reply("GetCommDiff", R"("errorCode": -43)");
+        expectNextAfter(pause);
+    }
+    engine.Reconcile("sentread", Tell("sentread"));
+    Settle();
+    Reply("GetCommDiff", R"("errorCode": -43)");
+    Reply("GetCommDiff", R"("errorCode": -43)");
+    AwaitTold("sentread failed");
+    clock.Advance(5s);
+    EXPECT_EQ(Await("GetCommDiff")["d"], "msg") << "soon again for what hadn't failed before";
+    Reply("GetCommDiff", R"("events": [])");
+    EXPECT_EQ(Await("GetCommDiff")["d"], "sentread");
+    Reply("GetCommDiff", R"("events": [])");
+    Settle();
+    clock.Advance(9min);
+    Settle();
+    EXPECT_EQ(AwaitNext(), "sentread failed") << "nothing more fails";
 }
 
 TEST_F(SyncSeqHeadsTest, TellsOfItsOwnChangesOnceForEachDomain) {

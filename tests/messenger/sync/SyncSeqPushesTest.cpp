@@ -166,6 +166,31 @@ TEST_F(SyncSeqPushes, AreFetchedWhenTheOneBeforeThemDoesNotCome) {
     EXPECT_THAT(store->GetItems("msg"), ElementsAre("a=one", "b=two", "c=c"));
 }
 
+TEST_F(SyncSeqPushes, GoTheOrdinaryWayWhenTheServerDoesNotSendThemAgain) {
+    struct Case {
+        const char* push;
+        const char* state;
+        const char* text;
+    };
+    for (const Case& test :
+         {Case{"msg 7-7", "LIVE", "waits for 6"}, Case{"msg 6-6", "CATCHING_UP", "undecided"},
+          Case{"msg 6-6", "LIVE", "unstorable"}}) {
+        BeginAnew();
+        PutCursor("msg", 5, test.state);
+        Push("push", {Envelope(test.push)}, "", test.text);
+        Settle();
+        clock.Advance(1500ms);
+        Await("GetCommDiff");
+        EXPECT_THAT(TakeTold(), IsEmpty());
+        Reply("GetCommDiff", R"("errorCode": -43)");
+        EXPECT_THAT(TakeTold(), ElementsAre("push delivered")) << test.text;
+        clock.Advance(5000ms);
+        Settle();
+        while (servers.IsWaiting("GetCommHeads")) Reply("GetCommHeads", R"("streams": [])");
+        EXPECT_EQ(Await("GetCommDiff")["after"], "5") << test.text;
+    }
+}
+
 TEST_F(SyncSeqPushes, WaitForTheFlowOfTheirStream) {
     PutCursor("msg", 5);
     Push("b", "msg 7-7");  // the flow begins before this is judged
@@ -288,8 +313,8 @@ TEST_F(SyncSeqPushes, AreMissedAfterTheUsersOwnSends) {
     EXPECT_FALSE(isFetched(Json::Value(), CSyncSeqEngine::Envelopes::All));
 }
 
-// Pushes get lost, come late, twice and in any order, pages come between them, and the connection breaks. In
-// the end the store has the newest text of every item.
+// Pushes get lost, come late, twice and in any order, pages come between them or fail, and the connection
+// breaks. In the end the store has the newest text of every item.
 TEST_F(SyncSeqPushes, AndPagesTogetherMissNothing) {
     constexpr int kChanges = 1000;
     const auto itemOf = [](int seq) { return "k" + std::to_string(seq % 7); };
@@ -326,7 +351,9 @@ TEST_F(SyncSeqPushes, AndPagesTogetherMissNothing) {
             if (!happens(1)) Push(itemOf(seq), {Envelope("msg " + text + "-" + text)}, "", text);
         }
         if (happens(30)) Settle();
-        if (happens(60) && servers.IsWaiting("GetCommDiff")) replyPage();
+        if (happens(60) && servers.IsWaiting("GetCommDiff")) {
+            happens(20) ? Reply("GetCommDiff", R"("errorCode": -43)") : replyPage();
+        }
         if (happens(5)) clock.Advance(500ms);
         if (happens(1)) {
             BeginAnew();

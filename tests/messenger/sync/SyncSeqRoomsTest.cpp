@@ -1,5 +1,7 @@
 #include "tests/messenger/sync/SyncFixture.h"
 
+using std::chrono_literals::operator""s;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -20,6 +22,12 @@ protected:
     }
     void PutRooms(const std::vector<std::string>& rooms) {
         for (const std::string& code : rooms) PutCursor("room/" + code, 5);
+    }
+    // The check that soon follows a failure.
+    void AwaitNextCheck() {
+        PutCursor("uch", 5);
+        clock.Advance(5s);
+        Reply("GetCommHeads", R"("streams": [{"d": "uch", "status": "CURRENT"}])");
     }
     // A push tells the engine of a change in the list of rooms, and the change touches this room.
     void Touch(const std::string& code) {
@@ -59,6 +67,10 @@ TEST_F(SyncSeqRoomsTest, RunsFourRoomsAtATimeAndToTheEndWhenOneFails) {
         Reply("GetCommDiff", R"("events": [])");
     }
     AwaitTold("rooms failed");
+
+    AwaitNextCheck();
+    Reply("GetCommHeads", R"("streams": [])");
+    EXPECT_THAT(TakeAskedRooms(), Contains("diff a"));
 }
 
 TEST_F(SyncSeqRoomsTest, RunsOneMoreRoundForAllWhoAskMeanwhile) {
@@ -84,6 +96,9 @@ TEST_F(SyncSeqRoomsTest, FailsWithoutItsCursorsOrTheServersAnswer) {
     Reply("GetCommHeads", R"("errorCode": null, "discovered": [{"s": "a"}])");
     AwaitTold("server failed");
     EXPECT_THAT(TakeAskedRooms(), IsEmpty());
+    AwaitNextCheck();
+    Reply("GetCommHeads", R"("discovered": [{"s": "a"}])");
+    EXPECT_THAT(TakeAskedRooms(), Contains("snapshot a"));
 }
 
 TEST_F(SyncSeqRoomsTest, FollowsTheListOfRooms) {

@@ -148,8 +148,9 @@ void CChatDB::ApplyChannelEvent(const Json::Value& event, std::string_view userI
     const std::string type = JsonTextMember(event, "eventType");
     const std::string channelCode = ChannelCodeOfEvent(event);
     if (type == "MAKE_CHANNEL" || type == "ADD_MEMBER") {
-        ApplyMakeChannelRow(event, summary);
+        // A room that takes the own user back is cleared, and then is as the event says.
         ApplyMemberEvent(event, userId, summary);
+        ApplyMakeChannelRow(event, summary);
         ApplyOwnMuteFlag(event, userId);
     } else if (type == "REMOVE_MEMBER") {
         ApplyMemberEvent(event, userId, summary);
@@ -220,10 +221,15 @@ void CChatDB::ApplyMemberEvent(const Json::Value& event, std::string_view userId
             continue;
         }
         const MemberRow row = MemberRowFromJson(member);
-        if (UpsertMemberRow(channelCode, memberId, row)) ++summary.membersWritten;
-        if (isOwnUser && type == "REMOVE_MEMBER" && row.unregistDate > 0) SetPinnedDate(channelCode, 0);
+        if (!isOwnUser) {
+            if (UpsertMemberRow(channelCode, memberId, row)) ++summary.membersWritten;
+            continue;
+        }
+        if (ApplyOwnMemberRow(channelCode, userId, row)) summary.tookUserBack = true;
+        if (type == "REMOVE_MEMBER" && row.unregistDate > 0) SetPinnedDate(channelCode, 0);
     }
     if (addsOwnUser && !channelOfEvent.empty()) {
+        summary.tookUserBack = true;
         RejoinRoom(channelOfEvent, userId, JsonNumberMember(event, "eventDate"));
         // The event names those who came, not those who were there.
         if (!MarkRosterPending(channelOfEvent)) NoteWriteFailure();

@@ -1,7 +1,9 @@
 // Who is in a room, and which part of its history the own user's membership leaves in the file.
 
-#include "messenger/store/ChatDB.h"
+#include <algorithm>
+
 #include "messenger/common/ServerClock.h"
+#include "messenger/store/ChatDB.h"
 
 void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
     UpsertMemberRow(channelCode, userId, {registDate, 0});
@@ -54,6 +56,29 @@ bool CChatDB::UpsertMemberRow(std::string_view channelCode, std::string_view use
                "registDate=COALESCE(NULLIF(excluded.registDate,0), registDate), "
                "unregistDate=excluded.unregistDate",
                channelCode, userId, row.registDate, row.unregistDate) >= 0;
+}
+
+bool CChatDB::ApplyOwnMemberRow(std::string_view channelCode, std::string_view userId, MemberRow row) {
+    const std::optional<MembershipWindow> window = GetMemberWindow(channelCode, userId);
+    if (!window) {
+        NoteWriteFailure();
+        return false;
+    }
+    const std::optional<MemberRow>& stored = window->member;
+    const bool isDirect = IsDirectRoom(channelCode);
+    if (stored && !stored->IsActive()) {
+        const bool isNewer = row.IsActive() ? !isDirect && row.registDate > stored->unregistDate
+                                            : row.unregistDate > stored->unregistDate;
+        if (!isNewer) return false;
+        if (row.IsActive()) {
+            RejoinRoom(channelCode, userId, row.registDate);
+            return true;
+        }
+    }
+    // What a direct room lost when the user left it doesn't come back.
+    if (stored && isDirect) row.registDate = std::max(row.registDate, stored->registDate);
+    UpsertMemberRow(channelCode, userId, row);
+    return false;
 }
 
 void CChatDB::ResetRoomHistory(std::string_view channelCode, int64_t before) {

@@ -1,7 +1,4 @@
 // The streams of the sync engine: the user's room list, and one stream for each room.
-//
-// A room list tells who is in a room by its latest state, and may be older than what chats have told since.
-// So it never brings the own user back into a direct room, nor into a group left after the time it gives.
 
 #include <algorithm>
 
@@ -55,34 +52,12 @@ void CChatDB::ApplyRoomListEvent(const Json::Value& event, std::string_view user
     AddOnce(changes.affectedRooms, channelCode);
     if (type == "DESTROY_CHANNEL") AddOnce(changes.destroyedRooms, channelCode);
     changes.roomsChanged = true;
-    if (type == "MAKE_CHANNEL" && !channelCode.empty()) {
-        ApplyListedRoom(event, channelCode, userId, missing, changes);
-    } else {
-        ChannelEventApply summary;
-        ApplyChannelEvent(event, userId, summary);
-    }
-}
-
-void CChatDB::ApplyListedRoom(const Json::Value& event, const std::string& channelCode,
-                              std::string_view userId, MissingMembers missing, RoomChangeSet& changes) {
-    const std::optional<MembershipWindow> before = GetMemberWindow(channelCode, userId);
-    if (!before) return NoteWriteFailure();
     ChannelEventApply summary;
     ApplyChannelEvent(event, userId, summary);
-
-    std::set<std::string> listed;
-    std::optional<MemberRow> own;
-    const Json::Value& members = JsonGetMember(event, "channelMembers");
-    if (!members.isArray()) return;
-    for (const Json::Value& member : members) {
-        const std::string memberId = JsonGetString(member, "userId");
-        if (!memberId.empty() && memberId == userId) own = MemberRowFromJson(member);
-        listed.insert(memberId);
+    if (summary.tookUserBack) changes.chatsChanged = true;
+    if (type == "MAKE_CHANNEL" && missing == MissingMembers::Close && !channelCode.empty()) {
+        CloseMissingMembers(channelCode, JsonGetMember(event, "channelMembers"), userId);
     }
-    if (!own) return;
-    ApplyOwnMemberRow(channelCode, userId, before->member, *own, changes);
-    // Somebody without an id may be any of those that the list lacks.
-    if (missing == MissingMembers::Close && !listed.contains("")) CloseMissingMembers(channelCode, listed);
 }
 
 void CChatDB::ApplyMemberItem(const Json::Value& member, std::string_view userId, RoomChangeSet& changes) {
@@ -90,38 +65,24 @@ void CChatDB::ApplyMemberItem(const Json::Value& member, std::string_view userId
     const std::string memberId = JsonGetString(member, "userId");
     AddOnce(changes.affectedRooms, channelCode);
     if (channelCode.empty() || memberId.empty()) return;
-    if (memberId == userId) {
-        const std::optional<MembershipWindow> before = GetMemberWindow(channelCode, userId);
-        if (!before) return NoteWriteFailure();
-        ApplyOwnMemberRow(channelCode, userId, before->member, MemberRowFromJson(member), changes);
-    } else {
-        UpsertMemberRow(channelCode, memberId, MemberRowFromJson(member));
-        changes.roomsChanged = true;
-    }
-}
-
-void CChatDB::ApplyOwnMemberRow(const std::string& channelCode, std::string_view userId,
-                                const std::optional<MemberRow>& before, MemberRow row,
-                                RoomChangeSet& changes) {
-    const bool isDirect = IsDirectRoom(channelCode);
-    if (before && !before->IsActive() && row.IsActive()) {
-        if (isDirect || row.registDate <= before->unregistDate) {
-            return SetMemberWindow(channelCode, userId, *before);
-        }
-        RejoinRoom(channelCode, userId, row.registDate);
-        changes.chatsChanged = true;
-    } else {
-        // What a direct room lost when the user left it doesn't come back.
-        if (before && isDirect) row.registDate = std::max(row.registDate, before->registDate);
-        UpsertMemberRow(channelCode, userId, row);
-    }
     changes.roomsChanged = true;
+    if (memberId != userId) {
+        UpsertMemberRow(channelCode, memberId, MemberRowFromJson(member));
+    } else if (ApplyOwnMemberRow(channelCode, userId, MemberRowFromJson(member))) {
+        changes.chatsChanged = true;
+    }
 }
 
-void CChatDB::CloseMissingMembers(const std::string& channelCode, const std::set<std::string>& listed) {
-    const std::optional<MemberRowMap> members = GetMemberRows(channelCode);
-    if (!members) return NoteWriteFailure();
-    for (const auto& [memberId, row] : *members) {
+void CChatDB::CloseMissingMembers(const std::string& channelCode, const Json::Value& members,
+                                  std::string_view userId) {
+    std::set<std::string, std::less<>> listed;
+    if (!members.isArray()) return;
+    for (const Json::Value& member : members) listed.insert(JsonGetString(member, "userId"));
+    // Somebody without an id may be any of those that the list lacks.
+    if (!listed.contains(userId) || listed.contains("")) return;
+    const std::optional<MemberRowMap> stored = GetMemberRows(channelCode);
+    if (!stored) return NoteWriteFailure();
+    for (const auto& [memberId, row] : *stored) {
         if (row.IsActive() && !listed.contains(memberId)) SetMemberLeft(channelCode, memberId);
     }
 }

@@ -399,6 +399,10 @@ private:
     void SetMemberWindow(std::string_view channelCode, std::string_view userId, const MemberRow& window);
     // The same, but a registDate of 0 keeps the stored one. False when it failed.
     bool UpsertMemberRow(std::string_view channelCode, std::string_view userId, const MemberRow& row);
+    // The own user's row as a list of members has it. Such a list may be older than what chats have told
+    // since: it brings the user back neither into a direct room nor into a group left after the time it
+    // gives. True when it does.
+    bool ApplyOwnMemberRow(std::string_view channelCode, std::string_view userId, MemberRow row);
     // Deletes what was sent before this time, and clears the room's last chat.
     void ResetRoomHistory(std::string_view channelCode, int64_t before);
     bool IsDirectRoom(std::string_view channelCode);
@@ -423,13 +427,10 @@ private:
     // The sync engine's streams.
     void ApplyRoomListEvent(const Json::Value& event, std::string_view userId, MissingMembers missing,
                             RoomChangeSet& changes);
-    void ApplyListedRoom(const Json::Value& event, const std::string& channelCode, std::string_view userId,
-                         MissingMembers missing, RoomChangeSet& changes);
     void ApplyMemberItem(const Json::Value& member, std::string_view userId, RoomChangeSet& changes);
-    // The own user's row as a room list has it, and as it was before.
-    void ApplyOwnMemberRow(const std::string& channelCode, std::string_view userId,
-                           const std::optional<MemberRow>& before, MemberRow row, RoomChangeSet& changes);
-    void CloseMissingMembers(const std::string& channelCode, const std::set<std::string>& listed);
+    // Those that a room's whole list lacks, when the list has the own user.
+    void CloseMissingMembers(const std::string& channelCode, const Json::Value& members,
+                             std::string_view userId);
     void LeaveMissingRooms(const std::set<std::string>& listed, std::string_view userId, int64_t takenAt,
                            RoomChangeSet& changes);
     void ApplyChatEventRun(EventList& events, std::string_view userId, RoomChangeSet& changes);

@@ -49,6 +49,7 @@ struct ChannelEventApply {
     uint32_t channelsWritten = 0;
     uint32_t membersWritten = 0;
     bool failed = false;
+    bool tookUserBack = false;  // into a room, whose earlier chats are deleted
 };
 
 struct ChatSearchFilter {

@@ -160,6 +160,37 @@ TEST_F(ChatDBEventsTest, JoinsTheOwnUserAgainAndAsksForTheOtherMembers) {
     EXPECT_EQ(store->ListRosterPending(), Texts{"room"});
 }
 
+TEST_F(ChatDBEventsTest, DescribesARoomThatTakesTheOwnUserBackByTheEventThatSaysSo) {
+    for (const char* event : {R"("ADD_MEMBER","eventDate":300)", R"("MAKE_CHANNEL")"}) {
+        store->Exec("DELETE FROM channels; DELETE FROM chats;");
+        AddRoom("room", "GROUP");
+        AddChat("room", 100);
+        SetMember("room", "kim", 50, 200);
+        ApplyToRooms(std::string(R"([{"eventType":)") + event +
+                     R"(,"channel":{"channelCode":"room","additional":{"password":"1234"}},
+                         "channelMembers":[{"userId":"kim","registDate":300}]}])");
+        EXPECT_EQ(Member("room", "kim"), (MemberRow{299, 0}));
+        EXPECT_EQ(Select("chatCode", "chats"), "");
+        EXPECT_EQ(Room("lastChatDate, additional"), Texts({"0", R"({"password":"1234"})"})) << event;
+    }
+}
+
+TEST_F(ChatDBEventsTest, ReopensADirectRoomByANewChatButNotByTheListOfRooms) {
+    AddRoom("room", "DM");
+    SetMember("room", "kim", 200, 200);
+    ApplyToRooms(R"([{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"room","channelType":"DM"},
+                      "channelMembers":[{"userId":"kim","registDate":1},{"userId":"lee","registDate":1}]}])");
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{200, 200}));
+    const std::string old =
+        R"({"eventType":"ADD","chat":{"channelCode":"room","chatCode":"a","sendDate":100}})";
+    ApplyToChats("[" + old + "]");
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{200, 200}));
+    ApplyToChats("[" + old +
+                 R"(,{"eventType":"ADD","chat":{"channelCode":"room","chatCode":"b","sendDate":300}}])");
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{201, 0}));
+    EXPECT_EQ(Select("chatCode", "chats"), "b ");
+}
+
 TEST_F(ChatDBEventsTest, LeavesAndRemovesRooms) {
     for (const char* room : {"left", "destroyed"}) {
         AddRoom(room, "GROUP");

@@ -84,6 +84,21 @@ TEST_F(ChatDBRoomSyncTest, BringsTheOwnUserBackOnlyIntoAGroupAndOnlyWithALaterDa
     }
 }
 
+TEST_F(ChatDBRoomSyncTest, KeepsTheLaterTimeAtWhichTheOwnUserLeft) {
+    for (const char* type : {"GROUP", "DM"}) {
+        AddRoom(type, type);
+        SetMember(type, "kim", 500, 500);
+        const auto leaveAt = [&](const std::string& date) {
+            EXPECT_TRUE(ApplyList(std::string(R"([{"eventType":"MEMBER","member":{"channelCode":")") + type +
+                                  R"(","userId":"kim","registDate":600,"unregistDate":)" + date + "}}]"));
+        };
+        leaveAt("300");
+        EXPECT_EQ(Member(type, "kim"), (MemberRow{500, 500}));
+        leaveAt("700");
+        EXPECT_EQ(Member(type, "kim"), (MemberRow{600, 700}));
+    }
+}
+
 TEST_F(ChatDBRoomSyncTest, ClosesTheMembersThatACompleteRoomLacks) {
     struct Case {
         const char* members;

@@ -11,6 +11,8 @@ namespace {
 const std::string kColumns =
     "channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, state FROM chats WHERE ";
 
+const std::string kHasMention = "instr(COALESCE(additional, ''), '\"mention\"') > 0";
+
 // The index relies on the kinds of these members, whatever the row holds.
 void NormalizeChat(Json::Value& chat) {
     Json::Value& additional = chat["additional"];
@@ -76,9 +78,13 @@ Json::Value CChatDB::GetChatsAfterRowid(int64_t rowid, int limit) {
     return NormalizeChats(QueryJson(kSelect, rowid, limit));
 }
 
+void CChatDB::IndexMentions() {
+    Exec("CREATE INDEX IF NOT EXISTS idx_chats_mention ON chats(channelCode) WHERE " + kHasMention);
+}
+
 Json::Value CChatDB::GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid, int limit) {
     static const std::string kSelect = "SELECT rowid AS rid, " + kColumns +
-                                       "channelCode=? AND rowid > ? AND instr(COALESCE(additional, ''), "
-                                       "'\"mention\"') > 0 ORDER BY rowid LIMIT ?";
+                                       "channelCode=? AND rowid > ? AND " + kHasMention +
+                                       " ORDER BY rowid LIMIT ?";
     return NormalizeChats(QueryJson(kSelect, channelCode, rowid, limit));
 }

@@ -11,6 +11,8 @@ CChatDB::CChatDB(const StoreLocation& location) : Database(location) {
     InstallIndexDirty("qzIndexMemberDirty", "channelMembers", {"channelCode"},
                       {"registDate", "unregistDate"});
     IndexBurnDeadlines();
+    IndexMentions();
+    Exec("CREATE INDEX IF NOT EXISTS idx_channelMembers_user ON channelMembers(userId)");
 
     // What is deleted here must not stay readable in the file.
     Exec("PRAGMA secure_delete = ON;");

@@ -391,6 +391,7 @@ private:
     bool UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key);
 
     void IndexBurnDeadlines();
+    void IndexMentions();
 
     // Rooms. A room's "additional" for its column, with the pins that only this machine knows.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);

@@ -12,6 +12,7 @@ and by the fault "kel":
     silent            it accepts connections, and says nothing at all
     closing           it closes them right after the TLS handshake
     mute              it answers nobody any more, also on lines that stand
+    pushes lost       nobody gets them
     HI unanswered
     HI refused
     other host        its certificate is for another host
@@ -97,6 +98,8 @@ class KelServer:
 
     @on_own_thread
     def push(self, user_ids, command, body, then_close=False):
+        if self._fault == "pushes lost":
+            return
         for connection in self._connections:
             if connection.user_id in user_ids:
                 connection.send(command, 0, body)

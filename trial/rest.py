@@ -4,6 +4,8 @@ succeeds without doing anything.
 Tests steer it over HTTPS:
 
     POST /trial/rest/expire_tokens      access tokens from before are good no more
+    POST /trial/rest/go_down {"seconds": 4, "path": "/api/org/"}
+                                        from the next request below this path on, all fail with 503 for so long
 
 and by the fault "rest", an object that gives the beginnings of paths their faults:
 
@@ -12,6 +14,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
 """
 
 import json
+import time
 from dataclasses import dataclass
 
 from trial.web import Answer
@@ -26,7 +29,12 @@ def join(organisation):
         organisation.people.expire_access_tokens()
         return Answer(204)
 
+    def go_down(request):
+        organisation.rest.go_down(**json.loads(request.body))
+        return Answer(204)
+
     organisation.web.serve("/trial/rest/expire_tokens", expire_tokens)
+    organisation.web.serve("/trial/rest/go_down", go_down)
 
 
 @dataclass
@@ -40,6 +48,8 @@ class RestServer:
     def __init__(self, organisation):
         self._organisation = organisation
         self._answers = {}
+        self._outage = None  # that begins with a request to come: its length, and below which path
+        self._down_until = 0
         organisation.web.serve("/api/", self.serve_request)
 
     def serve(self, path, answer):
@@ -50,9 +60,19 @@ class RestServer:
         """`answer(body)`, for those who aren't signed in."""
         self._answers[path] = lambda request: answer(json.loads(request.body or "{}"))
 
+    def go_down(self, seconds, path="/api/"):
+        self._outage = seconds, path
+
+    @property
+    def is_down(self):
+        return time.monotonic() < self._down_until
+
     def serve_request(self, request):
         self._organisation.heard.append(f"{request.method} {request.path}")
-        fault = self._find_fault(request.path)
+        if self._outage and request.path.startswith(self._outage[1]):
+            self._down_until = time.monotonic() + self._outage[0]
+            self._outage = None
+        fault = 503 if self.is_down else self._find_fault(request.path)
         try:
             if isinstance(fault, int):
                 raise RestError(fault, TOKEN_REFUSED if fault == 401 else -1, "A fault that a test asked for")

@@ -68,11 +68,19 @@ class Outages:
         self.send_everywhere("장애 중의 메시지")
         self.assert_nothing_is_missing(page)
 
+    def test_while_the_people_come_for_the_first_time(self):
+        self.rest.go_down(OUTAGE, "/api/org/")
+        self.assert_nothing_is_missing(self.sign_in())
+
     def test_while_the_rooms_come_for_the_first_time(self):
         self.rest.go_down(OUTAGE, "/api/comm/sync")
         page = self.sign_in()
         self.wait_for_outage()
         self.assert_nothing_is_missing(page)
+
+
+class OutagesTheOrdinaryWay(Outages, EndToEndTest):
+    pass
 
 
 class OutagesWithNumberedChanges(Outages, EndToEndTest):

@@ -44,7 +44,7 @@ void CWebView2Bridge::logout(const JsRequestContext& context, const Json::Value&
 void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     if (connection == KelConnection::Up) {
         reconnect_.OnConnectionUp();
-        if (reconnect_.IsAttempting()) resubscribePending_ = true;
+        resubscribePending_ = true;
         return BroadcastEventName("kelConnected");
     }
     GetSyncCacheV3Tracker().OnDisconnected();

@@ -163,7 +163,7 @@ private:
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session
     Timer memoryTimer_{[] { ReturnFreedMemory(); }};
-    // The line came back, and the server has forgotten whose presence we want to hear of.
+    // The line is new: its server has forgotten whose presence we want to hear of.
     bool resubscribePending_ = false;
     QString lastTokenSyncResult_;
 

@@ -61,3 +61,16 @@ TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {
     AcceptHi();
     EXPECT_EQ(JsonToUtf8(servers.GetWaiting("Subscribe")["targetList"]), R"(["u2"])");
 }
+
+TEST_F(Sync, SubscribesToEverybodyAgainWhenTheUserSignsInByPasswordAfterALostLine) {
+    CompleteLogin();
+    CSubscribeMgr::GetInstance().AddRef("u2", Subscribe::Now);
+    servers.Answer("Subscribe", "{}");
+    servers.LoseConnection();
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    AcceptHi();
+    EXPECT_EQ(JsonToUtf8(servers.GetWaiting("Subscribe")["targetList"]), R"(["u2"])");
+}

@@ -70,30 +70,43 @@ void ApplyBuddyPush(OrgDB& org, int commandCode, const std::string& buddyId, con
 
 }  // namespace
 
-void COrgSyncHandler::RequestBuddies(int64_t eventOffset) {
+// From where the list in the store ends, also after one that is being stored now.
+void COrgSyncHandler::RequestBuddies(SessionStart sessionStart) {
     buddySync_ = std::make_shared<BuddySync>();
-    buddySync_->sentOffset = eventOffset;
-    const CSyncBuddyRequest request{.userId = GetOwnUserId(), .buddyEventOffset = eventOffset};
-    router_->Send<CSyncBuddyResponse>(
-        KelCommand::SyncBuddy, request.ToJson(),
-        [this, sync = buddySync_](const CSyncBuddyResponse& reply) {
+    AskStore<OrgDB>(
+        GetSession(), [](OrgDB& org) { return org.GetSyncVersion("buddyEvent"); },
+        [this, sync = buddySync_, sessionStart](int64_t eventOffset) {
             if (sync != buddySync_) return;
-            if (reply.IsOk()) sync->reply = reply;
-            sync->isAnswered = true;
-            ApplyPendingBuddySync();
-        },
-        [this, sync = buddySync_](int code, const QString& message) {
-            if (sync != buddySync_) return;
-            Refuse({.action = "syncBuddy"}, code, message);
-            sync->isAnswered = true;
-            ApplyPendingBuddySync();
+            sync->sentOffset = eventOffset;
+            SendBuddyRequest(sessionStart);
         });
 }
 
+void COrgSyncHandler::SendBuddyRequest(SessionStart sessionStart) {
+    const CSyncBuddyRequest request{.userId = GetOwnUserId(), .buddyEventOffset = buddySync_->sentOffset};
+    const auto fail = [this, sync = buddySync_, sessionStart](int code, const QString& message) {
+        if (sync != buddySync_) return;
+        buddyRetry_.Schedule();
+        if (sessionStart == SessionStart::Yes) Refuse({.action = "syncBuddy"}, code, message);
+        sync->state = BuddySync::State::Answered;
+        ApplyPendingBuddySync();
+    };
+    router_->Send<CSyncBuddyResponse>(
+        KelCommand::SyncBuddy, request.ToJson(),
+        [this, sync = buddySync_, fail](const CSyncBuddyResponse& reply) {
+            if (!reply.IsOk()) return fail(reply.code, reply.message);
+            if (sync != buddySync_) return;
+            buddyRetry_.Reset();
+            sync->reply = reply;
+            sync->state = BuddySync::State::Answered;
+            ApplyPendingBuddySync();
+        },
+        fail);
+}
+
 void COrgSyncHandler::ApplyPendingBuddySync() {
-    if (!orgSyncDone_ || !buddySync_ || !buddySync_->isAnswered) return;
-    orgSyncDone_ = false;
-    buddySync_->isAnswered = false;
+    if (!orgSyncDone_ || !buddySync_ || buddySync_->state != BuddySync::State::Answered) return;
+    buddySync_->state = BuddySync::State::Done;
     if (buddySync_->reply) {
         ApplySyncBuddyResult();
     } else if (readyCallback_) {
@@ -111,7 +124,9 @@ void COrgSyncHandler::ApplySyncBuddyResult() {
             ApplyFavouriteChannels(org);
         },
         [this, sync = buddySync_] {
-            if (sync == buddySync_ && readyCallback_) readyCallback_("buddyReady");
+            if (sync != buddySync_) return;
+            if (readyCallback_) readyCallback_("buddyReady");
+            if (sync->isOvertaken) RequestBuddies(SessionStart::No);
         });
 }
 
@@ -131,8 +146,9 @@ void COrgSyncHandler::syncBuddy(const JsRequestContext& context, const Json::Val
 void COrgSyncHandler::OnBuddyPush(int commandCode, const Json::Value& body) {
     const std::string buddyId = JsonGetString(body, "buddyId");
     if (buddyId.empty()) return;
-    // A list that still waits is older than this: stored later, it would undo it.
+    // A list that still waits is older than this: stored later, it would undo it. One on its way may be, too.
     if (buddySync_ && buddySync_->reply) ApplySyncBuddyResult();
+    if (buddySync_ && buddySync_->state == BuddySync::State::Asked) buddySync_->isOvertaken = true;
     AskStore<OrgDB>(
         GetSession(), [=](OrgDB& org) { ApplyBuddyPush(org, commandCode, buddyId, body); },
         [this, commandCode, body] { BroadcastPush(commandCode, body); });

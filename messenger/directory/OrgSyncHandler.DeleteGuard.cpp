@@ -1,5 +1,6 @@
 // A full fetch that came back incomplete must not delete half the organisation. What it would delete is
-// compared with how many there were; only when the same answer has come three times in a row is it believed.
+// compared with how many there were; only when the same answer has come three times in a row, each time after
+// a pause, is it believed.
 
 #include <algorithm>
 
@@ -83,7 +84,9 @@ bool COrgSyncHandler::MayDelete(const OrgChanges& changes) {
     const int64_t streak = isSameKind ? guard_.streak + 1 : 1;
     int64_t ratioStreak = 0;
     if (kind == kDeleteRatio) {
-        ratioStreak = isSameKind && guard_.keySet == keySet ? guard_.ratioStreak + 1 : 1;
+        // A new session doesn't wait for the end of the pause, but then its answer says nothing new.
+        const int counted = GetPauseMs() == 0 ? 1 : 0;
+        ratioStreak = isSameKind && guard_.keySet == keySet ? guard_.ratioStreak + counted : 1;
     }
     const QString counts =
         QString("(받은 사용자 %1·부서 %2, 기준 사용자 %3·부서 %4, 삭제 %5사용자 %6·부서 %7)")

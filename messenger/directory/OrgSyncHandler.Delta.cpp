@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -9,7 +10,7 @@
 namespace {
 
 constexpr int64_t kRunPauseMs = 5000;
-constexpr int64_t kResyncPauseMs = 180'000;
+constexpr int64_t kFullFetchPauseMs = 180'000;
 constexpr unsigned kMaxEvents = 20;
 
 Json::Value LeaveOut(const std::set<std::string>& named, const Json::Value& ids) {
@@ -23,13 +24,16 @@ Json::Value LeaveOut(const std::set<std::string>& named, const Json::Value& ids)
 }  // namespace
 
 void COrgSyncHandler::RequestOrgDelta() {
-    const int64_t sinceLastRun = TickMs() - lastRunEnd_;
-    const bool mustPause = lastRunEnd_ != 0 && sinceLastRun < kRunPauseMs;
-    if (!run_ && !mustPause) return RunSyncOrg(SessionStart::No);
+    const int64_t pause = GetPauseMs();
+    if (!run_ && pause == 0) return RunSyncOrg(SessionStart::No);
     deltaPending_ = true;
-    if (!run_ && !syncTimer_.IsActive()) {
-        syncTimer_.StartOnce(std::chrono::milliseconds(kRunPauseMs - sinceLastRun));
-    }
+    if (!run_) syncTimer_.StartOnce(std::chrono::milliseconds(pause));
+}
+
+// How long the next run has to wait. A server that has lost people needs time to find them again.
+int64_t COrgSyncHandler::GetPauseMs() const {
+    const int64_t pause = guard_.kind == 0 ? kRunPauseMs : kFullFetchPauseMs;
+    return lastRunEnd_ == 0 ? 0 : std::max<int64_t>(0, lastRunEnd_ + pause - TickMs());
 }
 
 void COrgSyncHandler::StartDelta(const SyncPoint& since) {
@@ -61,8 +65,7 @@ void COrgSyncHandler::ApplyDeltaResponse(const CSyncOrgResponse& reply, const Or
     }
     // Who was removed and is named again is there again.
     PutPage(reply);
-    orgLoaded_ = true;
-    PublishOrgList();
+    PublishOrg();
     if (!run_->endsOrgPart) PublishOrgChanges(reply, removedDepts, removedUsers);
 }
 
@@ -97,10 +100,10 @@ void COrgSyncHandler::PublishOrgChanges(const CSyncOrgResponse& reply, const Jso
 
 void COrgSyncHandler::OnFullResyncRequired() {
     const int64_t sinceLast = TickMs() - lastResyncAccepted_;
-    if (lastResyncAccepted_ != 0 && sinceLast < kResyncPauseMs) {
+    if (lastResyncAccepted_ != 0 && sinceLast < kFullFetchPauseMs) {
         DebugLog(QString("[Org] syncorg fullResyncRequired 재요구 — 직전 다시 받기 %1초 뒤라 되풀이하지 않음")
                      .arg(sinceLast / 1000));
-        return FinishSyncRun();
+        return OnFetchFailed();
     }
     lastResyncAccepted_ = TickMs();
     DebugLog("[Org] syncorg fullResyncRequired → 커서 0 으로 전체 다시 받기");

@@ -25,9 +25,10 @@ void COrgSyncHandler::OnFullPageResponse(const CSyncOrgResponse& reply) {
     }
     if (next == NextPage::Fetch) return FetchPage();
 
-    orgLoaded_ = true;
-    PublishOrgList();
-    next == NextPage::None ? FinishOrgPart() : OnFetchFailed();
+    PublishOrg();
+    if (next == NextPage::None) return FinishOrgPart();
+    deltaPending_ = false;  // the next one wouldn't end either
+    FinishSyncRun();
 }
 
 void COrgSyncHandler::StoreLastPage(OrgChanges changes) {
@@ -41,8 +42,6 @@ void COrgSyncHandler::StoreLastPage(OrgChanges changes) {
     // The lane comes to this when all pages are stored.
     AfterStoreJobs<OrgDB>(GetSession(), [this, deletesApplied, run = run_] {
         if (run != run_) return;
-        // Without stored versions a delta run would fetch everything again.
-        if (run->storeFailed || !deletesApplied) deltaPending_ = false;
-        FinishSyncRun();
+        deletesApplied && !run->storeFailed ? FinishSyncRun() : OnFetchFailed();
     });
 }

@@ -83,12 +83,22 @@ void COrgSyncHandler::PutPage(const CSyncOrgResponse& reply) {
 }
 
 void COrgSyncHandler::OnFetchFailed() {
-    // The next one would be a full fetch again, and fail again.
+    // The next one would be a full fetch again: not before the pause is over.
     if (run_->isFullFetch) deltaPending_ = false;
-    FinishSyncRun();
+    syncRetry_.Schedule();
+    EndSyncRun();
+}
+
+bool COrgSyncHandler::HasLine() const {
+    return !router_->CheckMainSocket(KelCommand::SyncOrg, {});
 }
 
 void COrgSyncHandler::FinishSyncRun() {
+    syncRetry_.Reset();
+    EndSyncRun();
+}
+
+void COrgSyncHandler::EndSyncRun() {
     FinishOrgPart();
     run_.reset();
     lastRunEnd_ = TickMs();
@@ -103,6 +113,9 @@ void COrgSyncHandler::FinishOrgPart() {
     ApplyPendingBuddySync();
 }
 
-void COrgSyncHandler::PublishOrgList() {
+// There is an organisation to answer from, or a newer one.
+void COrgSyncHandler::PublishOrg() {
+    orgLoaded_ = true;
     Answer({.action = "getOrgList"}, model_.BuildOrgList());
+    AnswerEarlyRequests();
 }

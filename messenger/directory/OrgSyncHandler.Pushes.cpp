@@ -38,8 +38,8 @@ bool COrgSyncHandler::OnPush(int commandCode, const Json::Value& body) {
 }
 
 void COrgSyncHandler::ApplyOrgPush(int commandCode, const Json::Value& body) {
-    // While org.db is being read, its rows would replace what this says. The answer that follows says it too.
-    if (run_ && run_->isReadingStore) return;
+    // Those who are being read from org.db would replace what this says. The answer that follows says it too.
+    if (IsReadingPeople()) return;
     const bool isUser = commandCode == KelPush::OrgUserEvent || commandCode == KelPush::OrgUserRemovedEvent;
     const std::string id = JsonGetString(body, isUser ? "userId" : "deptId");
     if (id.empty()) return;
@@ -50,11 +50,11 @@ void COrgSyncHandler::ApplyOrgPush(int commandCode, const Json::Value& body) {
     switch (commandCode) {
         case KelPush::OrgUserEvent:
             changes.users.append(model_.MergeUser(id, update));
-            if (run_) run_->receivedUsers.insert(id);
+            if (run_ && run_->isFullFetch) run_->receivedUsers.insert(id);
             break;
         case KelPush::OrgDeptEvent:
             changes.depts.append(model_.MergeDept(id, update));
-            if (run_) run_->receivedDepts.insert(id);
+            if (run_ && run_->isFullFetch) run_->receivedDepts.insert(id);
             break;
         case KelPush::OrgUserRemovedEvent:
             model_.RemoveUser(id);

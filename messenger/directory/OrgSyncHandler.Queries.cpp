@@ -1,6 +1,8 @@
-#include "messenger/directory/OrgSyncHandler.h"
+#include <utility>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
 
@@ -17,12 +19,14 @@ Json::Value CollectListedUserIds(const Json::Value& users) {
 
 }  // namespace
 
-void COrgSyncHandler::getOrgList(const JsRequestContext& context, const Json::Value&) {
+void COrgSyncHandler::getOrgList(const JsRequestContext& context, const Json::Value& request) {
+    if (IsReadingPeople()) return earlyRequests_.push_back([=, this] { getOrgList(context, request); });
     if (!orgLoaded_) return RefuseOrgNotReady(context);
     Answer(context, model_.BuildOrgList());
 }
 
 void COrgSyncHandler::getOrgSubList(const JsRequestContext& context, const Json::Value& request) {
+    if (IsReadingPeople()) return earlyRequests_.push_back([=, this] { getOrgSubList(context, request); });
     if (!orgLoaded_) return RefuseOrgNotReady(context);
     const std::string deptId = JsonGetString(request, "deptId");
     const Json::Value list = model_.BuildOrgSubList(deptId);
@@ -35,6 +39,10 @@ void COrgSyncHandler::getOrgSubList(const JsRequestContext& context, const Json:
 void COrgSyncHandler::RefuseOrgNotReady(const JsRequestContext& context) {
     DebugLog("[Org] " + context.action + " 거절 — org sync 미완료(orgReady 전)");
     Refuse(context, 1, "org sync not completed");
+}
+
+void COrgSyncHandler::AnswerEarlyRequests() {
+    for (const auto& answer : std::exchange(earlyRequests_, {})) answer();
 }
 
 void COrgSyncHandler::openUserDetail(const JsRequestContext& context, const Json::Value& request) {

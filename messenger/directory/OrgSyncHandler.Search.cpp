@@ -2,9 +2,10 @@
 #include "messenger/common/Json.h"
 #include "messenger/directory/UserSearch.h"
 
-// A page that searches too early, or for nothing, expects no answer.
+// A page that searches for nothing expects no answer.
 void COrgSyncHandler::searchUsers(const JsRequestContext& context, const Json::Value& request) {
-    if (!orgLoaded_ || directory_.IsEmpty() || JsonGetString(request, "keyword").empty()) return;
+    if (JsonGetString(request, "keyword").empty()) return;
+    if (!orgLoaded_) return earlyRequests_.push_back([=, this] { searchUsers(context, request); });
     const UserSearchResult result = SearchUsers(directory_, request);
     SubscribeNewcomers(result.userIds);
     bridge_->ResolveRaw(context, result.json);

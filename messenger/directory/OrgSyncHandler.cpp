@@ -10,14 +10,15 @@ struct COrgSyncHandler::StoredOrg {
     OrgModel model{users};
     OrgResyncGuardState guard;
     SyncPoint reached;
-    int64_t buddyEventOffset = 0;
 };
 
 void COrgSyncHandler::StartInitialSync() {
     SubscribeOrgInfo();
     orgSyncDone_ = false;
-    buddySync_.reset();
+    syncRetry_.Reset();
+    buddyRetry_.Reset();
     RunSyncOrg(SessionStart::Yes);
+    RequestBuddies(SessionStart::Yes);
 }
 
 void COrgSyncHandler::RunSyncOrg(SessionStart sessionStart) {
@@ -32,12 +33,12 @@ void COrgSyncHandler::RunSyncOrg(SessionStart sessionStart) {
     stored->users.SetSearchKeys(directory_.GetSearchKeys());
     AskStore<OrgDB>(
         GetSession(), [=](OrgDB& org) { LoadDirectoryFromDb(org, *stored, withPeople); },
-        [this, run = run_, stored, sessionStart] {
+        [this, run = run_, stored] {
             if (run != run_) return;
             run->isReadingStore = false;
             TakeOverStored(*stored);
+            AnswerEarlyRequests();
             stored->reached.syncTime == 0 ? StartFullSync() : StartDelta(stored->reached);
-            if (sessionStart == SessionStart::Yes) RequestBuddies(stored->buddyEventOffset);
         });
 }
 
@@ -45,7 +46,6 @@ void COrgSyncHandler::RunSyncOrg(SessionStart sessionStart) {
 void COrgSyncHandler::LoadDirectoryFromDb(OrgDB& org, StoredOrg& stored, bool withPeople) {
     stored.guard = org.LoadResyncGuard();
     stored.reached = {org.GetSyncVersion("org"), org.GetSyncVersion("orgEvent")};
-    stored.buddyEventOffset = org.GetSyncVersion("buddyEvent");
     if (!withPeople) return;
 
     for (Json::Value& dept : org.LoadDepts()) {
@@ -67,15 +67,18 @@ void COrgSyncHandler::TakeOverStored(StoredOrg& stored) {
 
 void COrgSyncHandler::OnReset() {
     orgLoaded_ = false;
+    earlyRequests_.clear();
     model_.Clear();
     subscribedDepts_.clear();
 
     syncTimer_.Stop();
+    syncRetry_.Reset();
     run_.reset();
     deltaPending_ = false;
     lastRunEnd_ = 0;
     guard_ = {};
 
+    buddyRetry_.Reset();
     buddySync_.reset();
     orgSyncDone_ = false;
 }

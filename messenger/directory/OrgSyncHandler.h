@@ -5,6 +5,8 @@
 // Org lane: a delta run brings what changed since the stored sync versions; a full fetch brings everybody,
 // page by page, and at its end deletes who wasn't in it; a push brings one change.
 //
+// What fails is asked again with growing pauses, as long as the line stands: the next session starts anew.
+//
 // The bridge owns it. UI thread.
 //
 // A topic a file: OrgSyncHandler.cpp (start of a session, loading, reset), .Pages.cpp (what the two fetches
@@ -22,6 +24,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "messenger/directory/OrgModel.h"
 #include "messenger/directory/OrgRecords.h"
@@ -29,6 +32,7 @@
 #include "messenger/net/IUserSubscriber.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/OrgDB.h"
+#include "platform/RetryTimer.h"
 #include "platform/Timer.h"
 #include "platform/UiThread.h"
 
@@ -116,6 +120,7 @@ private:
     void RunSyncOrg(SessionStart sessionStart);
     static void LoadDirectoryFromDb(OrgDB& org, StoredOrg& stored, bool withPeople);
     void TakeOverStored(StoredOrg& stored);
+    bool IsReadingPeople() const { return !orgLoaded_ && run_ && run_->isReadingStore; }
 
     // Page after page
     void FetchPage();
@@ -124,12 +129,15 @@ private:
     void PutPage(const CSyncOrgResponse& reply);
     void StoreChanges(OrgChanges changes, std::function<void(OrgDB&)> finish = {});
     std::function<void(OrgDB&)> MakeVersionsWriter() const;
-    void PublishOrgList();
+    void PublishOrg();
     void FinishOrgPart();
     void FinishSyncRun();
+    void EndSyncRun();
+    bool HasLine() const;
 
-    // Delta runs: 5 seconds apart
+    // Delta runs: 5 seconds apart, or 3 minutes while the guard refuses what comes
     void RequestOrgDelta();
+    int64_t GetPauseMs() const;
     void StartDelta(const SyncPoint& since);
     void OnDeltaResponse(const CSyncOrgResponse& reply);
     void ApplyDeltaResponse(const CSyncOrgResponse& reply, const OrgChanges& changes);
@@ -146,7 +154,8 @@ private:
     LocalOrgCount CountLocalOrg() const;
 
     // Buddies
-    void RequestBuddies(int64_t eventOffset);
+    void RequestBuddies(SessionStart sessionStart);
+    void SendBuddyRequest(SessionStart sessionStart);
     void ApplyPendingBuddySync();
     void ApplySyncBuddyResult();
     void SubscribeBuddyPresence(const Json::Value& buddies);
@@ -156,6 +165,7 @@ private:
     void OnBuddyPush(int commandCode, const Json::Value& body);
     void BroadcastPush(int commandCode, const Json::Value& data);
     void RefuseOrgNotReady(const JsRequestContext& context);
+    void AnswerEarlyRequests();
 
     // Presence
     void SubscribeOrgInfo();
@@ -167,21 +177,31 @@ private:
     int64_t loginStartTick_ = 0;
 
     bool orgLoaded_ = false;
-    std::set<std::string> subscribedDepts_;  // whose people's presence the main page has
+    std::vector<std::function<void()>> earlyRequests_;  // of pages, until there is something to answer from
+    std::set<std::string> subscribedDepts_;             // whose people's presence the main page has
 
     std::shared_ptr<SyncRun> run_;  // null when none is going on
     bool deltaPending_ = false;     // another one was asked for meanwhile
     int64_t lastRunEnd_ = 0;        // by TickMs(); 0: none
     int64_t lastResyncAccepted_ = 0;
     Timer syncTimer_{[this] { RequestOrgDelta(); }};
+    RetryTimer syncRetry_{[this] {
+        if (!run_ && HasLine()) RequestOrgDelta();
+    }};
     OrgResyncGuardState guard_;
 
-    // The buddy list comes once in a session and waits until the organisation is there.
+    // The buddy list comes at the start of a session and waits until the organisation is there.
     struct BuddySync {
+        enum class State { Asked, Answered, Done };
+
+        State state = State::Asked;
         int64_t sentOffset = 0;
-        bool isAnswered = false;
+        bool isOvertaken = false;  // the server may have answered before a push that came first
         std::optional<CSyncBuddyResponse> reply;  // until it is stored
     };
     std::shared_ptr<BuddySync> buddySync_;
+    RetryTimer buddyRetry_{[this] {
+        if (HasLine()) RequestBuddies(SessionStart::No);
+    }};
     bool orgSyncDone_ = false;
 };

@@ -98,6 +98,18 @@ TEST_F(Buddies, ChangeByPushesAndPagesHearIt) {
     EXPECT_THAT(TakeHeard(), IsEmpty());
 }
 
+TEST_F(Buddies, AreAskedForOnceMoreWhenAPushOvertakesTheList) {
+    StartSession();
+    Answer("SyncOrg", kOrganisation);
+    handler->OnPush(0x0481, ParseJsonUtf8(R"({"buddyId":"room"})"));
+    SettleDbJobs();
+    Answer("SyncBuddy", kBuddies);
+    EXPECT_EQ(servers.GetWaiting("SyncBuddy")["buddyEventOffset"], 5);
+    Answer("SyncBuddy", R"({"buddyEventOffset":6,"removedBuddies":[{"buddyId":"room","buddyParent":"0"}]})");
+    EXPECT_EQ(GetStored(), "g<0:팀 kim<g:옛 이름 ");
+    EXPECT_FALSE(servers.IsWaiting("SyncBuddy"));
+}
+
 TEST_F(Buddies, KeepAPushThatComesWhileTheListWaitsForTheOrganisation) {
     StartSession();
     Answer("SyncBuddy", kBuddies);

@@ -71,6 +71,26 @@ TEST_F(DeleteGuard, BelievesTheSameAnswerTheThirdTimeEvenAfterARestart) {
     EXPECT_EQ(GetOrgDB().LoadResyncGuard(), OrgResyncGuardState());
 }
 
+// It may have lost its people for a moment, and with them its connections.
+TEST_F(DeleteGuard, DoesNotBelieveAServerThatSaysTheSameThreeTimesInAMoment) {
+    Answer("SyncOrg", MakeOrganisation(1, 10));
+    for (int i = 0; i < 3; ++i) {
+        Wait(std::chrono::seconds(5));
+        handler->OnPush(0x0384, {});
+        SettleDbJobs();
+        EXPECT_FALSE(servers.IsWaiting("SyncOrg"));
+        StartSession();
+        Answer("SyncOrg", MakeOrganisation(1, 10));
+    }
+    EXPECT_EQ(CountPeople(), 100);
+
+    // It is asked again by itself.
+    Wait(std::chrono::minutes(3));
+    Answer("SyncOrg", MakeOrganisation(98, 10));
+    EXPECT_EQ(CountPeople(), 99);
+    EXPECT_EQ(GetOrgDB().GetSyncVersion("org"), 100);
+}
+
 TEST_F(OrgSyncFixture, GuardsThePeopleOfAFirstFetchThatWasRefused) {
     Begin(MakeOrganisation(99, 0));
     StartSession();

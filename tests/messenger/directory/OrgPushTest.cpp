@@ -69,6 +69,18 @@ TEST_F(OrgPush, DoesNotReplaceAStoredPersonWhileTheStoreIsBeingRead) {
     EXPECT_TRUE(servers.IsWaiting("SyncOrg"));  // which brings the change
 }
 
+TEST_F(OrgPush, CountsWhileARunReadsTheVersionsAndIsNoReasonToKeepWhomItsAnswerRemoves) {
+    clock.Advance(5s);
+    handler->OnPush(0x0384, {});
+    handler->OnPush(0x0380, ParseJsonUtf8(R"({"userId":"kim","deptId":"d1"})"));
+    EXPECT_EQ(List("d1"), "d2 kim ");
+    SettleDbJobs();
+    Push(0x0380, R"({"userId":"kim","deptId":"d2"})");
+    Answer("SyncOrg", R"({"lastSyncTime":101,"removedUserIds":["kim"]})");
+    EXPECT_FALSE(directory.FindUser("kim"));
+    EXPECT_EQ(GetStoredIds(), "d1 d2 me ");
+}
+
 TEST_F(OrgPush, SubscribesADepartmentOnceForEachPage) {
     List("d2");
     List("d2");

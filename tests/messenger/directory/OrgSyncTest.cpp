@@ -1,11 +1,13 @@
 #include "tests/messenger/directory/OrgSyncFixture.h"
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 class OrgSync : public OrgSyncFixture {};
 
@@ -58,6 +60,55 @@ TEST_F(OrgSync, AnswersFromTheStoreBeforeTheServerDoes) {
     EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_getOrgListResolve"), "orgReady"));
     EXPECT_EQ(GetStoredIds(), "d1 d2 kim lee me ");
     EXPECT_EQ(GetOrgDB().GetSyncVersion("orgEvent"), 8);
+}
+
+TEST_F(OrgSync, AnswersPagesThatAskWhileTheStoreIsBeingRead) {
+    Begin();
+    MakeHandler();
+    handler->StartInitialSync();
+    handler->getOrgList({.callbackId = "1"}, {});
+    handler->getOrgSubList({.callbackId = "2"}, ParseJsonUtf8(R"({"deptId":"d2"})"));
+    handler->searchUsers({.callbackId = "3"}, ParseJsonUtf8(R"({"keyword":"김"})"));
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_1Resolve"), StartsWith("_2Resolve"),
+                                         AllOf(StartsWith("_3Resolve"), HasSubstr(R"("userId":"kim")"))));
+}
+
+TEST_F(OrgSync, AsksAgainForWhatHasFailedWhileTheLineStands) {
+    const auto expectNextTryAfter = [&](std::chrono::seconds pause) {
+        Wait(pause - 1s);
+        EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+        Wait(1s);
+        EXPECT_THAT(servers.TakeAsked(),
+                    UnorderedElementsAre(StartsWith("SyncOrg"), StartsWith("SyncBuddy")));
+    };
+    StartSession();
+    servers.TakeAsked();
+    for (const std::chrono::seconds pause : {5s, 10s, 20s}) {
+        servers.Fail("SyncBuddy");
+        Answer("SyncOrg", "{}", 503);
+        expectNextTryAfter(pause);
+    }
+    EXPECT_FALSE(handler->IsOrgLoaded());
+    TakeHeard();
+    Answer("SyncOrg", kOrganisation);
+    Answer("SyncBuddy", R"({"buddies":[{"buddyId":"kim","buddyParent":"0"}]})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_getOrgList"), "orgReady", "buddyReady"));
+    EXPECT_EQ(SelectValues(GetOrgDB(), "buddyId", "buddies"), "kim ");
+    Wait(10min);
+    EXPECT_FALSE(servers.IsWaiting("SyncOrg") || servers.IsWaiting("SyncBuddy"));
+
+    StartSession();
+    servers.Fail("SyncBuddy");
+    servers.Fail("SyncOrg");
+    servers.LoseConnection();
+    servers.TakeAsked();
+    TakeHeard();
+    clock.Advance(10min);
+    SettleDbJobs();
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    EXPECT_THAT(TakeHeard(), IsEmpty());
 }
 
 TEST_F(OrgSync, RemovesFirstWhoIsRemovedAndNamedAgain) {

@@ -4,6 +4,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 namespace {
 
@@ -29,8 +30,12 @@ TEST_F(SearchUsersCommand, AnswersAndFollowsThePresenceOfWhomItHasNotShownYet) {
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
 }
 
-TEST_F(SearchUsersCommand, DoesNotAnswerTooEarlyOrForNothing) {
+TEST_F(SearchUsersCommand, AnswersAnEarlySearchWhenThePeopleAreThereAndNeverOneForNothing) {
+    StartSession();
     EXPECT_THAT(Search("김"), IsEmpty());
-    Begin();
     EXPECT_THAT(Search(""), IsEmpty());
+    Answer("SyncOrg", kOrganisation);
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(StartsWith("_getOrgList"),
+                            StartsWith(R"(_searchUsersResolve({"users":[{"deptId":"d2",)"), "orgReady"));
 }

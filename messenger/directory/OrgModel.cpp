@@ -6,10 +6,6 @@
 
 namespace {
 
-std::string GetDeptId(const Json::Value& user) {
-    return JsonScalarToString(JsonGetMember(user, "deptId"));
-}
-
 std::string GetParentId(const Json::Value& dept) {
     return JsonScalarToString(JsonGetMember(dept, "parentDept"));
 }
@@ -52,15 +48,15 @@ bool OrgModel::RemoveDept(const std::string& deptId) {
     return true;
 }
 
-void OrgModel::PutUser(const std::string& userId, Json::Value user) {
+void OrgModel::PutUser(const std::string& userId, const Json::Value& user) {
     UnlistUser(userId);
-    directory_.UpsertUser(userId, std::move(user));
+    directory_.UpsertUser(userId, user);
     ListUser(usersByDept_, userId, *directory_.FindUser(userId));
 }
 
-const Json::Value& OrgModel::MergeUser(const std::string& userId, const Json::Value& update) {
+Json::Value OrgModel::MergeUser(const std::string& userId, const Json::Value& update) {
     UnlistUser(userId);
-    const Json::Value& user = directory_.MergeUser(userId, update);
+    Json::Value user = directory_.MergeUser(userId, update);
     ListUser(usersByDept_, userId, *directory_.FindUser(userId));
     return user;
 }
@@ -115,13 +111,12 @@ void OrgModel::AppendChildDepts(Json::Value& depts, const std::string& parentId)
 }
 
 void OrgModel::ListUser(IdLists& lists, const std::string& userId, const UserEntry& entry) {
-    const std::string deptId = GetDeptId(entry.GetJson());
-    if (!deptId.empty()) lists[deptId].insert(userId);
+    if (!entry.GetDeptId().empty()) lists[entry.GetDeptId()].insert(userId);
 }
 
 void OrgModel::UnlistUser(const std::string& userId) {
     if (const UserEntry* entry = directory_.FindUser(userId)) {
-        RemoveFromIndex(usersByDept_, GetDeptId(entry->GetJson()), userId);
+        RemoveFromIndex(usersByDept_, entry->GetDeptId(), userId);
     }
 }
 

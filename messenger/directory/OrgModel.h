@@ -25,8 +25,8 @@ public:
     void PutDept(const std::string& deptId, Json::Value dept);
     const Json::Value& MergeDept(const std::string& deptId, const Json::Value& update);
     bool RemoveDept(const std::string& deptId);
-    void PutUser(const std::string& userId, Json::Value user);
-    const Json::Value& MergeUser(const std::string& userId, const Json::Value& update);
+    void PutUser(const std::string& userId, const Json::Value& user);
+    Json::Value MergeUser(const std::string& userId, const Json::Value& update);
     bool RemoveUser(const std::string& userId);
 
     // Forgets the departments; the directory is its owner's to clear.

@@ -32,8 +32,8 @@ uint64_t ComputeKeySetFingerprint(const std::set<std::string>& users, const std:
 }  // namespace
 
 COrgSyncHandler::LocalOrgCount COrgSyncHandler::CountLocalOrg() const {
-    const auto isKnown = [](const auto& entry) { return entry.second.GetJson().isObject(); };
-    const auto users = std::ranges::count_if(directory_.GetEntries(), isKnown);
+    const auto isDescribed = [](const auto& user) { return user.second.IsDescribed(); };
+    const auto users = std::ranges::count_if(directory_.GetEntries(), isDescribed);
     return {static_cast<uint64_t>(users), model_.GetDepts().size()};
 }
 
@@ -42,7 +42,7 @@ bool COrgSyncHandler::ApplyFullResyncDeletes(OrgChanges& changes) {
         if (!run_->receivedDepts.contains(deptId)) changes.removedDeptIds.append(deptId);
     }
     for (const auto& [userId, entry] : directory_.GetEntries()) {
-        if (!entry.GetJson().isObject() || run_->receivedUsers.contains(userId)) continue;
+        if (!entry.IsDescribed() || run_->receivedUsers.contains(userId)) continue;
         changes.removedUserIds.append(userId);
     }
     if (!MayDelete(changes)) {

@@ -52,9 +52,8 @@ void COrgSyncHandler::LoadDirectoryFromDb(OrgDB& org, StoredOrg& stored, bool wi
         const std::string deptId = JsonGetString(dept, "deptId");
         stored.model.PutDept(deptId, std::move(dept));
     }
-    for (Json::Value& user : org.LoadUsers()) {
-        const std::string userId = JsonGetString(user, "userId");
-        stored.model.PutUser(userId, std::move(user));
+    for (const Json::Value& user : org.LoadUsers()) {
+        stored.model.PutUser(JsonGetString(user, "userId"), user);
     }
 }
 

@@ -94,14 +94,13 @@ CUserDirectory::AppliedSearchKeys CUserDirectory::SetSearchKeys(std::string_view
         searchKeyList_ = applied;
         searchFields_ = std::move(fields.general);
         phoneFields_ = std::move(fields.phone);
-        for (auto& [userId, entry] : entries_) RebuildSearchIndex(entry);
+        for (auto& [userId, entry] : entries_) RebuildSearchIndex(entry, entry.GetJson());
         ++revision_;
     }
     return {std::move(applied), isDefault};
 }
 
-void CUserDirectory::RebuildSearchIndex(UserEntry& entry) const {
-    const Json::Value& user = entry.userJson_;
+void CUserDirectory::RebuildSearchIndex(UserEntry& entry, const Json::Value& user) const {
     entry.searchText_.clear();
     for (const std::string& name : searchFields_) {
         AppendLowerAscii(entry.searchText_, GetIndexField(user, name));

@@ -8,6 +8,17 @@
 
 namespace {
 
+std::string ReadUserName(const Json::Value& user) {
+    const Json::Value& own = JsonGetMember(user, "userName");
+    return JsonScalarToString(own.isString() ? own
+                                             : JsonGetMember(JsonGetMember(user, "userInfo"), "userName"));
+}
+
+std::string ReadCompanyCode(const Json::Value& user) {
+    const Json::Value& userInfo = JsonGetMember(user, "userInfo");
+    return JsonGetString(userInfo.isObject() ? userInfo : user, "companyCode");
+}
+
 std::string GetDisplayField(const Json::Value& user, const char* name) {
     const std::string own = JsonGetString(user, name);
     return own.empty() ? JsonGetString(JsonGetMember(user, "userInfo"), name) : own;
@@ -26,35 +37,39 @@ CUserDirectory::CUserDirectory() {
     SetSearchKeys("");
 }
 
-void CUserDirectory::UpsertUser(const std::string& userId, Json::Value user) {
+void CUserDirectory::UpsertUser(const std::string& userId, const Json::Value& user) {
     UserEntry& entry = entries_[userId];
-    entry.userJson_ = user.isObject() ? std::move(user) : Json::Value();
-    entry.nick_ = JsonGetString(entry.userJson_, "nick", entry.nick_);
-    OnUserChanged(entry);
+    entry.nick_ = JsonGetString(user, "nick", entry.nick_);
+    Describe(entry, user);
 }
 
-const Json::Value& CUserDirectory::MergeUser(const std::string& userId, const Json::Value& update) {
+Json::Value CUserDirectory::MergeUser(const std::string& userId, const Json::Value& update) {
     UserEntry& entry = entries_[userId];
-    if (entry.userJson_.isNull()) entry.userJson_ = Json::objectValue;
+    Json::Value user = entry.IsDescribed() ? entry.GetJson() : Json::objectValue;
     if (update.isObject()) {
-        for (const std::string& name : update.getMemberNames()) entry.userJson_[name] = update[name];
+        for (const std::string& name : update.getMemberNames()) user[name] = update[name];
     }
     entry.nick_ = JsonGetString(update, "nick", entry.nick_);
-    OnUserChanged(entry);
-    return entry.userJson_;
+    Describe(entry, user);
+    return user;
 }
 
-void CUserDirectory::OnUserChanged(UserEntry& entry) {
-    RebuildSearchIndex(entry);
-    entry.jsonTextValid_ = false;
-    entry.sortKeyValid_ = false;
+void CUserDirectory::Describe(UserEntry& entry, const Json::Value& user) {
+    entry.description_ = user.isObject() ? JsonToUtf8(user) : "";
+    entry.description_.shrink_to_fit();  // the writer reserves as much again
+    entry.userName_ = ReadUserName(user);
+    entry.deptId_ = JsonScalarToString(JsonGetMember(user, "deptId"));
+    entry.companyCode_ = ReadCompanyCode(user);
+    entry.sortKey_ = MakeUserSortKey(user);
+    entry.jsonText_.clear();
+    RebuildSearchIndex(entry, user);
     ++revision_;
 }
 
 void CUserDirectory::SetNick(const std::string& userId, const std::string& nick) {
     UserEntry& entry = entries_[userId];
     entry.nick_ = nick;
-    entry.jsonTextValid_ = false;
+    entry.jsonText_.clear();
 }
 
 void CUserDirectory::RemoveUser(std::string_view userId) {
@@ -91,17 +106,14 @@ const UserEntry* CUserDirectory::FindUser(std::string_view userId) const {
 std::string CUserDirectory::GetUserName(std::string_view userId) const {
     ExpectUiThread();
     const UserEntry* entry = FindUser(userId);
-    if (!entry) return {};
-    const Json::Value& own = JsonGetMember(entry->userJson_, "userName");
-    return JsonScalarToString(
-        own.isString() ? own : JsonGetMember(JsonGetMember(entry->userJson_, "userInfo"), "userName"));
+    return entry ? entry->GetUserName() : "";
 }
 
 std::string CUserDirectory::GetDisplayName(std::string_view userId) const {
     ExpectUiThread();
     const UserEntry* entry = FindUser(userId);
     if (!entry) return {};
-    const Json::Value& user = entry->userJson_;
+    const Json::Value user = entry->GetJson();
     std::string line = GetDisplayField(user, "userName");
     if (line.empty()) return {};
 
@@ -141,19 +153,16 @@ void CUserDirectory::ClearPhotoNotFound(std::string_view userId) {
     }
 }
 
-const UserSortKey& UserEntry::GetSortKey() const {
-    if (!sortKeyValid_) sortKey_ = MakeUserSortKey(userJson_);
-    sortKeyValid_ = true;
-    return sortKey_;
+Json::Value UserEntry::GetJson() const {
+    return ParseJsonUtf8(description_);
 }
 
 const std::string& UserEntry::GetJsonText() const {
-    if (!jsonTextValid_) {
-        Json::Value user = userJson_;
+    if (jsonText_.empty()) {
+        Json::Value user = GetJson();
         JsonMergeUserInfo(user);
         if (!nick_.empty()) user["nick"] = nick_;
         jsonText_ = JsonToUtf8(user);
     }
-    jsonTextValid_ = true;
     return jsonText_;
 }

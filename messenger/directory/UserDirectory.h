@@ -30,20 +30,31 @@ struct SearchFieldMasks {
 
 class UserEntry {
 public:
-    // As the server described the user: top-level members, and more in an object "userInfo". Null for
-    // somebody of whom only a nick or a missing photo is known.
-    const Json::Value& GetJson() const { return userJson_; }
+    // False for somebody of whom only a nick or a missing photo is known.
+    bool IsDescribed() const { return !description_.empty(); }
+    // As the server described the user: top-level members, and more in an object "userInfo"; or null. It is
+    // kept as text, which takes a sixth of the memory, and read anew each time.
+    Json::Value GetJson() const;
+
+    // What is asked of many users at once, so that it needs no reading.
+    const std::string& GetUserName() const { return userName_; }
+    const std::string& GetDeptId() const { return deptId_; }
+    const std::string& GetCompanyCode() const { return companyCode_; }
+    const UserSortKey& GetSortKey() const { return sortKey_; }
     const std::string& GetNick() const { return nick_; }
 
-    // Both are made when they are first asked for after a change. The text has the members of "userInfo" at
-    // the top, and the nick.
-    const UserSortKey& GetSortKey() const;
+    // As pages get the user: with the members of "userInfo" at the top, and the nick. Made when it is first
+    // asked for after a change.
     const std::string& GetJsonText() const;
 
 private:
     friend class CUserDirectory;
 
-    Json::Value userJson_;
+    std::string description_;  // JSON
+    std::string userName_;
+    std::string deptId_;
+    std::string companyCode_;
+    UserSortKey sortKey_;
     std::string nick_;
     bool photoNotFound_ = false;
 
@@ -55,9 +66,6 @@ private:
     SearchText deptKey_;
 
     mutable std::string jsonText_;
-    mutable bool jsonTextValid_ = false;
-    mutable UserSortKey sortKey_;
-    mutable bool sortKeyValid_ = false;
 };
 
 class CUserDirectory {
@@ -69,9 +77,9 @@ public:
     // ---- Who is there
 
     // Stores the user in place of what was known. The nick stays unless the new object has one.
-    void UpsertUser(const std::string& userId, Json::Value user);
+    void UpsertUser(const std::string& userId, const Json::Value& user);
     // Replaces the members that the update has, "userInfo" as a whole. Returns the user as it is now.
-    const Json::Value& MergeUser(const std::string& userId, const Json::Value& update);
+    Json::Value MergeUser(const std::string& userId, const Json::Value& update);
     void SetNick(const std::string& userId, const std::string& nick);
     void RemoveUser(std::string_view userId);
     void Clear();
@@ -137,8 +145,8 @@ private:
         std::vector<Row> rows;
     };
 
-    void OnUserChanged(UserEntry& entry);
-    void RebuildSearchIndex(UserEntry& entry) const;
+    void Describe(UserEntry& entry, const Json::Value& user);
+    void RebuildSearchIndex(UserEntry& entry, const Json::Value& user) const;
     const SearchTexts& GetSearchTexts() const;
 
     Entries entries_;

@@ -47,18 +47,13 @@ CompanyRanks ReadCompanyRanks(const Json::Value& companyOrder) {
     return ranks;
 }
 
-bool IsInCompany(const UserEntry& entry, const std::string& companyCode) {
-    const Json::Value& userInfo = JsonGetMember(entry.GetJson(), "userInfo");
-    return JsonGetString(userInfo.isObject() ? userInfo : entry.GetJson(), "companyCode") == companyCode;
-}
-
 std::vector<UserSearchHit> FindHits(const CUserDirectory& directory, const Json::Value& request,
                                     const std::optional<SearchFieldMasks>& masks) {
     const std::string companyCode = JsonGetString(request, "companyCode");
     std::vector<UserSearchHit> hits;
     for (const auto* user : directory.FindByKeyword(JsonGetString(request, "keyword"), masks)) {
         const auto& [userId, entry] = *user;
-        if (companyCode.empty() || IsInCompany(entry, companyCode)) hits.push_back({&userId, &entry});
+        if (companyCode.empty() || companyCode == entry.GetCompanyCode()) hits.push_back({&userId, &entry});
     }
     return hits;
 }

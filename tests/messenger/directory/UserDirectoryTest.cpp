@@ -38,8 +38,10 @@ TEST(UserDirectory, ReplacesWhatIsKnownOfAUserOrMergesIntoItAndKeepsTheNick) {
 
     EXPECT_EQ(JsonToUtf8(directory.MergeUser("u", ParseJsonUtf8(R"({"b":2,"userInfo":{"x":3}})"))),
               R"({"a":1,"b":2,"nick":"김","userInfo":{"x":3}})");
+    directory.SetNick("u", "이");
+    directory.MergeUser("u", {});
     directory.UpsertUser("u", ParseJsonUtf8(R"({"b":3})"));
-    EXPECT_EQ(directory.FindUser("u")->GetJsonText(), R"({"b":3,"nick":"김"})");
+    EXPECT_EQ(directory.FindUser("u")->GetJsonText(), R"({"b":3,"nick":"이"})");
     directory.SetNick("u", "");
     EXPECT_EQ(directory.FindUser("u")->GetJsonText(), R"({"b":3})");
 }

@@ -1,13 +1,14 @@
 #include "messenger/directory/OrgRecords.h"
 
+#include <utility>
+
 #include "messenger/common/Json.h"
 
 namespace {
 
 // Null for whatever isn't an array.
-const Json::Value& GetArray(const Json::Value& body, const char* member) {
-    const Json::Value& value = JsonGetMember(body, member);
-    return value.isArray() ? value : Json::Value::nullSingleton();
+Json::Value TakeArray(Json::Value& body, const char* member) {
+    return JsonGetMember(body, member).isArray() ? std::move(body[member]) : Json::Value();
 }
 
 }  // namespace
@@ -23,13 +24,13 @@ Json::Value CSyncOrgRequest::ToJson() const {
     return body;
 }
 
-void CSyncOrgResponse::Parse(const Json::Value& body) {
+void CSyncOrgResponse::Parse(Json::Value&& body) {
     CKelResponseBase::Parse(body);
     orgEventOffset = JsonGetInt64(body, "orgEventOffset");
-    depts = GetArray(body, "depts");
-    users = GetArray(body, "users");
-    removedUserIds = GetArray(body, "removedUserIds");
-    removedDeptIds = GetArray(body, "removedDeptIds");
+    depts = TakeArray(body, "depts");
+    users = TakeArray(body, "users");
+    removedUserIds = TakeArray(body, "removedUserIds");
+    removedDeptIds = TakeArray(body, "removedDeptIds");
     nextUserCursor = JsonGetCString(body, "nextUserCursor");
     nextDeptCursor = JsonGetCString(body, "nextDeptCursor");
     hasMoreUsers = JsonGetBool(body, "hasMoreUsers");
@@ -45,10 +46,10 @@ Json::Value CSyncBuddyRequest::ToJson() const {
     return body;
 }
 
-void CSyncBuddyResponse::Parse(const Json::Value& body) {
+void CSyncBuddyResponse::Parse(Json::Value&& body) {
     CKelResponseBase::Parse(body);
-    buddies = GetArray(body, "buddies");
-    removedBuddies = GetArray(body, "removedBuddies");
+    buddies = TakeArray(body, "buddies");
+    removedBuddies = TakeArray(body, "removedBuddies");
     buddyEventOffset = JsonGetInt64(body, "buddyEventOffset");
 }
 
@@ -66,7 +67,7 @@ Json::Value BuildSubscribeRequest(const Json::Value& topics, const Json::Value& 
     return body;
 }
 
-void CSubscribeResponse::Parse(const Json::Value& body) {
-    CRestJsonResponse::Parse(body);
-    users = GetArray(body, "users");
+void CSubscribeResponse::Parse(Json::Value&& body) {
+    CKelResponseBase::Parse(body);
+    users = TakeArray(body, "users");
 }

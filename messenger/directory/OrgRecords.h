@@ -32,7 +32,7 @@ struct CSyncOrgResponse : CKelResponseBase {
     bool hasMoreDepts = false;
     bool fullResyncRequired = false;
 
-    void Parse(const Json::Value& body) override;
+    void Parse(Json::Value&& body);
 };
 
 struct CSyncBuddyRequest {
@@ -48,7 +48,7 @@ struct CSyncBuddyResponse : CKelResponseBase {
     Json::Value removedBuddies;
     int64_t buddyEventOffset = 0;
 
-    void Parse(const Json::Value& body) override;
+    void Parse(Json::Value&& body);
 };
 
 Json::Value BuildGetUserInfoRequest(const QString& userId);
@@ -57,8 +57,8 @@ using CGetUserInfoResponse = CRestJsonResponse;
 // Both lists are arrays of texts.
 Json::Value BuildSubscribeRequest(const Json::Value& topics, const Json::Value& userIds);
 
-struct CSubscribeResponse : CRestJsonResponse {
+struct CSubscribeResponse : CKelResponseBase {
     Json::Value users;
 
-    void Parse(const Json::Value& body) override;
+    void Parse(Json::Value&& body);
 };

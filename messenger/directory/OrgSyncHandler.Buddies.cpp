@@ -93,11 +93,11 @@ void COrgSyncHandler::SendBuddyRequest(SessionStart sessionStart) {
     };
     router_->Send<CSyncBuddyResponse>(
         KelCommand::SyncBuddy, request.ToJson(),
-        [this, sync = buddySync_, fail](const CSyncBuddyResponse& reply) {
+        [this, sync = buddySync_, fail](CSyncBuddyResponse reply) {
             if (!reply.IsOk()) return fail(reply.code, reply.message);
             if (sync != buddySync_) return;
             buddyRetry_.Reset();
-            sync->reply = reply;
+            sync->reply = std::move(reply);
             sync->state = BuddySync::State::Answered;
             ApplyPendingBuddySync();
         },

@@ -43,18 +43,19 @@ void COrgSyncHandler::StartDelta(const SyncPoint& since) {
     FetchPage();
 }
 
-void COrgSyncHandler::OnDeltaResponse(const CSyncOrgResponse& reply) {
+void COrgSyncHandler::OnDeltaResponse(CSyncOrgResponse reply) {
     if (reply.fullResyncRequired) return OnFullResyncRequired();
     const NextPage next = TurnPage(reply);
     // Every page may repeat who was removed, also those whom an earlier page has named again.
-    OrgChanges changes{reply.depts, reply.users, LeaveOut(run_->receivedDepts, reply.removedDeptIds),
+    OrgChanges changes{std::move(reply.depts), std::move(reply.users),
+                       LeaveOut(run_->receivedDepts, reply.removedDeptIds),
                        LeaveOut(run_->receivedUsers, reply.removedUserIds)};
-    ApplyDeltaResponse(reply, changes);
+    ApplyDelta(changes);
     StoreChanges(std::move(changes), next == NextPage::None ? MakeVersionsWriter() : nullptr);
     next == NextPage::Fetch ? FetchPage() : FinishSyncRun();
 }
 
-void COrgSyncHandler::ApplyDeltaResponse(const CSyncOrgResponse& reply, const OrgChanges& changes) {
+void COrgSyncHandler::ApplyDelta(const OrgChanges& changes) {
     Json::Value removedDepts = Json::arrayValue;
     Json::Value removedUsers = Json::arrayValue;
     for (const Json::Value& deptId : changes.removedDeptIds) {
@@ -64,16 +65,16 @@ void COrgSyncHandler::ApplyDeltaResponse(const CSyncOrgResponse& reply, const Or
         if (model_.RemoveUser(JsonScalarToString(userId))) removedUsers.append(userId);
     }
     // Who was removed and is named again is there again.
-    PutPage(reply);
+    PutPage(changes);
     PublishOrg();
-    if (!run_->endsOrgPart) PublishOrgChanges(reply, removedDepts, removedUsers);
+    if (!run_->endsOrgPart) PublishOrgChanges(changes, removedDepts, removedUsers);
 }
 
-void COrgSyncHandler::PublishOrgChanges(const CSyncOrgResponse& reply, const Json::Value& removedDepts,
+void COrgSyncHandler::PublishOrgChanges(const OrgChanges& changes, const Json::Value& removedDepts,
                                         const Json::Value& removedUsers) {
-    const unsigned changes =
-        reply.depts.size() + reply.users.size() + removedDepts.size() + removedUsers.size();
-    if (changes > kMaxEvents) {
+    const unsigned count =
+        changes.depts.size() + changes.users.size() + removedDepts.size() + removedUsers.size();
+    if (count > kMaxEvents) {
         if (readyCallback_) readyCallback_("orgReady");
         return;
     }
@@ -90,10 +91,10 @@ void COrgSyncHandler::PublishOrgChanges(const CSyncOrgResponse& reply, const Jso
     };
     publishRemoved(KelPush::OrgDeptRemovedEvent, "deptId", removedDepts);
     publishRemoved(KelPush::OrgUserRemovedEvent, "userId", removedUsers);
-    for (const Json::Value& dept : reply.depts) {
+    for (const Json::Value& dept : changes.depts) {
         if (dept.isObject()) publish(KelPush::OrgDeptEvent, dept);
     }
-    for (const Json::Value& user : reply.users) {
+    for (const Json::Value& user : changes.users) {
         if (user.isObject()) publish(KelPush::OrgUserEvent, user);
     }
 }

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/store/StoreJobs.h"
 
@@ -13,11 +15,11 @@ void COrgSyncHandler::StartFullSync() {
     FetchPage();
 }
 
-void COrgSyncHandler::OnFullPageResponse(const CSyncOrgResponse& reply) {
+void COrgSyncHandler::OnFullPageResponse(CSyncOrgResponse reply) {
     if (reply.lastSyncTime <= 0) return OnFetchFailed();
     const NextPage next = TurnPage(reply);
-    PutPage(reply);
-    OrgChanges changes{.depts = reply.depts, .users = reply.users};
+    OrgChanges changes{.depts = std::move(reply.depts), .users = std::move(reply.users)};
+    PutPage(changes);
     if (next == NextPage::None) {
         StoreLastPage(std::move(changes));
     } else {

@@ -20,10 +20,10 @@ constexpr int kMaxPages = 200;
 void COrgSyncHandler::FetchPage() {
     router_->Send<CSyncOrgResponse>(
         KelCommand::SyncOrg, run_->request.ToJson(),
-        [this, run = run_](const CSyncOrgResponse& reply) {
+        [this, run = run_](CSyncOrgResponse reply) {
             if (run != run_) return;
             if (!reply.IsOk()) return OnFetchFailed();
-            run->isFullFetch ? OnFullPageResponse(reply) : OnDeltaResponse(reply);
+            run->isFullFetch ? OnFullPageResponse(std::move(reply)) : OnDeltaResponse(std::move(reply));
         },
         [this, run = run_](int, const QString&) {
             if (run == run_) OnFetchFailed();
@@ -38,7 +38,8 @@ COrgSyncHandler::NextPage COrgSyncHandler::TurnPage(const CSyncOrgResponse& repl
     return run_->pageCount < kMaxPages ? NextPage::Fetch : NextPage::GiveUp;
 }
 
-// All in one transaction; `finish` comes last in it.
+// All in one transaction; `finish` comes last in it. The changes are freed on the lane, too: thousands of
+// people take a while.
 void COrgSyncHandler::StoreChanges(OrgChanges changes, std::function<void(OrgDB&)> finish) {
     PostDbJob(DBQueue::Lane::Org, [run = run_, changes = std::make_shared<OrgChanges>(std::move(changes)),
                                    finish = std::move(finish)] {
@@ -67,14 +68,14 @@ std::function<void(OrgDB&)> COrgSyncHandler::MakeVersionsWriter() const {
     };
 }
 
-void COrgSyncHandler::PutPage(const CSyncOrgResponse& reply) {
-    for (const Json::Value& dept : reply.depts) {
+void COrgSyncHandler::PutPage(const OrgChanges& page) {
+    for (const Json::Value& dept : page.depts) {
         const std::string deptId = JsonScalarToString(JsonGetMember(dept, "deptId"));
         if (deptId.empty()) continue;
         model_.PutDept(deptId, dept);
         run_->receivedDepts.insert(deptId);
     }
-    for (const Json::Value& user : reply.users) {
+    for (const Json::Value& user : page.users) {
         const std::string userId = JsonScalarToString(JsonGetMember(user, "userId"));
         if (userId.empty()) continue;
         model_.PutUser(userId, user);

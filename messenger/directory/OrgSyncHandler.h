@@ -126,7 +126,7 @@ private:
     void FetchPage();
     void OnFetchFailed();
     NextPage TurnPage(const CSyncOrgResponse& reply);
-    void PutPage(const CSyncOrgResponse& reply);
+    void PutPage(const OrgChanges& page);
     void StoreChanges(OrgChanges changes, std::function<void(OrgDB&)> finish = {});
     std::function<void(OrgDB&)> MakeVersionsWriter() const;
     void PublishOrg();
@@ -139,15 +139,15 @@ private:
     void RequestOrgDelta();
     int64_t GetPauseMs() const;
     void StartDelta(const SyncPoint& since);
-    void OnDeltaResponse(const CSyncOrgResponse& reply);
-    void ApplyDeltaResponse(const CSyncOrgResponse& reply, const OrgChanges& changes);
-    void PublishOrgChanges(const CSyncOrgResponse& reply, const Json::Value& removedDepts,
+    void OnDeltaResponse(CSyncOrgResponse reply);
+    void ApplyDelta(const OrgChanges& changes);
+    void PublishOrgChanges(const OrgChanges& changes, const Json::Value& removedDepts,
                            const Json::Value& removedUsers);
     void OnFullResyncRequired();
 
     // Full fetches, and the guard against an incomplete one
     void StartFullSync();
-    void OnFullPageResponse(const CSyncOrgResponse& reply);
+    void OnFullPageResponse(CSyncOrgResponse reply);
     void StoreLastPage(OrgChanges changes);
     bool ApplyFullResyncDeletes(OrgChanges& changes);
     bool MayDelete(const OrgChanges& changes);

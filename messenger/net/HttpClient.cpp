@@ -78,7 +78,9 @@ uint32_t CHttpClient::Send(CHttpRequest request, HttpCallback onAnswer) {
     waiting_[id] = {std::move(request), std::move(onAnswer), accessToken_};
 
     const auto complete = [this, id, client = anchor_.GetTarget()](CHttpResponse response) {
-        PostToUi(client, [this, id, response = std::move(response)] { OnComplete(id, response); });
+        PostToUi(client, [this, id, response = std::move(response)]() mutable {
+            OnComplete(id, std::move(response));
+        });
     };
     if (sent.origin.empty()) {
         complete(MakeFailure("HTTP 세션이 초기화되지 않음"));
@@ -111,7 +113,7 @@ HttpRequest CHttpClient::MakeHttpRequest(const CHttpRequest& request) const {
     return sent;
 }
 
-void CHttpClient::OnComplete(uint32_t id, const CHttpResponse& response) {
+void CHttpClient::OnComplete(uint32_t id, CHttpResponse response) {
     auto found = waiting_.extract(id);
     if (!found) {
         DebugLog(QString("[Http] 핸들러 없음 — 응답 폐기 (id=%1, status=%2)").arg(id).arg(response.status));
@@ -119,7 +121,7 @@ void CHttpClient::OnComplete(uint32_t id, const CHttpResponse& response) {
     }
     WaitingRequest& waiting = found.mapped();
     if (!NeedsNewToken(waiting.request, response.status)) {
-        waiting.Answer(response);
+        waiting.Answer(std::move(response));
     } else if (waiting.accessToken != accessToken_) {
         // There has been a new one since the request was sent.
         Send(std::move(waiting.request), std::move(waiting.onAnswer));

@@ -89,8 +89,8 @@ private:
         QString accessToken;  // that it was sent with
 
         // Others may wait to be answered after this one.
-        void Answer(const CHttpResponse& response) const {
-            if (onAnswer) RunGuarded([&] { onAnswer(response); });
+        void Answer(CHttpResponse response) const {
+            if (onAnswer) RunGuarded([&] { onAnswer(std::move(response)); });
         }
     };
     struct HeldRequest {
@@ -108,7 +108,7 @@ private:
     };
 
     HttpRequest MakeHttpRequest(const CHttpRequest& request) const;
-    void OnComplete(uint32_t id, const CHttpResponse& response);
+    void OnComplete(uint32_t id, CHttpResponse response);
 
     bool NeedsNewToken(const CHttpRequest& request, int status) const;
     void HoldForRefresh(WaitingRequest waiting, const CHttpResponse& answer);

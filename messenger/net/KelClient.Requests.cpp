@@ -57,9 +57,9 @@ void KelClient::OnTransportFrames(ConnectAttempt attempt, const std::string& fra
 
 void KelClient::OnFrame(const KelFrame& frame) {
     lastReceivedMs_ = TickMs();
-    const Json::Value body = ParseJsonUtf8(frame.body);
+    Json::Value body = ParseJsonUtf8(frame.body);
     if (const auto request = pending_.extract(frame.invokeId)) {
-        if (request.mapped().onOk) request.mapped().onOk(body);
+        if (request.mapped().onOk) request.mapped().onOk(std::move(body));
     } else if (listener_) {
         listener_->OnPush(frame.command, body);
     }

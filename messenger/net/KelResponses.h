@@ -1,6 +1,6 @@
 // What the servers answer, read out of JSON of any shape: a member that is missing or of another kind leaves
 // its field as it was. Every command has a record of its own, derived from CKelResponseBase; those of the
-// features lie with them. Any thread.
+// features lie with them. One with long lists parses a `Json::Value&&`, and takes them out of it. Any thread.
 #pragma once
 
 #include <json/value.h>

@@ -66,9 +66,9 @@ uint32_t CRequestRouter::SendRaw(uint16_t command, const Json::Value& body, Json
     if (CheckMainSocket(command, onError)) return 0;
     return httpClient_.Send(
         MakeRestRequest(command, body),
-        [onOk = std::move(onOk), onError = std::move(onError)](const CHttpResponse& response) {
+        [onOk = std::move(onOk), onError = std::move(onError)](CHttpResponse response) {
             if (response.IsHttpSuccess() && response.body.isObject()) {
-                if (onOk) onOk(response.body);
+                if (onOk) onOk(std::move(response.body));
             } else if (onError) {
                 const QString fault = response.IsHttpSuccess() ? GetBodyFaultText(response) : response.error;
                 onError(response.GetFailureCode(), "REST 오류: " + fault);

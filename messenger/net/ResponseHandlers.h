@@ -1,5 +1,5 @@
 // What waits for the answer to a request: a pair of callbacks, of which exactly one is called, once. An empty
-// one swallows its answer. UI thread.
+// one swallows its answer. The answer is handed over to it, with all the lists in it. UI thread.
 //
 // An answer that carries an error code of the server's own arrives differently on the two roads: a Kel reply
 // reaches `onOk` with the code in its record, a REST reply reaches `onError`.
@@ -10,14 +10,15 @@
 #include <QString>
 #include <functional>
 #include <optional>
+#include <utility>
 
 #include "messenger/net/HttpResponse.h"
 
 using ErrorCallback = std::function<void(int code, const QString& text)>;
-using JsonCallback = std::function<void(const Json::Value& body)>;
-using HttpCallback = std::function<void(const CHttpResponse& response)>;
+using JsonCallback = std::function<void(Json::Value body)>;
+using HttpCallback = std::function<void(CHttpResponse response)>;
 template <typename Response>
-using ResponseCallback = std::function<void(const Response& response)>;
+using ResponseCallback = std::function<void(Response response)>;
 
 struct RequestFailure {
     int code = 0;
@@ -34,24 +35,24 @@ QString GetBodyFaultText(const CHttpResponse& response);
 // The handler of a Kel reply that is read into a record.
 template <typename Response>
 JsonCallback MakeKelResponseHandler(ResponseCallback<Response> onOk) {
-    return [onOk = std::move(onOk)](const Json::Value& body) {
+    return [onOk = std::move(onOk)](Json::Value body) {
         if (!onOk) return;
         Response response;
-        response.Parse(body);
-        onOk(response);
+        response.Parse(std::move(body));
+        onOk(std::move(response));
     };
 }
 
 // The handler of a REST reply that is read into a record.
 template <typename Response>
 HttpCallback MakeHttpResponseHandler(ResponseCallback<Response> onOk, ErrorCallback onError) {
-    return [onOk = std::move(onOk), onError = std::move(onError)](const CHttpResponse& reply) {
+    return [onOk = std::move(onOk), onError = std::move(onError)](CHttpResponse reply) {
         if (const auto failure = GetRequestFailure(reply)) {
             if (onError) onError(failure->code, failure->text);
         } else if (onOk) {
             Response response;
-            response.Parse(reply.body);
-            onOk(response);
+            response.Parse(std::move(reply.body));
+            onOk(std::move(response));
         }
     };
 }

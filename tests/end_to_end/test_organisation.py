@@ -1,4 +1,7 @@
+import time
+
 from fixture import EndToEndTest
+from processes import wait_until
 
 
 class Directory(EndToEndTest):
@@ -27,3 +30,16 @@ class Directory(EndToEndTest):
             buddies = page.ask("syncBuddy")[1]["buddies"]
             self.assertEqual([buddy["buddyId"] for buddy in buddies], ["g1", "u2", "u3", "u4", "u5", "u6"])
             self.assertEqual(messenger.stop(), 0)
+
+    def test_everybody_is_there_soon_after_a_first_sign_in_to_servers_in_trouble(self):
+        page = self.keep(self.start_messenger().page())
+        page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
+        self.organisation.faults = {"rest": {"/api/org/": 503, "/api/buddy/": 503}}
+        page.answer("login", userId="hana", password="trial")
+        page.run("""found = null;
+            window._searchUsersResolve = ({users}) => { found = users.map(({userId}) => userId); };
+            WindowsBridge.postMessage('{"action":"searchUsers","keyword":"0000-3000"}')""")
+        time.sleep(4)
+        self.organisation.faults = {}
+        self.assertEqual(page.wait_for("found", 11), ["u3000"])
+        wait_until(lambda: page.answer("syncBuddy")["buddies"], "the buddies are there", 11)

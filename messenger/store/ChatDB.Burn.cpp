@@ -86,17 +86,15 @@ std::optional<std::vector<CChatDB::BurnKey>> CChatDB::PurgeExpiredBurnChats() {
         return erase.IsComplete();
     });
     if (!done) return {};
-    if (!erased.empty()) {
-        RequestCheckpoint();
-        CheckpointIfRequested();
-    }
+    if (!erased.empty()) RequestCheckpoint();
+    CheckpointIfRequested();
     return erased;
 }
 
 int64_t CChatDB::GetNextBurnDeadline() {
     static const std::string kNext =
         "SELECT MIN(" + kDeadline + ") FROM chats WHERE " + kIsLive + " AND " + kHasDeadline;
-    SqlStatement query = Prepare(kNext);
+    SqlStatement query = PrepareQuery(kNext);
     if (!query.NextRow() || query.IsNull(0)) return -1;
     return std::max<int64_t>(0, query.GetInt64(0) - UnixMs());
 }

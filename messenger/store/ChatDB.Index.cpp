@@ -1,8 +1,6 @@
 // What the search index reads: chats by their key or in the order of their rows, and what it needs to judge
 // and label them.
 
-#include <algorithm>
-
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJson.h"
 
@@ -30,17 +28,12 @@ Json::Value NormalizeChats(Json::Value chats) {
     return chats;
 }
 
-// The rows that `read` gives for each entry. The lock is held for many of them, or each could have to wait
-// for a writer's transaction, but not for a whole long list, which would hold up the writers.
+// The rows that `read` gives for each entry.
 template <typename Entry, typename Read>
-Json::Value ReadEach(Database& store, const std::vector<Entry>& entries, Read read) {
-    constexpr size_t kEntriesPerLock = 400;
+Json::Value ReadEach(const std::vector<Entry>& entries, Read read) {
     Json::Value rows = Json::arrayValue;
-    for (size_t first = 0; first < entries.size(); first += kEntriesPerLock) {
-        const auto lock = store.LockStore();
-        for (size_t index = first; index < std::min(first + kEntriesPerLock, entries.size()); ++index) {
-            for (Json::Value& row : read(entries[index])) rows.append(std::move(row));
-        }
+    for (const Entry& entry : entries) {
+        for (Json::Value& row : read(entry)) rows.append(std::move(row));
     }
     return rows;
 }
@@ -50,12 +43,12 @@ Json::Value ReadEach(Database& store, const std::vector<Entry>& entries, Read re
 Json::Value CChatDB::GetChatsByKeys(const std::vector<ChatKey>& keys) {
     static const std::string kSelect = "SELECT " + kColumns + "channelCode=? AND chatCode=?";
     return NormalizeChats(
-        ReadEach(*this, keys, [&](const ChatKey& key) { return QueryJson(kSelect, key.first, key.second); }));
+        ReadEach(keys, [&](const ChatKey& key) { return QueryJson(kSelect, key.first, key.second); }));
 }
 
 Json::Value CChatDB::GetMembershipWindows(std::string_view userId,
                                           const std::vector<std::string>& channelCodes) {
-    return ReadEach(*this, channelCodes, [&](const std::string& channelCode) {
+    return ReadEach(channelCodes, [&](const std::string& channelCode) {
         return QueryJson(
             "SELECT channelCode, COALESCE(registDate, 0) AS registDate, COALESCE(unregistDate, 0) "
             "AS unregistDate FROM channelMembers WHERE channelCode=? AND userId=?",
@@ -64,7 +57,7 @@ Json::Value CChatDB::GetMembershipWindows(std::string_view userId,
 }
 
 Json::Value CChatDB::GetChannelNames(const std::vector<std::string>& channelCodes) {
-    return ReadEach(*this, channelCodes, [&](const std::string& channelCode) {
+    return ReadEach(channelCodes, [&](const std::string& channelCode) {
         return QueryJson(
             "SELECT channelCode, COALESCE(channelName, '') AS channelName FROM channels WHERE "
             "channelCode=?",

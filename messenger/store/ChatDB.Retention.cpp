@@ -28,7 +28,7 @@ int RemovePins(Json::Value& additional, const std::set<std::string>& chatCodes) 
 std::optional<std::vector<std::string>> CChatDB::GetRoomsWithChatsBefore(int64_t cutoff) {
     std::vector<std::string> rooms;
     if (cutoff < 1) return rooms;
-    SqlStatement query = Prepare(
+    SqlStatement query = PrepareQuery(
         "SELECT DISTINCT channelCode FROM chats WHERE sendDate > 0 AND sendDate < ? AND channelCode <> ''");
     query.BindAll(cutoff);
     while (query.NextRow()) rooms.emplace_back(query.GetText(0));

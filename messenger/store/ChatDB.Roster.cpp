@@ -31,7 +31,7 @@ bool CChatDB::ClearRosterPending(std::string_view channelCode) {
 }
 
 std::optional<std::vector<std::string>> CChatDB::ListRosterPending() {
-    SqlStatement query = Prepare(
+    SqlStatement query = PrepareQuery(
         "SELECT substr(key, 15) FROM sync_version WHERE key > 'rosterPending:' AND key < 'rosterPending;' "
         "ORDER BY key");
     std::vector<std::string> rooms;

@@ -39,7 +39,7 @@ std::optional<Json::Value> CChatDB::GetChatDetailJson(std::string_view channelCo
         "WHERE channelCode=?1 AND chatCode=?2" +
         MembershipWindowClause("?1", "?3");
     if (channelCode.empty() || chatCode.empty() || userId.empty()) return {};
-    SqlStatement row = Prepare(kSelectChat);
+    SqlStatement row = PrepareQuery(kSelectChat);
     if (!row.BindAll(channelCode, chatCode, userId).NextRow() || IsBurnChat(row.GetInt64(4))) return {};
 
     Json::Value chat;
@@ -124,7 +124,7 @@ bool CChatDB::EditChatContents(std::string_view channelCode, std::string_view ch
 }
 
 std::string CChatDB::GetChatLocalPath(std::string_view channelCode, std::string_view chatCode) {
-    SqlStatement query = Prepare("SELECT localPath FROM chats WHERE channelCode=? AND chatCode=?");
+    SqlStatement query = PrepareQuery("SELECT localPath FROM chats WHERE channelCode=? AND chatCode=?");
     return query.BindAll(channelCode, chatCode).NextRow() ? std::string(query.GetText(0)) : "";
 }
 

@@ -44,8 +44,7 @@ Triggers MakeTriggers(const std::string& queue, const std::string& source,
 
 // The planner's figures for a queue are of the moment when it was last full or empty, and mislead it.
 void ForgetStatistics(Database& store, const std::string& queue) {
-    const auto kept = store.Query("SELECT 1 FROM sqlite_stat1 WHERE tbl = ? LIMIT 1", queue);
-    if (!kept || kept->empty()) return;
+    if (!store.Prepare("SELECT 1 FROM sqlite_stat1 WHERE tbl = ?").BindAll(queue).NextRow()) return;
     if (store.ExecBound("DELETE FROM sqlite_stat1 WHERE tbl = ?", queue) < 0) {
         DebugLog(QString("[IndexDirty] %1 통계 정리 실패").arg(queue.c_str()));
     }
@@ -63,9 +62,13 @@ bool Database::InstallIndexDirty(const std::string& queueTable, const std::strin
     // Every opening comes here, and writing the schema anew makes the user wait for the disk.
     const Triggers triggers = MakeTriggers(queueTable, sourceTable, keyColumns, watchedColumns);
     const auto& [insert, update, erase] = triggers.statements;
-    const auto installed = Query("SELECT name FROM sqlite_master WHERE sql IN (?, ?, ?) OR name IN (?, ?)",
-                                 insert, update, erase, queueTable, queueTable + "_key");
-    if (installed && installed->size() == 5 && !ReadIndexGeneration().empty()) return true;
+    const bool isInstalled =
+        Prepare(
+            "SELECT 1 FROM qzIndexMeta WHERE k = 'generation' AND (SELECT COUNT(*) FROM sqlite_master WHERE "
+            "sql IN (?, ?, ?) OR name IN (?, ?)) = 5")
+            .BindAll(insert, update, erase, queueTable, queueTable + "_key")
+            .NextRow();
+    if (isInstalled) return true;
 
     std::vector<std::string> statements = {
         "CREATE TABLE IF NOT EXISTS " + queueTable +
@@ -98,7 +101,7 @@ std::string Database::ReadIndexGeneration() {
 
 std::vector<IndexDirtyKey> Database::ReadDirtyBatch(int limit, const std::string& queueTable) {
     std::vector<IndexDirtyKey> batch;
-    SqlStatement statement = Prepare("SELECT seq, k1, k2 FROM " + queueTable + " ORDER BY seq LIMIT ?");
+    SqlStatement statement = PrepareQuery("SELECT seq, k1, k2 FROM " + queueTable + " ORDER BY seq LIMIT ?");
     statement.Bind(1, limit);
     while (statement.NextRow()) {
         batch.push_back(

@@ -156,8 +156,6 @@ void Database::Open() {
     sqlite3_commit_hook(connection_.GetHandle(), OnCommit, this);
 
     const QString owner = Base64OfText(location_.ownerUserId);
-    const auto known = Query("SELECT user_id FROM myId_list WHERE user_id=?", owner);
-    if (!owner.isEmpty() && known && known->empty()) {
-        ExecBound("INSERT INTO myId_list (user_id) VALUES (?)", owner);
-    }
+    const bool isKnown = Prepare("SELECT 1 FROM myId_list WHERE user_id=?").BindAll(owner).NextRow();
+    if (!owner.isEmpty() && !isKnown) ExecBound("INSERT INTO myId_list (user_id) VALUES (?)", owner);
 }

@@ -39,7 +39,7 @@ bool Database::ReadSyncStream(std::string_view stream, std::optional<SyncStreamR
 }
 
 std::optional<std::vector<SyncStreamRow>> Database::ReadSyncStreamsByPrefix(std::string_view prefix) {
-    SqlStatement statement = Prepare(
+    SqlStatement statement = PrepareQuery(
         "SELECT stream, gen, seq, state, reset_id, mrv, req_epoch FROM sync_stream WHERE substr(stream, 1, "
         "?) = ? ORDER BY stream");
     statement.BindAll(prefix.size(), prefix);

@@ -5,16 +5,16 @@
 
 bool Database::BeginTransaction() {
     std::unique_lock lock(storeLock_);
-    if (inTransaction_) return true;
+    if (IsInTransaction()) return true;
     if (!Exec("BEGIN IMMEDIATE TRANSACTION;")) return false;
-    inTransaction_ = true;
+    transactionThread_ = std::this_thread::get_id();
     lock.release();  // until FinishTransaction()
     return true;
 }
 
 bool Database::CommitTransaction() {
     const std::lock_guard lock(storeLock_);
-    if (!inTransaction_) return true;
+    if (!IsInTransaction()) return true;
     if (jobRuns_) {
         RollBack();
         return false;
@@ -28,7 +28,7 @@ bool Database::CommitTransaction() {
 
 bool Database::RollbackTransaction() {
     const std::lock_guard lock(storeLock_);
-    if (!inTransaction_) return true;
+    if (!IsInTransaction()) return true;
     if (jobRuns_) return RollBack();
     return FinishTransaction();
 }
@@ -41,19 +41,19 @@ bool Database::RollBack() {
 
 bool Database::FinishTransaction() {
     const bool clean = RollBack();
-    inTransaction_ = false;
+    transactionThread_ = std::thread::id();
     storeLock_.unlock();
     return clean;
 }
 
 int Database::OnCommit(void* store) {
     const auto& self = *static_cast<const Database*>(store);
-    return self.inTransaction_ && !self.mayCommit_;
+    return self.IsInTransaction() && !self.mayCommit_;
 }
 
 bool Database::RunInTransaction(const std::function<bool()>& job) {
     const std::lock_guard lock(storeLock_);
-    if (!job || inTransaction_ || !BeginTransaction()) return false;
+    if (!job || IsInTransaction() || !BeginTransaction()) return false;
     jobRuns_ = true;
     const bool done = RunJob(job);
     jobRuns_ = false;
@@ -64,7 +64,7 @@ bool Database::RunInTransaction(const std::function<bool()>& job) {
 
 bool Database::RunRepeatableTransaction(const std::function<bool()>& job) {
     const std::lock_guard lock(storeLock_);
-    if (inTransaction_) return false;
+    if (IsInTransaction()) return false;
     Exec("PRAGMA synchronous = NORMAL;");
     const bool done = RunInTransaction(job);
     Exec("PRAGMA synchronous = FULL;");
@@ -73,7 +73,7 @@ bool Database::RunRepeatableTransaction(const std::function<bool()>& job) {
 
 bool Database::RunAtomically(const std::function<bool()>& job) {
     const std::lock_guard lock(storeLock_);
-    if (!inTransaction_) return RunInTransaction(job);
+    if (!IsInTransaction()) return RunInTransaction(job);
     if (!job || sqlite3_get_autocommit(connection_.GetHandle()) || !Exec("SAVEPOINT part;")) return false;
     if (RunJob(job)) return Exec("RELEASE part;");
     Exec("ROLLBACK TO part; RELEASE part;");
@@ -89,11 +89,6 @@ bool Database::RunJob(const std::function<bool()>& job) {
         lastError_ = "unknown exception";
     }
     return false;
-}
-
-bool Database::IsInTransaction() {
-    const std::lock_guard lock(storeLock_);
-    return inTransaction_;
 }
 
 bool Database::IsTransactionStillOpen(int token) {

@@ -4,9 +4,8 @@
 
 namespace {
 
-// Far more than a store's own statements; only SQL that is put together differently each time could get
-// there.
-constexpr size_t kMaxKeptStatements = 256;
+// How long a checkpoint may wait for queries to end: the store takes no writes meanwhile.
+constexpr int kCheckpointPatienceMs = 30;
 
 Json::Value ReadJsonColumn(const SqlStatement& statement, int column) {
     sqlite3_stmt* handle = statement.GetHandle();
@@ -29,8 +28,8 @@ Database::Database(StoreLocation location, std::string defaultSyncKey)
     : location_(std::move(location)), defaultSyncKey_(std::move(defaultSyncKey)) {}
 
 Database::~Database() {
-    FinalizeStatements();
     if (!IsOpen()) return;
+    readers_.Close();
     // The index queues' figures would only be thrown away at the next opening, while the user waits.
     for (const char* sql : {"PRAGMA optimize", "DELETE FROM sqlite_stat1 WHERE tbl LIKE 'qzIndex%'",
                             "PRAGMA wal_checkpoint(TRUNCATE)"}) {
@@ -44,39 +43,10 @@ SqlStatement Database::Prepare(std::string_view sql) {
 }
 
 SqlStatement Database::PrepareQuery(std::string_view sql) {
-    return {*this, {}, sql};
-}
-
-sqlite3_stmt* Database::TakeStatement(std::string_view sql) {
-    if (!IsOpen()) return nullptr;
-    {
-        const std::lock_guard lock(statementsLock_);
-        if (const auto kept = statements_.find(sql); kept != statements_.end()) {
-            sqlite3_stmt* statement = kept->second;
-            statements_.erase(kept);
-            return statement;
-        }
+    if (!IsInTransaction()) {
+        if (auto reader = readers_.Take(sql)) return {*this, std::move(reader), sql};
     }
-    sqlite3_stmt* statement = nullptr;
-    sqlite3_prepare_v3(connection_.GetHandle(), sql.data(), static_cast<int>(sql.size()),
-                       SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
-    return statement;
-}
-
-void Database::GiveBackStatement(sqlite3_stmt* statement) {
-    const std::lock_guard lock(statementsLock_);
-    if (statements_.size() >= kMaxKeptStatements) {
-        for (const auto& [sql, kept] : statements_) sqlite3_finalize(kept);
-        statements_.clear();
-    }
-    // Two threads, or a query inside the reading of the same query: one statement is enough to keep.
-    if (!statements_.emplace(sqlite3_sql(statement), statement).second) sqlite3_finalize(statement);
-}
-
-void Database::FinalizeStatements() {
-    const std::lock_guard lock(statementsLock_);
-    for (const auto& [sql, statement] : statements_) sqlite3_finalize(statement);
-    statements_.clear();
+    return Prepare(sql);
 }
 
 bool Database::Exec(const std::string& sql) {
@@ -117,9 +87,9 @@ bool Database::ReadJson(SqlStatement& statement, Json::Value& rows) {
     return statement.IsComplete();
 }
 
-void Database::NoteError() {
+void Database::NoteError(const SqliteConnection& connection) {
     const std::lock_guard lock(storeLock_);
-    lastError_ = IsOpen() ? sqlite3_errmsg(connection_.GetHandle()) : "Database not open";
+    lastError_ = IsOpen() ? sqlite3_errmsg(connection.GetHandle()) : "Database not open";
 }
 
 std::string Database::GetLastError() const {
@@ -176,10 +146,12 @@ bool Database::ResetSyncVersion(std::string_view key) {
 bool Database::CheckpointIfRequested() {
     if (!checkpointRequested_) return false;
     const std::lock_guard lock(storeLock_);
-    if (!IsOpen() || inTransaction_) return true;
+    if (!IsOpen() || IsInTransaction()) return true;
     checkpointRequested_ = false;  // before it runs: what is erased meanwhile asks again
+    connection_.SetBusyTimeout(kCheckpointPatienceMs);
     const int result = sqlite3_wal_checkpoint_v2(connection_.GetHandle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE,
                                                  nullptr, nullptr);
+    connection_.SetBusyTimeout(SqliteConnection::kBusyTimeoutMs);
     if (result != SQLITE_OK) checkpointRequested_ = true;
     return true;
 }

@@ -4,9 +4,9 @@
 // DBMgr makes the stores and keeps them; tests build one from two paths
 // (tests/messenger/store/TemporaryStore.h).
 //
-// Any thread may use a store. Writes take its lock, a transaction keeps the lock from its beginning to its
-// end, and queries never wait for it: they see what an open transaction has written so far. Operations report
-// by their result and throw nothing.
+// Any thread may use a store. Writes take its lock, and a transaction keeps the lock from its beginning to
+// its end. Queries never wait: they see what is committed, and inside a transaction also what it has written
+// so far. Operations report by their result and throw nothing.
 #pragma once
 
 #include <json/value.h>
@@ -19,12 +19,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "messenger/store/DBQueue.h"
+#include "messenger/store/FairLock.h"
 #include "messenger/store/SqlStatement.h"
 #include "messenger/store/SqliteConnection.h"
+#include "messenger/store/StoreReaders.h"
 
 // The stores of an account. Each class says which one it is, and on which of the queue's lanes its jobs run.
 enum class StoreKind { Assist, Chat, Message, Noti, Attachment, Setting, Org, Project };
@@ -108,9 +109,10 @@ public:
 
     // ---- Statements that are run many times, or read column by column.
 
-    // Holds the store's lock while the statement lives.
+    // Holds the store's lock while the statement lives. For writes, and for reads that a write depends on.
+    // Constructors of stores read with it, too: their queries would only open further connections.
     SqlStatement Prepare(std::string_view sql);
-    // For queries that shall not wait while another thread has a transaction open.
+    // For all other reads.
     SqlStatement PrepareQuery(std::string_view sql);
 
     // What the last failed write said.
@@ -138,11 +140,11 @@ public:
     bool CommitTransaction();
     bool RollbackTransaction();
 
-    // Whether this thread has a transaction open.
-    bool IsInTransaction();
+    // Whether this thread has a transaction open. Doesn't wait.
+    bool IsInTransaction() const { return transactionThread_ == std::this_thread::get_id(); }
 
     // For what must not change between several statements without being a transaction.
-    [[nodiscard]] std::unique_lock<std::recursive_mutex> LockStore() { return std::unique_lock(storeLock_); }
+    [[nodiscard]] std::unique_lock<FairLock> LockStore() { return std::unique_lock(storeLock_); }
 
     // ---- Batches. A writer that can't report its failure counts it; whoever applies a batch reads the token
     // before and gives the batch up when it has changed.
@@ -199,7 +201,7 @@ public:
     void AckDirtyBatch(const std::vector<IndexDirtyKey>& batch, const std::string& queueTable);
 
     // ---- Erased texts must also leave the write-ahead log. Whoever erases requests it; whoever ends a batch
-    // runs it.
+    // runs it. It can't be done while a query reads the log: the request then stays for the next batch.
 
     void RequestCheckpoint() { checkpointRequested_ = true; }
     bool CheckpointIfRequested();  // false when nobody had requested one
@@ -224,10 +226,7 @@ protected:
 private:
     friend class SqlStatement;
 
-    sqlite3_stmt* TakeStatement(std::string_view sql);
-    void GiveBackStatement(sqlite3_stmt* statement);
-    void FinalizeStatements();
-    void NoteError();
+    void NoteError(const SqliteConnection& connection);
 
     int ExecuteAndCount(SqlStatement& statement);
     static std::optional<QueryRows> ReadRows(SqlStatement& statement);
@@ -242,16 +241,13 @@ private:
 
     const StoreLocation location_;
     const std::string defaultSyncKey_;
-    SqliteConnection connection_;
-    mutable std::recursive_mutex storeLock_;
-    std::string lastError_;
-
-    // Prepared once, then kept: by their SQL, those that nobody uses at the moment.
-    std::mutex statementsLock_;
-    std::unordered_map<std::string_view, sqlite3_stmt*> statements_;
+    SqliteConnection connection_;  // only under the store's lock
+    StoreReaders readers_{connection_};
+    mutable FairLock storeLock_;
+    std::atomic<std::thread::id> transactionThread_;  // none without a transaction
 
     // Under the store's lock:
-    bool inTransaction_ = false;
+    std::string lastError_;
     bool jobRuns_ = false;    // RunInTransaction alone may end the transaction
     bool mayCommit_ = false;  // this commit is our own
 

@@ -109,8 +109,8 @@ void OrgDB::FillSchema(SchemaStatements& schema) const {
 }
 
 bool OrgDB::HasUserInfoVerColumn() {
-    const auto column = Query("SELECT 1 FROM pragma_table_info('users') WHERE name='infoVer'");
-    if (!column || !column->empty()) return true;
+    SqlStatement column = Prepare("SELECT 1 FROM pragma_table_info('users') WHERE name='infoVer'");
+    if (column.NextRow() || !column.IsComplete()) return true;
     const QueryRows version = Query("SELECT version FROM scheme_version").value_or(QueryRows());
     DebugLog(QString("[OrgDB] users.infoVer 칸 없음 — 사용자 읽기·쓰기를 그 칸 없이 한다 (스키마 버전 %1)")
                  .arg(version.empty() ? "?" : QString::fromStdString(version[0][0])));

@@ -5,18 +5,27 @@
 #include "messenger/common/Text.h"
 #include "messenger/store/Database.h"
 
-SqlStatement::SqlStatement(Database& store, std::unique_lock<std::recursive_mutex> lock, std::string_view sql)
-    : store_(store), lock_(std::move(lock)), statement_(store.TakeStatement(sql)) {}
+SqlStatement::SqlStatement(Database& store, std::unique_lock<FairLock> lock, std::string_view sql)
+    : store_(store), lock_(std::move(lock)), statement_(GetConnection().TakeStatement(sql)) {}
+
+SqlStatement::SqlStatement(Database& store, std::unique_ptr<SqliteConnection> reader, std::string_view sql)
+    : store_(store), reader_(std::move(reader)), statement_(GetConnection().TakeStatement(sql)) {}
 
 SqlStatement::SqlStatement(SqlStatement&& other) noexcept
     : store_(other.store_),
       lock_(std::move(other.lock_)),
+      reader_(std::move(other.reader_)),
       statement_(std::exchange(other.statement_, nullptr)),
       result_(other.result_) {}
 
 SqlStatement::~SqlStatement() {
     Reset();
-    if (statement_) store_.GiveBackStatement(statement_);
+    if (statement_) GetConnection().GiveBackStatement(statement_);
+    if (reader_) store_.readers_.GiveBack(std::move(reader_));
+}
+
+SqliteConnection& SqlStatement::GetConnection() const {
+    return reader_ ? *reader_ : store_.connection_;
 }
 
 void SqlStatement::Bind(int index, std::string_view text) {
@@ -37,7 +46,7 @@ bool SqlStatement::Execute() {
     while (NextRow()) {
     }
     const bool complete = IsComplete();
-    if (!complete) store_.NoteError();
+    if (!complete) store_.NoteError(GetConnection());
     Reset();
     return complete;
 }

@@ -1,6 +1,6 @@
-// One prepared statement of a store, borrowed from the store's collection for as long as this object lives
-// (Database::Prepare). For work that repeats it: bind, Execute(), bind, Execute(). Single statements are
-// shorter with Database::ExecBound and Database::Query.
+// One prepared statement of a store, borrowed for as long as this object lives (Database::Prepare and
+// PrepareQuery). For work that repeats it: bind, Execute(), bind, Execute(). Single statements are shorter
+// with Database::ExecBound and Database::Query.
 #pragma once
 
 #include <sqlite3.h>
@@ -8,10 +8,14 @@
 #include <QString>
 #include <concepts>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+
+#include "messenger/store/FairLock.h"
+#include "messenger/store/SqliteConnection.h"
 
 class Database;
 
@@ -73,10 +77,14 @@ public:
 
 private:
     friend class Database;
-    SqlStatement(Database& store, std::unique_lock<std::recursive_mutex> lock, std::string_view sql);
+    SqlStatement(Database& store, std::unique_lock<FairLock> lock, std::string_view sql);
+    SqlStatement(Database& store, std::unique_ptr<SqliteConnection> reader, std::string_view sql);
+
+    SqliteConnection& GetConnection() const;
 
     Database& store_;
-    std::unique_lock<std::recursive_mutex> lock_;  // the store's; empty for reads that don't wait
+    std::unique_lock<FairLock> lock_;           // the store's, for what runs over its own connection
+    std::unique_ptr<SqliteConnection> reader_;  // for a query that waits for nobody
     sqlite3_stmt* statement_ = nullptr;
     int result_ = SQLITE_OK;
 };

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QElapsedTimer>
 #include <future>
 
 #include "tests/messenger/store/NoteStore.h"
@@ -14,7 +15,13 @@ protected:
     TemporaryStore<NoteStore> store;
 };
 
+using Queries = DatabaseTest;
 using Transactions = DatabaseTest;
+
+template <typename Work>
+auto OnAnotherThread(Work work) {
+    return std::async(std::launch::async, work).get();
+}
 
 }  // namespace
 
@@ -108,6 +115,54 @@ TEST_F(DatabaseTest, EmptiesItsLogOnceWhenThatIsRequested) {
     EXPECT_FALSE(store->CheckpointIfRequested());
 }
 
+TEST_F(DatabaseTest, KeepsItsLogWhileAQueryReadsIt) {
+    store->AddNote(1);
+    store->RequestCheckpoint();
+    {
+        SqlStatement reading = store->PrepareQuery("SELECT id FROM notes");
+        ASSERT_TRUE(reading.NextRow());
+        QElapsedTimer timer;
+        timer.start();
+        EXPECT_TRUE(store->CheckpointIfRequested());
+        EXPECT_LT(timer.elapsed(), 10'000);
+    }
+    const QString log = store->GetLocation().file + "-wal";
+    EXPECT_GT(QFileInfo(log).size(), 0);
+    EXPECT_TRUE(store->CheckpointIfRequested());
+    EXPECT_EQ(QFileInfo(log).size(), 0);
+    EXPECT_FALSE(store->CheckpointIfRequested());
+}
+
+TEST_F(Queries, SeeWhatIsCommittedWhileAnotherThreadIsInsideAWrite) {
+    store->AddNote(1);
+    int seen = 0;
+    store->SetChangeListener("test", [&](std::string_view) {
+        seen = OnAnotherThread([&] { return store->IsInTransaction() ? -1 : store->CountNotes(); });
+    });
+    EXPECT_TRUE(store->RunInTransaction([&] {
+        store->AddNote(2);
+        EXPECT_EQ(store->CountNotes(), 2);
+        return true;
+    }));
+    EXPECT_EQ(seen, 1);
+    EXPECT_EQ(OnAnotherThread([&] { return store->CountNotes(); }), 2);
+}
+
+TEST_F(Queries, SeeTheNewestDataHoweverManyAreBeingRead) {
+    std::vector<SqlStatement> reading;
+    for (int id = 1; id <= 10; ++id) {
+        EXPECT_TRUE(store->AddNote(id));
+        EXPECT_EQ(store->CountNotes(), id);
+        reading.push_back(store->PrepareQuery("SELECT id FROM notes"));
+        EXPECT_TRUE(reading.back().NextRow());
+    }
+    reading.clear();
+    const QString log = store->GetLocation().file + "-wal";
+    EXPECT_TRUE(QFileInfo::exists(log));
+    store.Close();
+    EXPECT_FALSE(QFileInfo::exists(log));
+}
+
 TEST_F(Transactions, KeepAllOrNothingOfAJob) {
     EXPECT_TRUE(store->RunInTransaction([&] { return store->AddNote(1); }));
     EXPECT_FALSE(store->RunInTransaction([&] { return store->AddNote(2) && false; }));
@@ -117,16 +172,19 @@ TEST_F(Transactions, KeepAllOrNothingOfAJob) {
 }
 
 TEST_F(Transactions, WaitForTheDiskUnlessTheyCanBeRepeated) {
-    const auto readMode = [&] { return store->Query("PRAGMA synchronous").value()[0][0]; };
-    std::string mode;
+    const auto readMode = [&] {
+        SqlStatement mode = store->Prepare("PRAGMA synchronous");
+        return mode.NextRow() ? mode.GetInt(0) : -1;
+    };
+    int mode = -1;
     EXPECT_TRUE(store->RunRepeatableTransaction([&] {
         mode = readMode();
         return store->AddNote(1);
     }));
-    EXPECT_EQ(mode, "1");
+    EXPECT_EQ(mode, 1);
     EXPECT_FALSE(store->RunRepeatableTransaction([&] { return store->AddNote(2) && false; }));
     EXPECT_EQ(store->CountNotes(), 1);
-    EXPECT_EQ(readMode(), "2");
+    EXPECT_EQ(readMode(), 2);
 }
 
 TEST_F(Transactions, JoinAnOpenOneOrRefuse) {
@@ -150,6 +208,23 @@ TEST_F(Transactions, LetOtherThreadsReadButNotWrite) {
     EXPECT_EQ(write.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
     EXPECT_TRUE(store->CommitTransaction());
     EXPECT_TRUE(write.get());
+}
+
+TEST_F(Transactions, OfOneThreadLetOthersInBetween) {
+    for (int id = 0; id < 20; ++id) {
+        std::atomic<bool> comes = false;
+        std::future<bool> other;
+        EXPECT_TRUE(store->RunInTransaction([&] {
+            other = std::async(std::launch::async, [&] {
+                comes = true;
+                return store->AddNote(id);
+            });
+            while (!comes) std::this_thread::yield();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // it waits for the store now
+            return true;
+        }));
+        EXPECT_TRUE(store->RunInTransaction([&] { return store->CountNotes() == id + 1; }));
+    }
 }
 
 // What SQLite does by itself on a full disk or an I/O error is done here by a conflict that rolls back.

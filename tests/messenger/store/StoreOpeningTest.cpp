@@ -115,7 +115,9 @@ TEST_F(StoreOpening, KeepsRowsAndOwnersFromOneOpeningToTheNext) {
     EXPECT_EQ(other.GetNotes(), QueryRows({{"가"}}));
     EXPECT_EQ(other.Query("SELECT user_id FROM myId_list ORDER BY 1"), QueryRows({{"a2lt"}, {"bGVl"}}));
     EXPECT_EQ(other.Query("PRAGMA journal_mode"), QueryRows({{"wal"}}));
-    EXPECT_EQ(other.Query("PRAGMA synchronous"), QueryRows({{"2"}}));
+    SqlStatement synchronous = other.Prepare("PRAGMA synchronous");
+    EXPECT_TRUE(synchronous.NextRow());
+    EXPECT_EQ(synchronous.GetInt(0), 2);
 }
 
 TEST_F(StoreOpening, LeavesNothingReadableOnTheDisk) {

@@ -5,9 +5,10 @@
 
 extern "C" {
 
-// Qt WebEngine deletes objects through types of another size whenever a page closes.
+// Qt WebEngine deletes objects through types of another size whenever a page closes. What is written into the
+// locals of a function that has returned is found only when asked for.
 const char* __asan_default_options() {
-    return "new_delete_type_mismatch=0";
+    return "new_delete_type_mismatch=0:detect_stack_use_after_return=1";
 }
 
 // The first three leak in a program that does nothing but show an empty page; GLib leaks 8 bytes for each

@@ -29,6 +29,7 @@ Database::Database(StoreLocation location, std::string defaultSyncKey)
 
 Database::~Database() {
     if (!IsOpen()) return;
+    sqlite3_update_hook(connection_.GetHandle(), nullptr, nullptr);  // who listened may be gone
     readers_.Close();
     // The index queues' figures would only be thrown away at the next opening, while the user waits.
     for (const char* sql : {"PRAGMA optimize", "DELETE FROM sqlite_stat1 WHERE tbl LIKE 'qzIndex%'",

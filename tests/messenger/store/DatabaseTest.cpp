@@ -133,6 +133,14 @@ TEST_F(DatabaseTest, KeepsItsLogWhileAQueryReadsIt) {
     EXPECT_FALSE(store->CheckpointIfRequested());
 }
 
+TEST_F(DatabaseTest, TellsNobodyOfWhatItChangesWhileItCloses) {
+    store->Exec("ANALYZE; INSERT INTO sqlite_stat1 VALUES ('qzIndexDirty', 'key', '1')");
+    int told = 0;
+    store->SetChangeListener("gone by then", [&](std::string_view) { ++told; });
+    store.Close();
+    EXPECT_EQ(told, 0);
+}
+
 TEST_F(Queries, SeeWhatIsCommittedWhileAnotherThreadIsInsideAWrite) {
     store->AddNote(1);
     int seen = 0;

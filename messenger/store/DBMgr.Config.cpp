@@ -1,4 +1,5 @@
-// The configuration: tables in two stores, read once into memory.
+// The configuration: tables in two stores, read once into memory. The UI thread writes it, so it doesn't wait
+// for the disk: what a power failure takes back is asked for or set again.
 
 #include "messenger/store/DBMgr.h"
 
@@ -16,6 +17,11 @@ constexpr char kWrite[] =
     "value=excluded.value, category=CASE excluded.category WHEN '' THEN config.category ELSE "
     "excluded.category END";
 
+template <typename... Values>
+bool Write(Database* store, std::string_view sql, const Values&... values) {
+    return store && store->RunRepeatableTransaction([&] { return store->ExecBound(sql, values...) >= 0; });
+}
+
 }  // namespace
 
 void DBMgr::LoadConfigCache() {
@@ -31,11 +37,9 @@ void DBMgr::LoadConfigCache() {
 // Keys that are known already keep their value.
 void DBMgr::ReadConfig(Database* store) {
     if (!store) return;
-    const auto rows = store->Query("SELECT key, value FROM config");
-    if (!rows) return;
-    for (const auto& row : *rows) {
-        config_.try_emplace(Utf8ToCStringJson(row[0]), ConfigValue{Utf8ToCStringJson(row[1])});
-    }
+    SqlStatement row = store->Prepare("SELECT key, value FROM config");
+    const auto text = [&](int column) { return Utf8ToCStringJson(std::string(row.GetText(column))); };
+    while (row.NextRow()) config_.try_emplace(text(0), ConfigValue{text(1)});
 }
 
 QString DBMgr::GetConfig(const QString& key, const QString& missing) const {
@@ -77,7 +81,7 @@ bool DBMgr::WriteConfig(Database* store, const QString& key, const QString& valu
     const auto known = config_.find(key);
     const bool isStored = known != config_.end() && known->second.isStored && known->second.text == value;
     if (isStored && category.isEmpty()) return true;
-    const bool written = store && store->ExecBound(kWrite, key, value, category) >= 0;
+    const bool written = Write(store, kWrite, key, value, category);
     config_[key] = {value, written};
     return written;
 }
@@ -85,8 +89,7 @@ bool DBMgr::WriteConfig(Database* store, const QString& key, const QString& valu
 bool DBMgr::DeleteUserConfig(const QString& key) {
     ExpectUiThread();
     if (!config_.contains(key)) return true;
-    Database* store = GetStore(StoreKind::Setting);
-    if (!store || store->ExecBound("DELETE FROM config WHERE key=?", key) < 0) return false;
+    if (!Write(GetStore(StoreKind::Setting), "DELETE FROM config WHERE key=?", key)) return false;
     config_.erase(key);
     return true;
 }
@@ -97,18 +100,22 @@ bool DBMgr::StoreServerConfig(const Json::Value& config, const Json::Value& cate
     if (!store || !config.isObject()) return false;
 
     std::map<QString, ConfigValue> stored;
-    const bool committed = store->RunInTransaction([&] {
+    const bool committed = store->RunRepeatableTransaction([&] {
+        bool hasChanged = false;
         for (const std::string& key : config.getMemberNames()) {
             if (!config[key].isString()) continue;
             const std::string value = config[key].asString();
-            if (store->ExecBound("INSERT INTO config (key, value, category) VALUES (?,?,?) ON CONFLICT(key) "
-                                 "DO UPDATE SET value=excluded.value, category=excluded.category",
-                                 key, value, JsonGetString(categories, key.c_str())) < 0) {
-                return false;
-            }
+            const int changed = store->ExecBound(
+                "INSERT INTO config (key, value, category) VALUES (?,?,?) ON CONFLICT(key) "
+                "DO UPDATE SET value=excluded.value, category=excluded.category "
+                "WHERE value IS NOT excluded.value OR category IS NOT excluded.category",
+                key, value, JsonGetString(categories, key.c_str()));
+            if (changed < 0) return false;
+            hasChanged = hasChanged || changed > 0;
             stored[Utf8ToCStringJson(key)] = {Utf8ToCStringJson(value)};
         }
-        if (syncTime > 0) store->SetSyncVersion(syncTime);
+        // A new time alone isn't worth a write: with the old one, the server tells the same again.
+        if (hasChanged && syncTime > 0) store->SetSyncVersion(syncTime);
         return true;
     });
     if (!committed) return false;

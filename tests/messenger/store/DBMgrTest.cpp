@@ -270,6 +270,8 @@ TEST_F(DBMgrTest, TheServersConfigurationIsStoredWholeOrNotAtAll) {
     EXPECT_TRUE(
         stores_.StoreServerConfig(ParseJsonUtf8(R"({"a":"1","b":"2","n":3,"o":{"a":"4"}})"), categories, 9));
     EXPECT_TRUE(stores_.SetConfig("a", "5"));
+    EXPECT_TRUE(
+        stores_.StoreServerConfig(ParseJsonUtf8(R"({"b":"2"})"), {}, 10));  // nothing new but the time
     EXPECT_EQ(readRows(), "a=5(first) b=2()");
     EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::ServerConfig), 9);
 

@@ -2,14 +2,16 @@
 // setting. Where a figure ends in "-plain", beside the same calls on a file without key and triggers.
 //
 // Each piece of work runs in turn on our store and on the bare ones, so that all meet the same disk and
-// processor.
+// processor. The last figure compares our store with itself: reading while others write, and alone.
 #include <QDir>
 #include <QTemporaryDir>
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdio>
 #include <functional>
 #include <list>
+#include <thread>
 
 #include "bench/BareStore.h"
 #include "bench/Figures.h"
@@ -144,6 +146,42 @@ void BenchSearch(CChatDB& store, BareStores& bare, Report& report) {
                Median(plain));
 }
 
+// What 99 of 100 reads of a room take at most, as long as `goesOn` says.
+double TimeReads(CChatDB& store, const std::string& room, const std::function<bool()>& goesOn) {
+    std::vector<double> times;
+    while (goesOn()) times.push_back(MillisecondsOf([&] { store.GetChatsJson(room, 50, kUser); }));
+    const auto slowest = times.begin() + static_cast<ptrdiff_t>(times.size() * 99 / 100);
+    std::nth_element(times.begin(), slowest, times.end());
+    return *slowest;
+}
+
+// Deletes the room of 100,000 chats.
+void BenchReadWhileWriting(CChatDB& store, Report& report) {
+    const auto storePage = [&](const std::string& room, int first) {
+        Json::Value page;
+        for (int number = first; number < first + kPage; ++number) {
+            page.append(MakeChat(number))["channelCode"] = room;
+        }
+        store.RunInTransaction([&] { return StoreChats(store, page) == kPage; });
+    };
+    storePage("read", 0);
+    int reads = 0;
+    const double alone = TimeReads(store, "read", [&] { return ++reads <= 2000; });
+
+    std::atomic<int> pages = 0;
+    std::atomic<bool> isDeleted = false;
+    const auto isWriting = [&] { return !isDeleted || pages < 100; };
+    std::jthread storing([&] {
+        for (; isWriting(); ++pages) storePage("stored", pages * kPage);
+    });
+    std::jthread deleting([&] {
+        store.DeleteChannelCascade(kRoom);
+        isDeleted = true;
+    });
+    report.Add("read-while-writing", "99 of 100 reads, others writing / alone, ms",
+               TimeReads(store, "read", isWriting), alone);
+}
+
 // All stores of an account, from the sign-in to the last one open.
 void BenchOpen(Report& report) {
     DBMgr& stores = DBMgr::GetInstance();
@@ -198,4 +236,5 @@ int main() {
     report.Add("upsert-chats", "store chats in pages of 200, chats/s", rates.ours, rates.bare, rates.plain);
     BenchNewest(store, bare.likeOurs, report);
     BenchSearch(store, bare, report);
+    BenchReadWhileWriting(store, report);
 }

@@ -1,4 +1,4 @@
-#include "messenger/shell/CMorvaneTalkApp.h"
+#include "messenger/shell/MorvaneTalkApp.h"
 
 int main(int argc, char** argv) {
     CMorvaneTalkApp theApp(argc, argv);

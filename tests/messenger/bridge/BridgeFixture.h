@@ -8,8 +8,8 @@
 #include <QStringList>
 #include <memory>
 
-#include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/bridge/ServerSession.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/login/CredentialStore.h"
 #include "tests/messenger/net/FakeNetwork.h"
 #include "tests/messenger/page/FakeMainWindow.h"

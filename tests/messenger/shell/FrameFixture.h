@@ -7,7 +7,7 @@
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
-#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/MainFrame.h"
 #include "tests/platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 

@@ -1,4 +1,4 @@
-#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/MainFrame.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>

@@ -4,7 +4,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"

@@ -1,4 +1,4 @@
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 

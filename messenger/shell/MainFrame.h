@@ -4,7 +4,7 @@
 // It has two layouts: a small one of fixed size for signing in, and the main one, whose place and size are
 // remembered. It appears when the first page has been loaded.
 //
-// A topic a file: the window itself in CMainFrame.cpp, the tray icon in .Tray.cpp.
+// A topic a file: the window itself in MainFrame.cpp, the tray icon in .Tray.cpp.
 #pragma once
 
 #include <QMenu>
@@ -15,7 +15,7 @@
 #include <optional>
 
 #include "messenger/page/IMainWindow.h"
-#include "messenger/shell/CMorvaneTalkView.h"
+#include "messenger/shell/MorvaneTalkView.h"
 #include "messenger/windows/FramelessWindow.h"
 
 class CMainFrame : public FramelessWindow, public IMainWindow {

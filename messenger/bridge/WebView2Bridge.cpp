@@ -1,4 +1,4 @@
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/ServerSession.h"

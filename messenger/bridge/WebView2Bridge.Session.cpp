@@ -1,6 +1,6 @@
 #include <QScopeGuard>
 
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"

@@ -7,8 +7,8 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/page/ShellCapabilities.h"
-#include "messenger/shell/CMainFrame.h"
-#include "messenger/shell/CMorvaneTalkView.h"
+#include "messenger/shell/MainFrame.h"
+#include "messenger/shell/MorvaneTalkView.h"
 #include "platform/DesktopTheme.h"
 #include "platform/Folders.h"
 

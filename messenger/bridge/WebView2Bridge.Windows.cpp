@@ -1,6 +1,6 @@
 // What pages ask about their program, and what one window has all others told.
 
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/bridge/BroadcastSender.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"

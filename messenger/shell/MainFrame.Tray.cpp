@@ -1,4 +1,4 @@
-#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/MainFrame.h"
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
 #include "platform/Folders.h"

@@ -1,4 +1,4 @@
-#include "messenger/shell/CMorvaneTalkView.h"
+#include "messenger/shell/MorvaneTalkView.h"
 
 #include <utility>
 
@@ -6,7 +6,7 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/page/WindowCapsRegistry.h"
-#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/MainFrame.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <memory>
 #include <vector>
 
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/web/PageHost.h"
 

@@ -4,7 +4,7 @@
 
 #include "messenger/common/Log.h"
 #include "messenger/page/FrontendUrls.h"
-#include "messenger/shell/CMorvaneTalkView.h"
+#include "messenger/shell/MorvaneTalkView.h"
 #include "platform/Clock.h"
 
 namespace {

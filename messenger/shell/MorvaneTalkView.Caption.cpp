@@ -1,8 +1,8 @@
 // The page draws the caption, so it is the page that sees the mouse there and at the window's upper edge.
 
-#include "messenger/shell/CMorvaneTalkView.h"
+#include "messenger/shell/MorvaneTalkView.h"
 #include "messenger/page/Preferences.h"
-#include "messenger/shell/CMainFrame.h"
+#include "messenger/shell/MainFrame.h"
 
 namespace {
 

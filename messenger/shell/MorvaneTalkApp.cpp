@@ -1,4 +1,4 @@
-#include "messenger/shell/CMorvaneTalkApp.h"
+#include "messenger/shell/MorvaneTalkApp.h"
 
 #include <QDir>
 #include <QLibraryInfo>
@@ -13,8 +13,8 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/shell/BrowserArguments.h"
-#include "messenger/shell/CMainFrame.h"
 #include "messenger/shell/CommandLine.h"
+#include "messenger/shell/MainFrame.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"

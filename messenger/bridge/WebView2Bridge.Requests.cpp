@@ -1,6 +1,6 @@
 #include <exception>
 
-#include "messenger/bridge/CWebView2Bridge.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/page/Answers.h"

@@ -5,7 +5,7 @@
 // The main view owns the bridge, attaches it to the main page and shuts it down before that page goes. UI
 // thread.
 //
-// A topic a file: requests in CWebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
+// A topic a file: requests in WebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
 // all commands in .Commands.cpp, the session in .Session.cpp, the synchronisation that follows a sign-in in
 // .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp and .Presence.cpp,
 // what the windows tell each other in .Windows.cpp.

@@ -3,8 +3,8 @@
 #include <initializer_list>
 #include <utility>
 
-#include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/bridge/ServerSession.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 

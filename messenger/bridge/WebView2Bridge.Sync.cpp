@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "messenger/bridge/CWebView2Bridge.h"
 #include "messenger/bridge/ServerSession.h"
+#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"

@@ -14,6 +14,8 @@
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr char kBounds[] = "mainWindow.bounds";
@@ -46,13 +48,23 @@ CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, Crede
 
     // The window comes before the tray, so that the desktop's answers don't hold up the page; unless the
     // server lets it wait.
-    QTimer::singleShot(std::chrono::seconds(2), this, &CMainFrame::JoinDesktop);
+    QTimer::singleShot(2s, this, &CMainFrame::JoinDesktop);
+    QTimer::singleShot(10ms, this, &CMainFrame::PrepareWindow);
+}
+
+// What takes time in showing a window the first time is done while its page is on the way.
+void CMainFrame::PrepareWindow() {
+    if (isShown_) return;
+    setAttribute(Qt::WA_DontShowOnScreen);
+    show();
+    hide();
+    setAttribute(Qt::WA_DontShowOnScreen, false);
 }
 
 void CMainFrame::ShowFirstTime() {
     isShown_ = true;
     ShowAndActivateWindow();
-    JoinDesktop();
+    QTimer::singleShot(200ms, this, &CMainFrame::JoinDesktop);
 }
 
 void CMainFrame::JoinDesktop() {

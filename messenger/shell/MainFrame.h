@@ -51,6 +51,7 @@ protected:
 
 private:
     void OnClose(QCloseEvent* event);
+    void PrepareWindow();
     void ShowFirstTime();
     void SaveBounds();
 

@@ -17,6 +17,10 @@ class Window(EndToEndTest):
         wait_until(lambda: not self.desktop.visible_window(TITLE), "the window disappears")
         self.assertIsNone(self.messenger.process.poll())
 
+    def find_icon(self):
+        """It comes a moment after the window."""
+        return wait_until(lambda: self.desktop.visible_windows_of("Morvane-Talk") - {self.window}, "the icon").pop()
+
     def open_menu(self, icon):
         """Clicks again when the menu was closed at once by the news, come late, that the window has lost the focus."""
         def visible_menu():
@@ -32,7 +36,7 @@ class Window(EndToEndTest):
         self.close_window()
         self.assertNotIn("Iconic", self.desktop.run("xprop", "-id", self.window, "WM_STATE"))
 
-        [icon] = self.desktop.visible_windows_of("Morvane-Talk")
+        icon = self.find_icon()
         self.desktop.click(icon, 12, 12)
         self.desktop.wait_for_window(TITLE)
 
@@ -45,8 +49,7 @@ class Window(EndToEndTest):
         with self.messenger.page() as page:
             page.wait_for("window.WindowsBridge && document.readyState == 'complete'")
             self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
-            icon, = self.desktop.visible_windows_of("Morvane-Talk") - {self.window}
-            self.desktop.click(self.open_menu(icon), 30, -32)
+            self.desktop.click(self.open_menu(self.find_icon()), 30, -32)
             wait_until(lambda: self.desktop.place_of(self.window)[2] < 450, "the small window for signing in")
 
     def test_closing_minimises_where_there_is_no_tray(self):

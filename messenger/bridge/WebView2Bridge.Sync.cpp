@@ -74,10 +74,13 @@ void CWebView2Bridge::WireSyncEngine() {
     });
 }
 
-// The pages of a synchronisation leave tens of megabytes of freed memory behind, which the allocator would
-// keep for us all day.
+// The pages of a synchronisation leave tens of megabytes of freed memory behind, which the allocator and
+// SQLite would keep for us all day.
 void CWebView2Bridge::ReturnFreedMemory() {
-    PostDbJob(DBQueue::Lane::General, [] { malloc_trim(0); });
+    PostDbJob(DBQueue::Lane::General, [] {
+        DBMgr::GetInstance().SettleStores();
+        malloc_trim(0);
+    });
 }
 
 void CWebView2Bridge::StartRoomSync() {

@@ -56,7 +56,7 @@ void Fill(Json::Value& value, simdjson::dom::element read) {
 
 // Takes half the time of JsonCpp's own reader.
 bool ReadStrictJson(std::string_view text, Json::Value& value) {
-    constexpr size_t kLarge = 1 << 20;
+    constexpr size_t kLarge = 1 << 16;
     thread_local simdjson::dom::parser kept;
     simdjson::dom::parser passing;  // a parser never gives back the memory that its largest text took
     simdjson::dom::element root;

@@ -14,6 +14,8 @@ CChatDB::CChatDB(const StoreLocation& location) : Database(location) {
     IndexMentions();
     Exec("CREATE INDEX IF NOT EXISTS idx_channelMembers_user ON channelMembers(userId)");
 
+    LetLogGrow(8000);
+
     // What is deleted here must not stay readable in the file.
     Exec("PRAGMA secure_delete = ON;");
     const auto purged = PurgeExpiredBurnChats();

@@ -107,6 +107,19 @@ DBMgr::Account* DBMgr::FindAccount() const {
     return found == retired_.end() ? nullptr : found->get();
 }
 
+void DBMgr::SettleStores() {
+    std::vector<Database*> open;
+    {
+        const std::lock_guard lock(lock_);
+        const Account* account = FindAccount();
+        if (!account) return;
+        for (const auto& store : account->stores) {
+            if (store) open.push_back(store.get());
+        }
+    }
+    for (Database* store : open) store->Settle();
+}
+
 QString DBMgr::GetAccountFolder() const {
     const std::lock_guard lock(lock_);
     const Account* account = FindAccount();

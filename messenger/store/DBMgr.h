@@ -120,6 +120,9 @@ public:
         return static_cast<Store*>(GetCommonStore());
     }
 
+    // Database::Settle() for all that are open.
+    void SettleStores();
+
     QString GetAccountFolder() const;  // empty without an account
     static QString GetCommonFolder();
 

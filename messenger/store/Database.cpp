@@ -156,3 +156,15 @@ bool Database::CheckpointIfRequested() {
     if (result != SQLITE_OK) checkpointRequested_ = true;
     return true;
 }
+
+void Database::Settle() {
+    readers_.ReleaseMemory();
+    const std::lock_guard lock(storeLock_);
+    if (!IsOpen() || IsInTransaction()) return;
+    sqlite3_wal_checkpoint_v2(connection_.GetHandle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    sqlite3_db_release_memory(connection_.GetHandle());
+}
+
+void Database::LetLogGrow(int pages) {
+    sqlite3_wal_autocheckpoint(connection_.GetHandle(), pages);
+}

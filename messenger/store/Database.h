@@ -206,11 +206,20 @@ public:
     void RequestCheckpoint() { checkpointRequested_ = true; }
     bool CheckpointIfRequested();  // false when nobody had requested one
 
+    // ---- After much has been read and written, a synchronisation say: takes the log into the file, as far
+    // as no query reads it, and gives the memory back that SQLite holds only to be fast.
+
+    void Settle();
+
 protected:
     explicit Database(StoreLocation location, std::string defaultSyncKey = {});
 
     // Called once, by the constructor of the store class: the schema comes from it.
     void Open();
+
+    // For a store whose batches touch many pages: SQLite copies the log into the file when it has grown to
+    // this many, and otherwise at every such commit. Settle() does it between times.
+    void LetLogGrow(int pages);
 
     // Appends the store's schema.
     virtual void FillSchema(SchemaStatements& schema) const = 0;

@@ -36,6 +36,11 @@ void StoreReaders::GiveBack(std::unique_ptr<SqliteConnection> reader) {
     if (idle_.size() < kMaxIdle) idle_.push_back(std::move(reader));
 }
 
+void StoreReaders::ReleaseMemory() {
+    const std::lock_guard lock(lock_);
+    for (const auto& reader : idle_) sqlite3_db_release_memory(reader->GetHandle());
+}
+
 void StoreReaders::Close() {
     const std::lock_guard lock(lock_);
     idle_.clear();

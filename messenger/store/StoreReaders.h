@@ -20,6 +20,9 @@ public:
     std::unique_ptr<SqliteConnection> Take(std::string_view sql);
     void GiveBack(std::unique_ptr<SqliteConnection> reader);
 
+    // Of those that nobody uses.
+    void ReleaseMemory();
+
     // Before the writer is closed.
     void Close();
 

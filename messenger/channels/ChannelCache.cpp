@@ -4,6 +4,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
+#include "messenger/store/ChatDB.h"
 #include "platform/UiThread.h"
 
 namespace {
@@ -41,6 +42,17 @@ bool IsChannelIdentityKey(const std::string& member) {
 
 bool IsNullOrEmptyString(const Json::Value& value) {
     return value.isNull() || (value.isString() && value.asString().empty());
+}
+
+Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes) {
+    Json::Value rooms = Json::arrayValue;
+    for (const std::string& channelCode : channelCodes) {
+        Json::Value room = store.GetChannelJson(channelCode);
+        if (room.isNull()) continue;
+        room["members"] = store.GetActiveMemberIds(channelCode);
+        rooms.append(std::move(room));
+    }
+    return rooms;
 }
 
 void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel) {

@@ -9,8 +9,12 @@
 
 #include <QString>
 #include <map>
+#include <set>
+#include <string>
 
 #include "messenger/directory/UserDirectory.h"
+
+class CChatDB;
 
 class CChannelCache {
 public:
@@ -59,6 +63,9 @@ private:
     bool chatSyncing_ = false;
     bool chatSyncIncomplete_ = false;
 };
+
+// Lane: those of these rooms that are stored, with their members, as LoadFromArray() takes them.
+Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes);
 
 // Questions to a room's object and to its members, an array of objects with "userId". Any may be of another
 // kind.

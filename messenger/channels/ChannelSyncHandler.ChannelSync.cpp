@@ -63,7 +63,7 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     // What a repair has set out to receive anew is still to come when another run takes over.
     const bool receivesAnew = receive == Receive::AllAnew || (channelRun_ && channelRun_->receivesAnew);
     Supersede(channelRun_);
-    EndRosterFill();
+    rosterFill_.End();
     channelListReady_ = false;
     channelSyncDone_ = false;
     channelRun_ = std::make_shared<ChannelRun>();
@@ -172,6 +172,7 @@ void CChannelSyncHandler::EndChannelRun(ChannelRunPtr run, RunEnd end) {
     OpenChannelList();
     StartChatSync(end);
     if (end == RunEnd::Complete) {
-        StartRosterFill(run->receivesAnew ? RosterScope::AllGroups : RosterScope::MarkedRooms);
+        rosterFill_.Start(*router_,
+                          run->receivesAnew ? RosterFill::Scope::AllGroups : RosterFill::Scope::MarkedRooms);
     }
 }

@@ -237,7 +237,7 @@ void CChannelSyncHandler::FetchRosterOf(const std::string& channelCode) {
             DebugLog(QString("[RosterFill] 접속 중 재초대 ch=%1 — 표식=%2")
                          .arg(QString::fromStdString(channelCode))
                          .arg(isMarked));
-            if (isMarked) StartRosterFill(RosterScope::MarkedRooms);
+            if (isMarked) rosterFill_.Start(*router_, RosterFill::Scope::MarkedRooms);
         });
 }
 

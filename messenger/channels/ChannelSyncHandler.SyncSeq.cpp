@@ -28,7 +28,7 @@ struct ChangedRooms {
 void CChannelSyncHandler::CancelChatRepairForSeqSync() {
     Supersede(channelRun_);
     Supersede(chatRun_);
-    EndRosterFill();
+    rosterFill_.End();
     channelListReady_ = false;
     channelSyncDone_ = false;
     if (chatRepairTimer_.IsActive()) {
@@ -55,7 +55,7 @@ void CChannelSyncHandler::OnSeqRoomListCaughtUp(bool ok, std::function<void()> t
                          .arg(rooms.size()));
             UpdateMemberPresenceSubscriptions();
             OpenChannelList();
-            StartRosterFill(RosterScope::MarkedRooms);
+            rosterFill_.Start(*router_, RosterFill::Scope::MarkedRooms);
             if (then) then();
         });
 }

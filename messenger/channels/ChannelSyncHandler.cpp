@@ -34,7 +34,7 @@ CChannelSyncHandler::CChannelSyncHandler(CChannelCache& channelCache, const CUse
 void CChannelSyncHandler::OnReset() {
     Supersede(channelRun_);
     Supersede(chatRun_);
-    EndRosterFill();
+    rosterFill_.End();
     chatRepairTimer_.Stop();
     channelReadyTimer_.Stop();
     channelListReady_ = false;
@@ -42,11 +42,6 @@ void CChannelSyncHandler::OnReset() {
     channelCache_.Clear();
     const auto repair = std::exchange(chatRepair_, {});
     if (repair && repair->done) repair->done(false);
-}
-
-void CChannelSyncHandler::EndRosterFill() {
-    rosterRun_ = nullptr;
-    rosterRetryTimer_.Stop();
 }
 
 bool CChannelSyncHandler::StorePage(CChatDB& store, Run& run, const char* cursor, int64_t lastEventId,
@@ -61,17 +56,6 @@ bool CChannelSyncHandler::StorePage(CChatDB& store, Run& run, const char* cursor
     });
     if (!stored) run.storeFailed = true;
     return stored;
-}
-
-Json::Value CChannelSyncHandler::ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes) {
-    Json::Value rooms = Json::arrayValue;
-    for (const std::string& channelCode : channelCodes) {
-        Json::Value room = store.GetChannelJson(channelCode);
-        if (room.isNull()) continue;
-        room["members"] = store.GetActiveMemberIds(channelCode);
-        rooms.append(std::move(room));
-    }
-    return rooms;
 }
 
 void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {

@@ -6,16 +6,16 @@
 // changes of the room list, then through those of all chats. In the other the sync engine does the work, and
 // the handler brings cache and pages in line with what the engine has stored.
 //
-// Whatever waits for an answer, of a server or a store, belongs to a run: a channel run, a chat run, a roster
-// run, or the session itself. A run that has been superseded changes nothing more, neither in memory nor in
-// the store. Jobs on chats.db go to the Chat lane, which keeps the order in which they were posted.
+// Whatever waits for an answer, of a server or a store, belongs to a run: a channel run, a chat run, or the
+// session itself. A run that has been superseded changes nothing more, neither in memory nor in the store.
+// Jobs on chats.db go to the Chat lane, which keeps the order in which they were posted.
 //
 // The bridge owns it. UI thread.
 //
 // A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
 // (a channel run), .ChannelEvents.cpp (its events), .ChatSync.cpp (a chat run), .ChatRepair.cpp,
-// .Restore.cpp, .Roster.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what
-// pages read of rooms), .Summaries.cpp (last chats and badges), .Opening.cpp (a page goes to one).
+// .Restore.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what pages read
+// of rooms), .Summaries.cpp (last chats and badges), .Opening.cpp (a page goes to one).
 #pragma once
 
 #include <json/value.h>
@@ -33,6 +33,7 @@
 
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/channels/ChannelRequests.h"
+#include "messenger/channels/RosterFill.h"
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/ChatRecords.h"
@@ -144,19 +145,6 @@ private:
     // Through the chats of all rooms.
     using ChatRunPtr = std::shared_ptr<Run>;
 
-    // Through the rooms whose stored member list can't be trusted.
-    struct RosterRun {
-        std::vector<std::string> queue;
-        size_t next = 0;
-        int applied = 0;
-        int skipped = 0;
-        int kept = 0;  // of those skipped: their mark stays for another try
-        bool cacheChanged = false;
-        int64_t startTick = 0;
-        MemberRowMap localRoster;  // of the room in hand, before the server was asked
-    };
-    using RosterRunPtr = std::shared_ptr<RosterRun>;
-
     template <typename RunPtr>
     static void Supersede(RunPtr& run) {
         if (run) run->superseded = true;
@@ -222,18 +210,6 @@ private:
     // ---- Around the sync engine (.SyncSeq.cpp)
     void RestoreSeqMissingRooms(const std::vector<std::string>& channelCodes);
 
-    // ---- Member lists (.Roster.cpp)
-    enum class RosterScope { MarkedRooms, AllGroups };
-    void StartRosterFill(RosterScope scope);
-    void BeginRosterRun(RosterScope scope);
-    void RosterFillNext(const RosterRunPtr& run);
-    void FetchRosterMembers(const RosterRunPtr& run, const std::string& channelCode);
-    void OnRosterMembers(const RosterRunPtr& run, const std::string& channelCode, const Json::Value& reply);
-    void SkipRoster(const RosterRunPtr& run, const std::string& channelCode, const QString& reason,
-                    const QString& mark);
-    void FinishRosterFill(const RosterRun& run);  // at its end, or when it has been superseded
-    void EndRosterFill();                         // and its planned retry
-
     // ---- New rooms (.Creation.cpp)
     void OnMakeChannelResponse(const JsRequestContext& context, const NewChannel& channel,
                                const Json::Value& reply);
@@ -266,8 +242,6 @@ private:
     void AnnounceRoom(const std::string& channelCode);  // "MakeChannelEvent": the pages ask for the room
     // Direct rooms that the user had left: a new chat has brought them back.
     void ShowRevivedRooms(const std::vector<std::string>& channelCodes);
-    // Lane: the stored ones of these rooms, with their members, for the cache.
-    static Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes);
     void UpdateLastChat(const Json::Value& rows);  // [{"channelCode", "lastChatDate", "lastChatContents"}]
     void UpdateMemberPresenceSubscriptions();      // of everybody in a cached room
     static void SubscribeMembersOf(const Json::Value& rooms);  // those who aren't yet
@@ -284,11 +258,12 @@ private:
 
     ChannelRunPtr channelRun_;  // null while none runs
     ChatRunPtr chatRun_;
-    RosterRunPtr rosterRun_;
     std::optional<ChatRepair> chatRepair_;
 
-    int rosterRetries_ = 0;
-    Timer rosterRetryTimer_{[this] { BeginRosterRun(RosterScope::MarkedRooms); }};
+    RosterFill rosterFill_{channelCache_, [this] {
+                               UpdateMemberPresenceSubscriptions();
+                               RaiseReady("channelReady");
+                           }};
     Timer chatRepairTimer_{[this] { RunAutoChatRepair(); }};
     Timer channelReadyTimer_{[this] { RaiseReady("channelReady"); }};
 };

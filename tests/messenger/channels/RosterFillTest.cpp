@@ -8,7 +8,7 @@ using testing::IsEmpty;
 namespace {
 
 // Rooms "a", "b", … with the members "me" and "old", marked for a new member list.
-class RosterFill : public ChannelFixture {
+class RosterFilling : public ChannelFixture {
 protected:
     void StoreRooms(const std::string& codes) {
         for (const char code : codes) {
@@ -56,7 +56,7 @@ protected:
 
 }  // namespace
 
-TEST_F(RosterFill, BringsOneRoomAfterTheOtherInLineWithTheServer) {
+TEST_F(RosterFilling, BringsOneRoomAfterTheOtherInLineWithTheServer) {
     StoreRooms("abc");
     GetChatDB().UpsertMember("b", "me", 5);  // nobody asks for a room that the user has left
     Begin();
@@ -73,7 +73,7 @@ TEST_F(RosterFill, BringsOneRoomAfterTheOtherInLineWithTheServer) {
     EXPECT_TRUE(CSubscribeMgr::GetInstance().IsSubscribed("kim"));
 }
 
-TEST_F(RosterFill, ChangesNothingByAnAnswerThatIsNotTheWholeList) {
+TEST_F(RosterFilling, ChangesNothingByAnAnswerThatIsNotTheWholeList) {
     const std::vector<std::pair<std::string, std::string>> answers = {
         {R"({"errorCode":100001})", ""},
         {R"({"errorCode":100004})", ""},
@@ -96,7 +96,7 @@ TEST_F(RosterFill, ChangesNothingByAnAnswerThatIsNotTheWholeList) {
     }
 }
 
-TEST_F(RosterFill, TriesAgainTwice) {
+TEST_F(RosterFilling, TriesAgainTwice) {
     StoreRooms("a");
     Begin();
     const auto fail = [&] {
@@ -120,7 +120,7 @@ TEST_F(RosterFill, TriesAgainTwice) {
     EXPECT_EQ(GetAskedRoom(), "a") << "each ordinary start has its own retries";
 }
 
-TEST_F(RosterFill, KeepsTheMarkWhenTheUserLeftMeanwhile) {
+TEST_F(RosterFilling, KeepsTheMarkWhenTheUserLeftMeanwhile) {
     StoreRooms("a");
     Begin();
     GetChatDB().UpsertMember("a", "me", 5);
@@ -129,7 +129,7 @@ TEST_F(RosterFill, KeepsTheMarkWhenTheUserLeftMeanwhile) {
     EXPECT_EQ(GetMarks(), "a ");
 }
 
-TEST_F(RosterFill, EndsWhenARoomListComesAnew) {
+TEST_F(RosterFilling, EndsWhenARoomListComesAnew) {
     StoreRooms("ab");
     Begin();
     handler->StartChannelSync();
@@ -139,7 +139,7 @@ TEST_F(RosterFill, EndsWhenARoomListComesAnew) {
     EXPECT_EQ(GetAskedRoom(), "");
 }
 
-TEST_F(RosterFill, TakesEveryGroupAfterARepair) {
+TEST_F(RosterFilling, TakesEveryGroupAfterARepair) {
     StoreRooms("a");
     ASSERT_TRUE(GetChatDB().ClearRosterPending("a"));
     handler->StartLegacyFullResync([](bool) {});

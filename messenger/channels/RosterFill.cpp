@@ -1,11 +1,10 @@
-// A roster run: goes through the rooms whose stored member list can't be trusted, one after the other, and
-// brings each in line with the server's list. Such a room carries a mark in the store until that has been
-// done, or can't be.
+#include "messenger/channels/RosterFill.h"
 
+#include <optional>
 #include <set>
 #include <utility>
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/ChannelRequests.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ServerClock.h"
@@ -13,6 +12,7 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
 #include "platform/Clock.h"
+#include "platform/WhileAlive.h"
 
 using namespace std::chrono_literals;
 
@@ -98,26 +98,42 @@ struct AppliedRoster {
 
 }  // namespace
 
-void CChannelSyncHandler::StartRosterFill(RosterScope scope) {
-    EndRosterFill();
-    rosterRetries_ = 0;
-    BeginRosterRun(scope);
+struct RosterFill::Run {
+    std::vector<std::string> queue;
+    size_t next = 0;
+    int applied = 0;
+    int skipped = 0;
+    int kept = 0;  // of those skipped: their mark stays for another try
+    bool cacheChanged = false;
+    int64_t startTick = TickMs();
+    MemberRowMap localRoster;  // of the room in hand, before the server was asked
+};
+
+void RosterFill::Start(CRequestRouter& router, Scope scope) {
+    End();
+    router_ = &router;
+    retries_ = 0;
+    BeginRun(scope);
 }
 
-void CChannelSyncHandler::BeginRosterRun(RosterScope scope) {
-    const std::string ownUserId = GetOwnUserId().toStdString();
+void RosterFill::End() {
+    run_ = nullptr;
+    retryTimer_.Stop();
+}
+
+void RosterFill::BeginRun(Scope scope) {
+    const std::string ownUserId = router_->GetUserId().toStdString();
     if (ownUserId.empty()) return;
-    if (rosterRetries_ > 0) {
-        DebugLog(QString("[RosterFill] 재시도 %1/%2 시작").arg(rosterRetries_).arg(kMaxRetries));
+    if (retries_ > 0) {
+        DebugLog(QString("[RosterFill] 재시도 %1/%2 시작").arg(retries_).arg(kMaxRetries));
     }
-    rosterRun_ = std::make_shared<RosterRun>();
-    rosterRun_->startTick = TickMs();
-    const bool allGroups = scope == RosterScope::AllGroups;
+    run_ = std::make_shared<Run>();
+    const bool allGroups = scope == Scope::AllGroups;
     AskStore<CChatDB>(
-        GetSession(),
+        anchor_.GetTarget(),
         [allGroups, ownUserId](CChatDB& store) { return ReadMarkedRooms(store, allGroups, ownUserId); },
-        [this, allGroups, run = rosterRun_](const MarkedRooms& marked) {
-            if (run != rosterRun_) return;
+        [this, allGroups, run = run_](const MarkedRooms& marked) {
+            if (run != run_) return;
             if (allGroups) {
                 DebugLog(QString("[RosterFill] 수동 복구 — 그룹방 전체 표식 (새로 남긴 방=%1, -1=실패)")
                              .arg(marked.newMarks));
@@ -129,56 +145,55 @@ void CChannelSyncHandler::BeginRosterRun(RosterScope scope) {
             DebugLog(QString("[RosterFill] 시작 — 표식 %1개, 이번에 처리 %2개")
                          .arg(marked.rooms->size())
                          .arg(run->queue.size()));
-            RosterFillNext(run);
+            TakeNextRoom(run);
         });
 }
 
-void CChannelSyncHandler::RosterFillNext(const RosterRunPtr& run) {
-    if (run != rosterRun_ || run->next == run->queue.size()) return FinishRosterFill(*run);
+void RosterFill::TakeNextRoom(const RunPtr& run) {
+    if (run != run_ || run->next == run->queue.size()) return Finish(*run);
     const std::string channelCode = run->queue[run->next++];
     AskStore<CChatDB>(
-        GetSession(),
-        [channelCode, ownUserId = GetOwnUserId().toStdString()](CChatDB& store) {
+        anchor_.GetTarget(),
+        [channelCode, ownUserId = router_->GetUserId().toStdString()](CChatDB& store) {
             return ReadLocalRoster(store, channelCode, ownUserId);
         },
         [this, run, channelCode](const LocalRoster& local) {
-            if (run != rosterRun_) return FinishRosterFill(*run);
-            if (!local.members) return SkipRoster(run, channelCode, "로컬 명단을 읽지 못함", kMarkStays);
+            if (run != run_) return Finish(*run);
+            if (!local.members) return Skip(run, channelCode, "로컬 명단을 읽지 못함", kMarkStays);
             if (!local.isOwnUserIn) {
-                return SkipRoster(run, channelCode, "내 행이 없거나 나간 방",
-                                  QString("%1=%2").arg(kMarkGoes).arg(local.isMarkCleared));
+                return Skip(run, channelCode, "내 행이 없거나 나간 방",
+                            QString("%1=%2").arg(kMarkGoes).arg(local.isMarkCleared));
             }
             run->localRoster = *local.members;
-            FetchRosterMembers(run, channelCode);
+            FetchMembers(run, channelCode);
         });
 }
 
-void CChannelSyncHandler::FetchRosterMembers(const RosterRunPtr& run, const std::string& channelCode) {
-    router_->SendRaw(
-        KelCommand::GetChannelInfo,
-        BuildGetChannelInfoRequest(GetOwnUserId(), QString::fromStdString(channelCode)),
-        [this, run, channelCode](const Json::Value& reply) {
-            if (run != rosterRun_) return FinishRosterFill(*run);
-            OnRosterMembers(run, channelCode, reply);
-        },
-        [this, run, channelCode](int code, const QString&) {
-            if (run != rosterRun_) return FinishRosterFill(*run);
-            SkipRoster(run, channelCode, QString("조회 실패 err=%1").arg(code), kMarkStays);
-        });
+void RosterFill::FetchMembers(const RunPtr& run, const std::string& channelCode) {
+    router_->SendRaw(KelCommand::GetChannelInfo,
+                     BuildGetChannelInfoRequest(router_->GetUserId(), QString::fromStdString(channelCode)),
+                     WhileAlive(anchor_.GetTarget(),
+                                [this, run, channelCode](const Json::Value& reply) {
+                                    if (run != run_) return Finish(*run);
+                                    OnMembers(run, channelCode, reply);
+                                }),
+                     WhileAlive(anchor_.GetTarget(), [this, run, channelCode](int code, const QString&) {
+                         if (run != run_) return Finish(*run);
+                         Skip(run, channelCode, QString("조회 실패 err=%1").arg(code), kMarkStays);
+                     }));
 }
 
-void CChannelSyncHandler::OnRosterMembers(const RosterRunPtr& run, const std::string& channelCode,
-                                          const Json::Value& reply) {
-    const std::string ownUserId = GetOwnUserId().toStdString();
+void RosterFill::OnMembers(const RunPtr& run, const std::string& channelCode, const Json::Value& reply) {
+    const std::string ownUserId = router_->GetUserId().toStdString();
     const ServerRoster server = ReadServerRoster(reply, channelCode, ownUserId);
     if (server.isFinal) {
         PostStoreJob<CChatDB>([channelCode](CChatDB& store) { store.ClearRosterPending(channelCode); });
     }
     if (!server.fault.isEmpty()) {
-        return SkipRoster(run, channelCode, server.fault, server.isFinal ? kMarkGoes : kMarkStays);
+        return Skip(run, channelCode, server.fault, server.isFinal ? kMarkGoes : kMarkStays);
     }
     AskStore<CChatDB>(
-        GetSession(),
+        anchor_.GetTarget(),
         [channelCode, ownUserId, server, local = run->localRoster, now = ServerNowMs()](CChatDB& store) {
             AppliedRoster applied{store.ApplyRoster(channelCode, ownUserId, local, server.userIds, now)};
             if (applied.HasChanges()) applied.room = ReadRooms(store, {channelCode});
@@ -189,8 +204,7 @@ void CChannelSyncHandler::OnRosterMembers(const RosterRunPtr& run, const std::st
             const CChatDB::RosterResult& result = applied.result;
             if (result.outcome != CChatDB::RosterApply::Applied) {
                 const bool hasChanged = result.outcome == CChatDB::RosterApply::OwnRowChanged;
-                return SkipRoster(run, channelCode, hasChanged ? "조회 중 내 행이 바뀜" : "쓰기 실패",
-                                  kMarkStays);
+                return Skip(run, channelCode, hasChanged ? "조회 중 내 행이 바뀜" : "쓰기 실패", kMarkStays);
             }
             ++run->applied;
             if (applied.HasChanges()) {
@@ -202,21 +216,21 @@ void CChannelSyncHandler::OnRosterMembers(const RosterRunPtr& run, const std::st
                          .arg(result.added)
                          .arg(result.removed)
                          .arg(listed));
-            RosterFillNext(run);
+            TakeNextRoom(run);
         });
 }
 
-void CChannelSyncHandler::SkipRoster(const RosterRunPtr& run, const std::string& channelCode,
-                                     const QString& reason, const QString& mark) {
+void RosterFill::Skip(const RunPtr& run, const std::string& channelCode, const QString& reason,
+                      const QString& mark) {
     ++run->skipped;
     if (mark == kMarkStays) ++run->kept;
     DebugLog("[RosterFill] ch=" + QString::fromStdString(channelCode) + " 건너뜀 — " + reason + " (표식 " +
              mark + ")");
-    RosterFillNext(run);
+    TakeNextRoom(run);
 }
 
-void CChannelSyncHandler::FinishRosterFill(const RosterRun& run) {
-    const bool isCurrent = &run == rosterRun_.get();
+void RosterFill::Finish(const Run& run) {
+    const bool isCurrent = &run == run_.get();
     DebugLog(QString("[RosterFill] 끝 — 적용 %1, 건너뜀 %2, 남은 큐 %3, 소요 %4ms%5")
                  .arg(run.applied)
                  .arg(run.skipped)
@@ -225,17 +239,16 @@ void CChannelSyncHandler::FinishRosterFill(const RosterRun& run) {
                  .arg(isCurrent ? "" : ", 중단=세션 변경"));
     if (!isCurrent) return;
 
-    if (run.kept > 0 && rosterRetries_ < kMaxRetries) {
-        const std::chrono::seconds delay = kRetryDelays[rosterRetries_++];
-        rosterRetryTimer_.StartOnce(delay);
+    if (run.kept > 0 && retries_ < kMaxRetries) {
+        const std::chrono::seconds delay = kRetryDelays[retries_++];
+        retryTimer_.StartOnce(delay);
         DebugLog(QString("[RosterFill] 재시도 예약 %1/%2 — %3초 뒤 (표식 남은 방 %4)")
-                     .arg(rosterRetries_)
+                     .arg(retries_)
                      .arg(kMaxRetries)
                      .arg(delay.count())
                      .arg(run.kept));
     }
     if (run.cacheChanged) {
-        UpdateMemberPresenceSubscriptions();
-        RaiseReady("channelReady");
+        onMembersChanged_();
     }
 }

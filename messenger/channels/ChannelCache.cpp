@@ -1,6 +1,7 @@
 #include "messenger/channels/ChannelCache.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
@@ -10,6 +11,15 @@
 namespace {
 
 constexpr char kPassingMember[] = "state";  // says something of one reply or event, not of the room
+
+// Whether this member tells what a room is.
+bool IsChannelIdentityKey(const std::string& member) {
+    return member == "channelType" || member == "masterChannelName" || member == "masterUserId";
+}
+
+bool IsNullOrEmptyString(const Json::Value& value) {
+    return value.isNull() || (value.isString() && value.asString().empty());
+}
 
 // The other person of a direct conversation; the user, for one with oneself.
 std::string FindPartner(const Json::Value& members, const std::string& ownUserId) {
@@ -36,14 +46,6 @@ bool HasMember(const Json::Value& members, const std::string& userId) {
                        [&](const Json::Value& member) { return JsonGetString(member, "userId") == userId; });
 }
 
-bool IsChannelIdentityKey(const std::string& member) {
-    return member == "channelType" || member == "masterChannelName" || member == "masterUserId";
-}
-
-bool IsNullOrEmptyString(const Json::Value& value) {
-    return value.isNull() || (value.isString() && value.asString().empty());
-}
-
 Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes) {
     Json::Value rooms = Json::arrayValue;
     for (const std::string& channelCode : channelCodes) {
@@ -58,14 +60,14 @@ Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes)
 void CChannelCache::Merge(const QString& channelCode, const Json::Value& channel) {
     ExpectUiThread();
     if (!channel.isObject()) return;
-    const auto [place, isNew] = channels_.try_emplace(channelCode, Json::objectValue);
-    changes_[channelCode] = ++revision_;
+    const bool isNew = !channels_.contains(channelCode);
+    OpenRoom(channelCode);
     for (const std::string& member : channel.getMemberNames()) {
         if (member == kPassingMember) continue;
         const Json::Value& value = channel[member];
         const bool saysNothing = isNew ? value.isNull() : IsNullOrEmptyString(value);
         if (IsChannelIdentityKey(member) && saysNothing) continue;
-        Json::Value& known = place->second[member];
+        Json::Value& known = ChangeMember(channelCode, member);
         // Pins that only this machine knows.
         const Json::Value localPins = JsonGetMember(known, "localPins");
         known = value;
@@ -81,65 +83,90 @@ void CChannelCache::LoadFromArray(Json::Value channels, int revision) {
     for (Json::Value& channel : channels) {
         if (!JsonGetMember(channel, "channelCode").isString()) continue;
         const QString channelCode = JsonGetCString(channel, "channelCode");
-        const auto known = channels_.find(channelCode);
-        const auto change = changes_.find(channelCode);
-        const bool hasChangedSince = change != changes_.end() && change->second > revision;
-        if (hasChangedSince && known == channels_.end()) continue;
+        const Changes& changes = changes_[channelCode];
+        if (changes.erased > revision) continue;
 
         channel.removeMember(kPassingMember);
-        if (hasChangedSince) {
-            for (const std::string& member : known->second.getMemberNames()) {
-                channel[member] = known->second[member];
+        const Json::Value* known = Find(channelCode);
+        for (const auto& [member, changed] : changes.members) {
+            if (changed <= revision) continue;
+            if (known && known->isMember(member)) {
+                channel[member] = (*known)[member];
+            } else {
+                channel.removeMember(member);
             }
         }
-        channels_[channelCode] = std::move(channel);
+        channels_[channelCode] = std::make_shared<Json::Value>(std::move(channel));
     }
+}
+
+bool CChannelCache::HasChangedSince(int revision, const QString& channelCode,
+                                    const std::string& member) const {
+    const auto changes = changes_.find(channelCode);
+    if (changes == changes_.end()) return false;
+    const auto changed = changes->second.members.find(member);
+    return changed != changes->second.members.end() && changed->second > revision;
 }
 
 const Json::Value* CChannelCache::Find(const QString& channelCode) const {
     ExpectUiThread();
     const auto channel = channels_.find(channelCode);
-    return channel == channels_.end() ? nullptr : &channel->second;
+    return channel == channels_.end() ? nullptr : channel->second.get();
 }
 
-Json::Value* CChannelCache::FindToChange(const QString& channelCode) {
+CChannelCache::Rooms CChannelCache::GetChannels() const {
     ExpectUiThread();
-    const auto channel = channels_.find(channelCode);
-    if (channel == channels_.end()) return nullptr;
-    changes_[channelCode] = ++revision_;
-    return &channel->second;
+    return {channels_.begin(), channels_.end()};
+}
+
+// To be changed. Makes it when it isn't known.
+Json::Value& CChannelCache::OpenRoom(const QString& channelCode) {
+    std::shared_ptr<Json::Value>& room = channels_[channelCode];
+    if (!room) {
+        room = std::make_shared<Json::Value>(Json::objectValue);
+    } else if (room.use_count() > 1) {  // a job reads it
+        room = std::make_shared<Json::Value>(*room);
+    }
+    // use_count() alone doesn't make sure that a job which has just let go of the room has read it before.
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return *room;
+}
+
+Json::Value& CChannelCache::ChangeMember(const QString& channelCode, const std::string& member) {
+    changes_[channelCode].members[member] = ++revision_;
+    return OpenRoom(channelCode)[member];
 }
 
 void CChannelCache::AddMember(const QString& channelCode, const std::string& userId) {
-    Json::Value* channel = userId.empty() ? nullptr : FindToChange(channelCode);
-    if (!channel) return;
-    Json::Value& members = (*channel)["members"];
+    if (userId.empty() || !Find(channelCode)) return;
+    Json::Value& members = ChangeMember(channelCode, "members");
     if (!members.isArray()) members = Json::arrayValue;
     if (!HasMember(members, userId)) members.append(Json::objectValue)["userId"] = userId;
 }
 
 void CChannelCache::RemoveMember(const QString& channelCode, const std::string& userId) {
-    Json::Value* channel = FindToChange(channelCode);
+    const Json::Value* channel = Find(channelCode);
     if (!channel || !JsonGetMember(*channel, "members").isArray()) return;
     Json::Value rest = Json::arrayValue;
     for (const Json::Value& member : (*channel)["members"]) {
         if (JsonGetString(member, "userId") != userId) rest.append(member);
     }
-    (*channel)["members"] = rest;
+    ChangeMember(channelCode, "members") = std::move(rest);
 }
 
 void CChannelCache::Erase(const QString& channelCode) {
     ExpectUiThread();
-    if (channels_.erase(channelCode) > 0) changes_[channelCode] = ++revision_;
+    channels_.erase(channelCode);
+    changes_[channelCode] = {.erased = ++revision_, .members = {}};
 }
 
 void CChannelCache::ClearLastChat(const QString& channelCode) {
-    Json::Value* channel = FindToChange(channelCode);
-    if (!channel) return;
-    (*channel)["lastChatDate"] = 0;
-    (*channel)["lastChatContents"] = "";
-    (*channel)["unreadCount"] = 0;
-    channel->removeMember("additional");
+    if (!Find(channelCode)) return;
+    ChangeMember(channelCode, "lastChatDate") = 0;
+    ChangeMember(channelCode, "lastChatContents") = "";
+    ChangeMember(channelCode, "unreadCount") = 0;
+    ChangeMember(channelCode, "additional");
+    OpenRoom(channelCode).removeMember("additional");
 }
 
 QString CChannelCache::GetTitle(const QString& channelCode, const CUserDirectory& userDirectory,

@@ -2,13 +2,15 @@
 // windows titled without a query. A room is a JSON object with the members that the server uses, except for
 // "state", which is never kept.
 //
-// The server session owns it; the room synchronisation fills it. UI thread.
+// The server session owns it; the room synchronisation fills it. UI thread; the rooms that it has given away
+// may be read anywhere.
 #pragma once
 
 #include <json/value.h>
 
 #include <QString>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 
@@ -23,14 +25,18 @@ public:
     void Merge(const QString& channelCode, const Json::Value& channel);
 
     // Stores every room in an array that a job has read from the store, each in place of what was known of
-    // it. `revision` is GetRevision() from before the job was posted: what has changed since is newer than
-    // the array and stays, as does the absence of a room that was erased.
+    // it. `revision` is GetRevision() from before the job was posted: the members that have changed since are
+    // newer than the array and stay, as does the absence of a room that was erased.
     void LoadFromArray(Json::Value channels, int revision);
     int GetRevision() const { return revision_; }
+    bool HasChangedSince(int revision, const QString& channelCode, const std::string& member) const;
 
     // Null for an unknown room. Good until the next change.
     const Json::Value* Find(const QString& channelCode) const;
-    const std::map<QString, Json::Value>& GetChannels() const { return channels_; }
+
+    // All rooms as they are now, for jobs too: a later change leaves these alone.
+    using Rooms = std::map<QString, std::shared_ptr<const Json::Value>>;
+    Rooms GetChannels() const;
 
     // The user is in a known room, or isn't any more.
     void AddMember(const QString& channelCode, const std::string& userId);
@@ -55,11 +61,18 @@ public:
     void Clear() { *this = {}; }
 
 private:
-    Json::Value* FindToChange(const QString& channelCode);
+    // The revisions of a room's last changes.
+    struct Changes {
+        int erased = 0;
+        std::map<std::string, int> members;
+    };
 
-    std::map<QString, Json::Value> channels_;
+    Json::Value& OpenRoom(const QString& channelCode);
+    Json::Value& ChangeMember(const QString& channelCode, const std::string& member);
+
+    std::map<QString, std::shared_ptr<Json::Value>> channels_;
     int revision_ = 0;
-    std::map<QString, int> changes_;  // the revision of each room's last change, also of those erased
+    std::map<QString, Changes> changes_;
     bool chatSyncing_ = false;
     bool chatSyncIncomplete_ = false;
 };
@@ -71,7 +84,3 @@ Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes)
 // kind.
 bool IsDirectRoom(const Json::Value& channel);
 bool HasMember(const Json::Value& members, const std::string& userId);
-
-// Whether this member tells what a room is.
-bool IsChannelIdentityKey(const std::string& member);
-bool IsNullOrEmptyString(const Json::Value& value);

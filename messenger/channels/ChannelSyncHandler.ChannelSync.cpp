@@ -104,12 +104,9 @@ void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t curs
         });
 }
 
-// Into the cache first, so that the pages see it at once, then into the store, and from there into the cache.
+// Into the store, and from there into the cache.
 void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply,
                                                Page page) {
-    ApplyChannelEvents(*reply.events);
-    ApplyOwnMembership(*reply.events);
-
     const auto received = std::make_shared<ChannelPage>(ChannelPage{reply, GetOwnUserId().toStdString(), {}});
     // Behind a whole list come the changes since, with rooms that are newer than the list.
     if (reply.snapshot || run->snapshotSeen) NoteListedRooms(*run, *reply.events);
@@ -158,7 +155,12 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
     if (!isStored) return {};
 
     std::set<std::string> rooms;
-    for (const Json::Value& event : *page.reply.events) rooms.insert(ChannelCodeOfEvent(event));
+    for (const Json::Value& event : *page.reply.events) {
+        const std::string channelCode = ChannelCodeOfEvent(event);
+        rooms.insert(channelCode);
+        const bool isDestroyed = JsonGetString(event, "eventType") == "DESTROY_CHANNEL";
+        if (isDestroyed && !store.ChannelExists(channelCode)) stored.deletedRooms.push_back(channelCode);
+    }
     stored.rooms = ReadRooms(store, rooms);
     return stored;
 }

@@ -1,211 +1,102 @@
-// What the pages read of rooms: the list of all, one room whole, and the room with certain members. Out of
-// the cache, completed from the store with what the server doesn't keep or what only chats tell.
+// Rooms for the pages: the list of all, one by its code, and the one with certain members.
+
+#include <algorithm>
+#include <utility>
 
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomAnswers.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
-#include "messenger/common/Text.h"
 #include "messenger/store/ChatDB.h"
-#include "messenger/store/ChatJson.h"
-#include "messenger/store/DBMgr.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
-constexpr int kChatsOfRoom = 50;
-
-// An empty value when it isn't there.
-template <typename Map>
-const typename Map::mapped_type& Find(const Map& map, const std::string& key) {
-    static const typename Map::mapped_type missing = {};
-    const auto entry = map.find(key);
-    return entry == map.end() ? missing : entry->second;
+UserNames CollectAllNames(const CUserDirectory& userDirectory) {
+    UserNames names;
+    names.reserve(userDirectory.GetEntries().size());
+    for (const auto& [userId, user] : userDirectory.GetEntries()) {
+        names.emplace(userId, userDirectory.GetUserName(userId));
+    }
+    return names;
 }
 
-// What only the store knows of the rooms, read at once for all.
-struct StoredRoomFacts {
-    std::map<std::string, int> states;
-    std::map<std::string, int64_t> pinnedDates;
-    std::map<std::string, CChatDB::ReadOffsets> offsets;
-    std::map<std::string, Json::Value> lastChats;  // those that the user may see
-    std::map<std::string, int64_t> leaveDates;     // the user's own
+// Of these members: ids, or objects with "userId".
+std::shared_ptr<const UserNames> CollectNames(const CUserDirectory& userDirectory,
+                                              const Json::Value& members) {
+    auto names = std::make_shared<UserNames>();
+    for (const Json::Value& member : members) {
+        const std::string userId = member.isString() ? member.asString() : JsonGetString(member, "userId");
+        names->emplace(userId, userDirectory.GetUserName(userId));
+    }
+    return names;
+}
+
+struct DirectRoom {
+    bool isStoreOpen = false;
+    std::string json = {};  // empty when it can't be described
 };
 
-StoredRoomFacts ReadStoredRoomFacts(const std::string& ownUserId) {
-    StoredRoomFacts facts;
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return facts;
-    facts.states = store->GetAllChannelStates();
-    facts.pinnedDates = store->GetAllPinnedDates();
-    facts.offsets = store->GetAllChannelOffsets();
-    for (const Json::Value& chat : store->GetLastVisibleChatsJson(ownUserId)) {
-        facts.lastChats[JsonGetString(chat, "channelCode")] = chat;
-    }
-    if (!ownUserId.empty()) facts.leaveDates = store->GetMembershipsOfUser(ownUserId);
-    return facts;
+// It is made with the first chat.
+Json::Value DescribePendingRoom(const Json::Value& members) {
+    Json::Value pending;
+    pending["channelCode"] = "";
+    pending["members"] = members;
+    pending["pending"] = true;
+    return pending;
 }
 
-void CompleteMember(Json::Value& member, const CChatDB::ReadOffsets& offsets,
-                    const CUserDirectory& userDirectory) {
-    const std::string userId = JsonGetString(member, "userId");
-    member["offsetDate"] = Find(offsets, userId);
-    const std::string userName = userDirectory.GetUserName(userId);
-    if (!userName.empty()) member["userName"] = userName;
-}
-
-void SetState(Json::Value& room, int state) {
-    room["state"] = state;
-    room["muteFlag"] = state & CChatDB::kChannelMuted ? 1 : 0;
-}
-
-Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts,
-                           const CUserDirectory& userDirectory) {
-    const std::string channelCode = JsonGetString(room, "channelCode");
-    Json::Value entry;
-    for (const char* text :
-         {"channelCode", "channelName", "masterChannelName", "channelType", "masterUserId"}) {
-        entry[text] = JsonGetString(room, text);
-    }
-    const Json::Value& lastChat = Find(facts.lastChats, channelCode);
-    entry["lastChat"] =
-        lastChat.isNull() ? JsonGetString(room, "lastChatContents") : JsonGetString(lastChat, "lastChat");
-    entry["lastChatType"] = JsonGetInt(lastChat, "lastChatType");
-    entry["lastChatState"] = JsonGetInt(lastChat, "lastChatState");
-    entry["lastChatDate"] = JsonGetInt64(lastChat, "lastChatDate", JsonGetInt64(room, "lastChatDate"));
-    entry["unreadCount"] = JsonGetInt(room, "unreadCount");
-    const Json::Value& additional = JsonGetMember(room, "additional");
-    entry["additional"] = additional.isObject() ? additional : Json::Value(Json::objectValue);
-    SetState(entry, Find(facts.states, channelCode));
-    entry["pinnedDate"] = Find(facts.pinnedDates, channelCode);
-
-    Json::Value& members = entry["channelMemberList"] = Json::arrayValue;
-    const CChatDB::ReadOffsets& offsets = Find(facts.offsets, channelCode);
-    for (const Json::Value& member : JsonGetMember(room, "members")) {
-        Json::Value& listed = members.append(Json::objectValue);
-        listed["userId"] = JsonGetString(member, "userId");
-        CompleteMember(listed, offsets, userDirectory);
-    }
-    entry["memberCount"] = members.size();
-    return entry;
-}
-
-// Rooms that the user has left, and direct ones in which nothing was ever written, stay hidden.
-bool IsListed(const Json::Value& entry, const StoredRoomFacts& facts, const std::string& ownUserId) {
-    if (ownUserId.empty()) return true;
-    const std::string channelCode = entry["channelCode"].asString();
-    if (!IsDirectRoom(entry)) return HasMember(entry["channelMemberList"], ownUserId);
-    if (Find(facts.leaveDates, channelCode) > 0) return false;
-    if (facts.lastChats.contains(channelCode) || entry["pinnedDate"].asInt64() > 0) return true;
-    DebugLog("[EmptyDM] 리스트 필터: 빈 DM 숨김 ch=" + QString::fromStdString(channelCode) +
-             " (visible chats 0)");
-    return false;
-}
-
-// The newest chat, unless the room is known to have had a later one.
-void SetLastChat(Json::Value& room) {
-    const Json::Value* newest = nullptr;
-    for (const Json::Value& chat : room["chats"]) {
-        if (!newest || JsonGetInt64(chat, "sendDate") >= JsonGetInt64(*newest, "sendDate")) newest = &chat;
-    }
-    const bool isLast = newest && JsonGetInt64(*newest, "sendDate") >= JsonGetInt64(room, "lastChatDate");
-    const Json::Value lastChat = isLast ? *newest : Json::Value();
-    room["lastChat"] = isLast ? ChatPreviewText(lastChat) : JsonGetString(room, "lastChatContents");
-    room["lastChatType"] = JsonGetInt(lastChat, "chatType");
-    room["lastChatState"] = JsonGetInt(lastChat, "state");
-    if (isLast) room["lastChatDate"] = JsonGetInt64(lastChat, "sendDate");
-}
-
-void LogRoomsWithoutType(const Json::Value& channels) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    for (const Json::Value& room : channels) {
-        if (room["channelType"] != "") continue;
-        const std::string channelCode = room["channelCode"].asString();
-        const auto storedType =
-            store ? store->GetChannelField(channelCode, CChatDB::ChannelField::ChannelType) : std::nullopt;
-        DebugLog("[ChDump]   EMPTY-TYPE code=" + QString::fromStdString(channelCode) + " cache='' db='" +
-                 QString::fromStdString(storedType.value_or("<n/a>")) +
-                 "' memberCount=" + QString::number(room["memberCount"].asInt()) + " name='" +
-                 JsonGetCString(room, "masterChannelName") + "'");
-    }
-}
-
-void LogChannelList(const Json::Value& channels) {
-    std::map<std::string, int> types;
-    int withMore = 0;
-    for (const Json::Value& room : channels) {
-        ++types[room["channelType"].asString()];
-        if (room["memberCount"].asInt() > 2) ++withMore;
-    }
-    const int total = static_cast<int>(channels.size());
-    const int groups = types["GROUP"] + types["DEPT"];
-    DebugLog(QString("[ChDump] total=%1 | type: empty=%2 GROUP/DEPT=%3 CONF=%4 DM/other=%5 | memberCount: "
-                     ">2=%6 <=2=%7")
-                 .arg(total)
-                 .arg(types[""])
-                 .arg(groups)
-                 .arg(types["CONFERENCE"])
-                 .arg(total - types[""] - groups - types["CONFERENCE"])
-                 .arg(withMore)
-                 .arg(total - withMore));
-    if (types[""] > 0) LogRoomsWithoutType(channels);
+DirectRoom FindDirectRoom(CChatDB& store, const KnownRooms& known, const Json::Value& members) {
+    const std::string channelCode = store.FindRoomWithExactMembers(members, CChatDB::Rooms::DirectOnly);
+    DebugLog(QString("[Flow]   openChannel: FindChannelByMembers → %1 (members=%2)")
+                 .arg(channelCode.empty() ? "NOT FOUND" : QString::fromStdString(channelCode))
+                 .arg(members.size()));
+    if (channelCode.empty()) return {true, JsonToUtf8(DescribePendingRoom(members))};
+    const auto room = DescribeRoom(store, known, channelCode);
+    return {true, room ? JsonToUtf8(*room) : ""};
 }
 
 }  // namespace
 
+std::shared_ptr<const UserNames> CChannelSyncHandler::GetAllNames() {
+    if (userNamesRevision_ != userDirectory_.GetRevision()) {
+        userNames_ = std::make_shared<const UserNames>(CollectAllNames(userDirectory_));
+        userNamesRevision_ = userDirectory_.GetRevision();
+    }
+    return userNames_;
+}
+
+KnownRooms CChannelSyncHandler::GetKnownRooms(std::shared_ptr<const UserNames> names) const {
+    return {channelCache_.GetChannels(), std::move(names), GetOwnUserId().toStdString()};
+}
+
 void CChannelSyncHandler::getChannelList(const JsRequestContext& context, const Json::Value&) {
     if (!channelListReady_) return Refuse(context, -1, "channel sync not completed");
-    Answer(context, DumpChannels());
+    listRequests_.push_back(context);
+    if (!isWritingList_) WriteChannelList();
 }
 
-Json::Value CChannelSyncHandler::DumpChannels() const {
-    const std::string ownUserId = GetOwnUserId().toStdString();
-    const StoredRoomFacts facts = ReadStoredRoomFacts(ownUserId);
-    Json::Value answer;
-    Json::Value& channels = answer["channels"] = Json::arrayValue;
-    for (const auto& [channelCode, room] : channelCache_.GetChannels()) {
-        Json::Value entry = BuildListEntry(room, facts, userDirectory_);
-        if (IsListed(entry, facts, ownUserId)) channels.append(std::move(entry));
-    }
-    LogChannelList(channels);
-    return answer;
-}
-
-std::optional<Json::Value> CChannelSyncHandler::BuildChannelJson(const QString& channelCode) const {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    if (!store) return {};
-    const std::string code = channelCode.toStdString();
-    const std::string ownUserId = GetOwnUserId().toStdString();
-    const Json::Value* cached = channelCache_.Find(channelCode);
-    const Json::Value record =
-        cached && cached->isMember("channelCode") ? *cached : store->GetChannelJson(code);
-    if (record.isNull()) return {};
-
-    const Json::Value& cachedMembers = JsonGetMember(record, "members");
-    Json::Value members = cachedMembers.isArray() ? cachedMembers : store->GetActiveMemberIds(code);
-    const CChatDB::ReadOffsets offsets = store->GetChannelOffsets(code);
-    for (Json::Value& member : members) {
-        if (member.isObject()) CompleteMember(member, offsets, userDirectory_);
-    }
-
-    Json::Value room;
-    const std::string ownName = JsonGetString(record, "channelName");
-    const std::string masterName = JsonGetString(record, "masterChannelName");
-    room["channelCode"] = JsonGetString(record, "channelCode");
-    room["channelName"] = ownName.empty() ? masterName : ownName;
-    room["masterChannelName"] = masterName.empty() ? ownName : masterName;
-    room["channelType"] = JsonGetString(record, "channelType");
-    room["members"] = members;
-    room["channelMemberList"] = members;
-    room["memberCount"] = members.size();
-    room["chats"] = store->GetChatsJson(code, kChatsOfRoom, ownUserId).value_or(Json::arrayValue);
-    for (const char* member : {"additional", "lastChatDate", "lastChatContents"}) {
-        if (record.isMember(member)) room[member] = record[member];
-    }
-    room["unreadCount"] = store->CountUnread(code, ownUserId);
-    SetLastChat(room);
-    SetState(room, ParseIntOrZero(QString::fromStdString(
-                       store->GetChannelField(code, CChatDB::ChannelField::State).value_or(""))));
-    room["pinnedDate"] = store->GetPinnedDate(code);
-    return room;
+void CChannelSyncHandler::WriteChannelList() {
+    isWritingList_ = true;
+    const auto answer = [this, requests = std::exchange(listRequests_, {})](const std::string& list) {
+        isWritingList_ = false;
+        for (const JsRequestContext& context : requests) bridge_->ResolveRaw(context, list);
+        if (!listRequests_.empty()) WriteChannelList();
+    };
+    const auto known = std::make_shared<const KnownRooms>(GetKnownRooms(GetAllNames()));
+    using Facts = std::shared_ptr<const StoredRoomFacts>;
+    AskStore<CChatDB>(
+        GetSession(),
+        [known](CChatDB& store) -> Facts {
+            return std::make_shared<const StoredRoomFacts>(ReadStoredRoomFacts(store, *known));
+        },
+        [=, this](const Facts& facts) {
+            // To write the list takes several times as long. Chats that come meanwhile don't wait for that.
+            PostDbJobWithReply(
+                GetSession(), DBQueue::Lane::General,
+                [=] { return JsonToUtf8(DescribeRoomList(*known, facts ? *facts : StoredRoomFacts())); },
+                answer);
+        });
 }
 
 void CChannelSyncHandler::findChannelByMembers(const JsRequestContext& context, const Json::Value& request) {
@@ -213,8 +104,88 @@ void CChannelSyncHandler::findChannelByMembers(const JsRequestContext& context, 
     for (const Json::Value& userId : JsonGetMember(request, "memberIds")) {
         if (userId.isString()) members.append(Json::objectValue)["userId"] = userId;
     }
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
-    Json::Value answer;
-    answer["channelCode"] = store ? store->FindRoomWithExactMembers(members, CChatDB::Rooms::Any) : "";
-    Answer(context, answer);
+    AskStore<CChatDB>(
+        GetSession(),
+        [members](CChatDB& store) { return store.FindRoomWithExactMembers(members, CChatDB::Rooms::Any); },
+        [this, context](const std::string& channelCode) {
+            Json::Value answer;
+            answer["channelCode"] = channelCode;
+            Answer(context, answer);
+        });
+}
+
+void CChannelSyncHandler::openChannel(const JsRequestContext& context, const Json::Value& request) {
+    Json::Value members = JsonGetMember(request, "members");
+    if (!members.isArray() || members.empty()) return Refuse(context, -1, "members 누락");
+    const std::string ownUserId = GetOwnUserId().toStdString();
+    const bool namesOwnUser = HasMember(members, ownUserId) ||
+                              std::find(members.begin(), members.end(), ownUserId) != members.end();
+    if (!namesOwnUser) members.append(ownUserId);
+
+    AskStore<CChatDB>(
+        GetSession(),
+        [members, known = GetKnownRooms(CollectNames(userDirectory_, members))](CChatDB& store) {
+            return FindDirectRoom(store, known, members);
+        },
+        [this, context](const DirectRoom& room) {
+            if (!room.isStoreOpen) return Refuse(context, -1, "DB 없음");
+            if (room.json.empty()) return Refuse(context, -1, "채널 정보 없음");
+            bridge_->ResolveRaw(context, room.json);
+        });
+}
+
+struct CChannelSyncHandler::RoomText {
+    std::string json = {};  // empty when the room isn't known here
+    int memberCount = 0;
+};
+
+void CChannelSyncHandler::ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then) {
+    const Json::Value* cached = channelCache_.Find(channelCode);
+    const bool hasMembers = cached && JsonGetMember(*cached, "members").isArray();
+    const auto names = hasMembers ? CollectNames(userDirectory_, (*cached)["members"]) : GetAllNames();
+    AskStore<CChatDB>(
+        GetSession(),
+        [code = channelCode.toStdString(), known = GetKnownRooms(names)](CChatDB& store) {
+            const auto room = DescribeRoom(store, known, code);
+            return room ? RoomText{JsonToUtf8(*room), (*room)["memberCount"].asInt()} : RoomText();
+        },
+        std::move(then));
+}
+
+void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json::Value& request) {
+    const QString channelCode = JsonGetCString(request, "channelCode");
+    const QString details = " ch=" + channelCode + " cb=" + context.callbackId;
+    if (channelCode.isEmpty()) {
+        DebugLog("[EmptyDM] getChannel REJECT: channelCode 누락 (cb=" + context.callbackId + ")");
+        return Refuse(context, -1, "channelCode 누락");
+    }
+    DebugLog("[EmptyDM] getChannel ← React" + details);
+    ReadRoom(channelCode, [=, this](const RoomText& room) {
+        if (room.json.empty()) {
+            DebugLog("[EmptyDM] getChannel miss → 서버 복원 시도" + details);
+            return GetChannelFromServer(context, channelCode);
+        }
+        DebugLog(QString("[Flow] → JS      getChannel resolve (ch=%1, members=%2, cb=%3)")
+                     .arg(channelCode)
+                     .arg(room.memberCount)
+                     .arg(context.callbackId));
+        bridge_->ResolveRaw(context, room.json);
+    });
+}
+
+void CChannelSyncHandler::GetChannelFromServer(const JsRequestContext& context, const QString& channelCode) {
+    const auto refuse = [=, this] {
+        DebugLog("[EmptyDM] getChannel REJECT: 채널 정보 없음(서버 복원 실패) ch=" + channelCode +
+                 " → React ADD_CHANNEL skip 됨");
+        Refuse(context, -1, "채널 정보 없음");
+    };
+    RestoreChannelFromServer(channelCode, [=, this](bool ok) {
+        if (!ok) return refuse();
+        ReadRoom(channelCode, [=, this](const RoomText& room) {
+            if (room.json.empty()) return refuse();
+            DebugLog("[EmptyDM] getChannel resolve(서버 복원) ch=" + channelCode +
+                     " cb=" + context.callbackId);
+            bridge_->ResolveRaw(context, room.json);
+        });
+    });
 }

@@ -35,14 +35,21 @@ void CChannelSyncHandler::getChannelSummaries(const JsRequestContext& context, c
     AskStore<CChatDB>(
         GetSession(),
         [userId = GetOwnUserId().toStdString()](CChatDB& store) { return CountUnreadChats(store, userId); },
-        [this, context](const Json::Value& answer) {
+        [this, context, revision = channelCache_.GetRevision()](Json::Value answer) {
+            for (Json::Value& room : answer["channels"]) TakeUnreadCount(room, revision);
             Answer(context, answer);
-            for (const Json::Value& room : answer["channels"]) {
-                const QString channelCode = JsonGetCString(room, "channelCode");
-                if (!channelCache_.Find(channelCode)) continue;
-                Json::Value change;
-                change["unreadCount"] = JsonGetInt(room, "unreadCount");
-                channelCache_.Merge(channelCode, change);
-            }
         });
+}
+
+void CChannelSyncHandler::TakeUnreadCount(Json::Value& room, int revision) {
+    const QString channelCode = JsonGetCString(room, "channelCode");
+    const Json::Value* known = channelCache_.Find(channelCode);
+    if (!known) return;
+    if (channelCache_.HasChangedSince(revision, channelCode, "unreadCount")) {
+        room["unreadCount"] = JsonGetInt(*known, "unreadCount");
+        return;
+    }
+    Json::Value change;
+    change["unreadCount"] = JsonGetInt(room, "unreadCount");
+    channelCache_.Merge(channelCode, change);
 }

@@ -39,6 +39,8 @@ void CChannelSyncHandler::OnReset() {
     channelReadyTimer_.Stop();
     channelListReady_ = false;
     channelSyncDone_ = false;
+    listRequests_.clear();
+    isWritingList_ = false;
     channelCache_.Clear();
     const auto repair = std::exchange(chatRepair_, {});
     if (repair && repair->done) repair->done(false);
@@ -101,7 +103,7 @@ void CChannelSyncHandler::UpdateLastChat(const Json::Value& rows) {
 
 void CChannelSyncHandler::UpdateMemberPresenceSubscriptions() {
     std::set<std::string> userIds;
-    for (const auto& [channelCode, room] : channelCache_.GetChannels()) CollectMembers(room, userIds);
+    for (const auto& [channelCode, room] : channelCache_.GetChannels()) CollectMembers(*room, userIds);
     SubscribeNewcomers(userIds);
 }
 

@@ -13,9 +13,9 @@
 // The bridge owns it. UI thread.
 //
 // A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
-// (a channel run), .ChannelEvents.cpp (its events), .ChatSync.cpp (a chat run), .ChatRepair.cpp,
-// .Restore.cpp, .SyncSeq.cpp (for the sync engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what pages read
-// of rooms), .Summaries.cpp (last chats and badges), .Opening.cpp (a page goes to one).
+// (a channel run), .ChatSync.cpp (a chat run), .ChatRepair.cpp, .Restore.cpp, .SyncSeq.cpp (for the sync
+// engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what pages read of rooms), .Summaries.cpp (last chats and
+// badges).
 #pragma once
 
 #include <json/value.h>
@@ -33,6 +33,7 @@
 
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/channels/ChannelRequests.h"
+#include "messenger/channels/RoomAnswers.h"
 #include "messenger/channels/RosterFill.h"
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
@@ -170,10 +171,6 @@ private:
     static StoredChannelPage StoreSyncChannelPage(CChatDB& store, ChannelRun& run, const ChannelPage& page);
     void EndChannelRun(ChannelRunPtr run, RunEnd end);
 
-    // ---- Its pages' events, in the cache (.ChannelEvents.cpp)
-    void ApplyChannelEvents(const Json::Value& events);
-    void ApplyOwnMembership(const Json::Value& events);
-
     // ---- A chat run (.ChatSync.cpp)
     void StartChatSync(RunEnd roomList = RunEnd::Complete);
     void SyncChatPage(const ChatRunPtr& run, int64_t cursor);
@@ -232,10 +229,17 @@ private:
     void FetchPushedRoom(const std::string& channelCode);
     void FetchRosterOf(const std::string& channelCode);
 
-    // ---- For the pages: all rooms, and one (.List.cpp)
-    Json::Value DumpChannels() const;
-    // No value for a room that is neither in the cache nor in the store.
-    std::optional<Json::Value> BuildChannelJson(const QString& channelCode) const;
+    // ---- For the pages (.List.cpp, .Summaries.cpp)
+    // For a job that describes rooms, with the names of those in them.
+    KnownRooms GetKnownRooms(std::shared_ptr<const UserNames> names) const;
+    std::shared_ptr<const UserNames> GetAllNames();
+    void WriteChannelList();
+    struct RoomText;
+    void ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then);
+    void GetChannelFromServer(const JsRequestContext& context, const QString& channelCode);
+    // `room` says how many chats wait there to be read, by a job that was posted at this revision. Marks that
+    // were set since go into it.
+    void TakeUnreadCount(Json::Value& room, int revision);
 
     // ---- For all
     void OpenChannelList();                             // from now on the pages may read it
@@ -264,6 +268,13 @@ private:
                                UpdateMemberPresenceSubscriptions();
                                RaiseReady("channelReady");
                            }};
+    std::shared_ptr<const UserNames> userNames_;
+    int userNamesRevision_ = -1;  // of the user directory
+
+    // Pages may ask faster than a long list is written. Those that ask meanwhile get the next one.
+    std::vector<JsRequestContext> listRequests_;
+    bool isWritingList_ = false;
+
     Timer chatRepairTimer_{[this] { RunAutoChatRepair(); }};
     Timer channelReadyTimer_{[this] { RaiseReady("channelReady"); }};
 };

@@ -2,13 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "messenger/common/Json.h"
 
 namespace {
 
 std::string AllOf(const CChannelCache& cache) {
     Json::Value channels;
-    for (const auto& [code, channel] : cache.GetChannels()) channels.append(channel);
+    for (const auto& [code, channel] : cache.GetChannels()) channels.append(*channel);
     return JsonToUtf8(channels);
 }
 
@@ -37,15 +39,42 @@ TEST(ChannelCache, LoadsRoomsInPlaceOfWhatItKnewOfThem) {
     EXPECT_EQ(AllOf(cache), R"([{"channelCode":"B"},{"channelCode":"b","channelType":""}])");
 }
 
-TEST(ChannelCache, KeepsWhatHasChangedWhileAJobReadTheStore) {
+TEST(ChannelCache, KeepsOnlyWhatHasChangedWhileAJobReadTheStore) {
+    const std::string stored =
+        R"({"additional":{"a":1},"channelCode":"r","channelName":"new","members":[{"userId":"u"}],"unreadCount":1})";
+    for (
+        const auto& [change, expected] :
+        std::vector<std::pair<std::function<void(CChannelCache&)>, std::string>>{
+            {[](CChannelCache&) {}, stored},
+            {[](CChannelCache& cache) { cache.Merge("r", ParseJsonUtf8(R"({"unreadCount":2})")); },
+             R"({"additional":{"a":1},"channelCode":"r","channelName":"new","members":[{"userId":"u"}],"unreadCount":2})"},
+            {[](CChannelCache& cache) { cache.AddMember("r", "me"); },
+             R"({"additional":{"a":1},"channelCode":"r","channelName":"new","members":[{"userId":"me"}],"unreadCount":1})"},
+            {[](CChannelCache& cache) { cache.ClearLastChat("r"); },
+             R"({"channelCode":"r","channelName":"new","lastChatContents":"","lastChatDate":0,"members":[{"userId":"u"}],"unreadCount":0})"},
+            {[](CChannelCache& cache) { cache.Erase("r"); }, ""},
+            {[](CChannelCache& cache) {
+                 cache.Erase("r");
+                 cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r"})"));
+             },
+             R"({"channelCode":"r"})"}}) {
+        CChannelCache cache;
+        cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r","channelName":"old","members":[]})"));
+        const int revision = cache.GetRevision();
+        change(cache);
+        cache.LoadFromArray(ParseJsonUtf8("[" + stored + "]"), revision);
+        const Json::Value* room = cache.Find("r");
+        EXPECT_EQ(room ? JsonToUtf8(*room) : "", expected);
+    }
+}
+
+TEST(ChannelCache, LeavesTheRoomsAloneThatItHasGivenAway) {
     CChannelCache cache;
-    for (const char* room : {"changed", "left"}) cache.Merge(room, ParseJsonUtf8(R"({"unreadCount":1})"));
-    const int revision = cache.GetRevision();
-    cache.Merge("changed", ParseJsonUtf8(R"({"unreadCount":2})"));
-    cache.Erase("left");
-    cache.LoadFromArray(
-        ParseJsonUtf8(R"([{"channelCode":"changed","unreadCount":1},{"channelCode":"left"}])"), revision);
-    EXPECT_EQ(AllOf(cache), R"([{"channelCode":"changed","unreadCount":2}])");
+    cache.Merge("r", ParseJsonUtf8(R"({"unreadCount":1})"));
+    const CChannelCache::Rooms given = cache.GetChannels();
+    cache.Merge("r", ParseJsonUtf8(R"({"unreadCount":2})"));
+    cache.ClearLastChat("r");
+    EXPECT_EQ(JsonToUtf8(*given.at("r")), R"({"unreadCount":1})");
 }
 
 TEST(ChannelCache, ShowsARoomAsEmptyOnceItsLastChatIsCleared) {

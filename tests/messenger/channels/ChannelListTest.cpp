@@ -4,7 +4,11 @@
 #include "messenger/store/ChatJson.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -41,6 +45,7 @@ protected:
     using Command = void (CChannelSyncHandler::*)(const JsRequestContext&, const Json::Value&);
     Json::Value Ask(Command command, const std::string& request) {
         (handler.get()->*command)({}, ParseJsonUtf8(request));
+        SettleDbJobs();
         return TakeAnswer();
     }
 };
@@ -123,6 +128,7 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
     for (int64_t sendDate = 1001; sendDate <= 1060; ++sendDate) AddChat("r", sendDate);
     const auto getChannel = [&] {
         handler->getChannel({.callbackId = "c7"}, ParseJsonUtf8(R"({"channelCode":"r"})"));
+        SettleDbJobs();
         EXPECT_TRUE(bridge.heard.back().startsWith("_c7Resolve("));
         return TakeAnswer();
     };
@@ -149,10 +155,12 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
 TEST_F(ChannelList, FetchesARoomThatIsNotKnownHere) {
     const Json::Value request = ParseJsonUtf8(R"({"channelCode":"far"})");
     handler->getChannel({.callbackId = "c7"}, request);
+    SettleDbJobs();
     Answer("GetChannelInfo", R"({"errorCode":100001})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_c7Reject({"errorCode":-1,"errorMessage":"채널 정보 없음"}))"));
 
     handler->getChannel({.callbackId = "c8"}, request);
+    SettleDbJobs();
     Answer("GetChannelInfo", R"({"channel":{"channelCode":"far","channelMemberList":[{"userId":"me"}]}})");
     ASSERT_TRUE(bridge.heard.back().startsWith("_c8Resolve("));
     EXPECT_EQ(TakeAnswer()["memberCount"], 1);
@@ -160,23 +168,59 @@ TEST_F(ChannelList, FetchesARoomThatIsNotKnownHere) {
 }
 
 // The first synchronisation stores page after page for many seconds.
-TEST_F(ChannelList, AnswersWhileAPageIsBeingStored) {
+TEST_F(ChannelList, NeverHoldsUpTheUiThreadWhileAPageIsBeingStored) {
     AddRoom("r", "GROUP", "me you");
     Load();
-    std::promise<void> isStoring, isAnswered;
+    std::promise<void> isStoring, isAsked;
     std::future_status whileStoring;
     PostDbJob(DBQueue::Lane::Chat, [&] {
         GetChatDB().RunInTransaction([&] {
             isStoring.set_value();
-            whileStoring = isAnswered.get_future().wait_for(std::chrono::seconds(5));
+            whileStoring = isAsked.get_future().wait_for(std::chrono::seconds(5));
             return true;
         });
     });
     isStoring.get_future().wait();
-    EXPECT_EQ(Ask(&CChannelSyncHandler::getChannelList, "{}")["channels"].size(), 1);
-    handler->getChannel({}, ParseJsonUtf8(R"({"channelCode":"r"})"));
-    EXPECT_EQ(TakeAnswer()["memberCount"], 2);
-    isAnswered.set_value();
+    handler->getChannelList({.callbackId = "1"}, {});
+    handler->getChannel({.callbackId = "2"}, ParseJsonUtf8(R"({"channelCode":"r"})"));
+    handler->openChannel({.callbackId = "3"}, ParseJsonUtf8(R"({"members":["you"]})"));
+    handler->findChannelByMembers({.callbackId = "4"}, ParseJsonUtf8(R"({"memberIds":["you","me"]})"));
+    isAsked.set_value();
     SettleDbJobs();
     EXPECT_EQ(whileStoring, std::future_status::ready);
+    EXPECT_THAT(TakeHeard(), UnorderedElementsAre(StartsWith("_1Resolve("), StartsWith("_2Resolve("),
+                                                  StartsWith("_3Resolve("), StartsWith("_4Resolve(")));
+}
+
+TEST_F(ChannelList, AnswersEveryPageWithAListNoOlderThanItsQuestion) {
+    AddRoom("r", "GROUP", "me");
+    Load();
+    for (const char* callbackId : {"1", "2", "3"}) {
+        cache.Merge("r", ParseJsonUtf8(std::string(R"({"unreadCount":)") + callbackId + "}"));
+        handler->getChannelList({.callbackId = callbackId}, {});
+    }
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), ElementsAre(AllOf(StartsWith("_1Resolve"), HasSubstr(R"("unreadCount":1)")),
+                                         AllOf(StartsWith("_2Resolve"), HasSubstr(R"("unreadCount":3)")),
+                                         AllOf(StartsWith("_3Resolve"), HasSubstr(R"("unreadCount":3)"))));
+
+    handler->getChannelList({}, {});
+    handler->Reset();
+    Load();
+    EXPECT_EQ(Ask(&CChannelSyncHandler::getChannelList, "{}")["channels"].size(), 1)
+        << "the question before the sign-out doesn't stand in the way";
+}
+
+TEST_F(ChannelList, GivesTheNamesThatPeopleHaveNow) {
+    AddRoom("r", "GROUP", "you");
+    const auto getName = [&] {
+        return Ask(&CChannelSyncHandler::getChannel, R"({"channelCode":"r"})")["members"][0]["userName"];
+    };
+    EXPECT_EQ(getName(), Json::Value());
+    for (const char* name : {"너", "당신"}) {
+        Json::Value user;
+        user["userName"] = name;
+        directory.UpsertUser("you", user);
+        EXPECT_EQ(getName(), name);
+    }
 }

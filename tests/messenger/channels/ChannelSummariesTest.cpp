@@ -28,3 +28,15 @@ TEST_F(ChannelFixture, CountsWhatWaitsToBeReadForPagesCacheAndStore) {
     EXPECT_EQ(cache.Find("empty"), nullptr);
     EXPECT_EQ(GetChatDB().GetChannelJson("r")["unreadCount"], 1);
 }
+
+TEST_F(ChannelFixture, KeepsAReadMarkThatIsNewerThanTheCount) {
+    GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"}])"));
+    GetChatDB().UpsertChatsJson(
+        ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c1","sendDate":10,"sendUserId":"kim"}])"), "me");
+    cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r","unreadCount":1})"));
+    handler->getChannelSummaries({}, {});
+    cache.Merge("r", ParseJsonUtf8(R"({"unreadCount":0})"));
+    SettleDbJobs();
+    EXPECT_EQ((*cache.Find("r"))["unreadCount"], 0);
+    EXPECT_EQ(TakeAnswer()["channels"][0]["unreadCount"], 0);
+}

@@ -29,7 +29,7 @@ protected:
     std::string GetMembers() {
         std::string members;
         for (const auto& [code, room] : cache.GetChannels()) {
-            for (const Json::Value& member : room["members"]) {
+            for (const Json::Value& member : (*room)["members"]) {
                 members += code.toStdString() + ":" + member["userId"].asString() + " ";
             }
         }

@@ -30,17 +30,6 @@ public:
     }
 };
 
-void FillRoom(CChatDB& store) {
-    Json::Value room = Json::arrayValue;
-    room.append(MakeRoomEvent(0));
-    store.RunInTransaction([&] { return !store.ApplyChannelEvents(room, kOwnUser).failed; });
-    for (int begin = 0; begin < kChats; begin += kPage) {
-        Json::Value chats;
-        for (int number = begin; number < begin + kPage; ++number) chats.append(MakeChat(number, 0));
-        store.RunInTransaction([&] { return store.UpsertChatsJson(chats, kOwnUser) == kPage; });
-    }
-}
-
 class BareQuery {
 public:
     BareQuery() {
@@ -75,6 +64,17 @@ private:
 };
 
 }  // namespace
+
+void FillRoom(CChatDB& store) {
+    Json::Value room = Json::arrayValue;
+    room.append(MakeRoomEvent(0));
+    store.RunInTransaction([&] { return !store.ApplyChannelEvents(room, kOwnUser).failed; });
+    for (int begin = 0; begin < kChats; begin += kPage) {
+        Json::Value chats;
+        for (int number = begin; number < begin + kPage; ++number) chats.append(MakeChat(number, 0));
+        store.RunInTransaction([&] { return store.UpsertChatsJson(chats, kOwnUser) == kPage; });
+    }
+}
 
 void MeasureOpenRoom() {
     CChatDB& store = OpenNewAccount();

@@ -1,14 +1,40 @@
-#include <QCoreApplication>
 #include <QDir>
+#include <QGuiApplication>
 #include <QTemporaryDir>
+#include <algorithm>
 #include <cstdio>
+#include <utility>
 
+#include "bench/Figures.h"
 #include "bench/chat/ChatBench.h"
 #include "bench/chat/Histories.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "tests/platform/FakeKeyring.h"
+
+namespace {
+
+double longestEvent = 0;
+
+class TimedApplication : public QGuiApplication {
+public:
+    using QGuiApplication::QGuiApplication;
+
+    bool notify(QObject* receiver, QEvent* event) override {
+        if (receiver->thread() != thread()) return QGuiApplication::notify(receiver, event);
+        bool isHandled = false;
+        const double time = MillisecondsOf([&] { isHandled = QGuiApplication::notify(receiver, event); });
+        longestEvent = std::max(longestEvent, time);
+        return isHandled;
+    }
+};
+
+}  // namespace
+
+double TakeLongestEvent() {
+    return std::exchange(longestEvent, 0);
+}
 
 CChatDB& OpenNewAccount() {
     DBMgr& stores = DBMgr::GetInstance();
@@ -27,11 +53,12 @@ void PrintRow(const char* name, double ours, double bare) {
 }
 
 int main(int argc, char** argv) {
-    const QCoreApplication application(argc, argv);
+    const TimedApplication application(argc, argv);
     const QTemporaryDir folder;
     qputenv("XDG_CONFIG_HOME", folder.path().toUtf8());
     FakeKeyring keyring;
     DbKeyProvider::GetInstance().SetSources("raw:" + QString("5a").repeated(32), keyring);
     MeasureFirstSync();
     MeasureOpenRoom();
+    MeasureRoomQuestions();
 }

@@ -2,6 +2,17 @@
 
 #include "messenger/common/Json.h"
 
+namespace {
+
+// A server with nothing new may leave the list out. Anything else in its place is a reply that can't be read:
+// to go on behind it would mean that its events never come.
+bool HasReadableEvents(const Json::Value& body) {
+    const Json::Value& events = JsonGetMember(body, "events");
+    return events.isNull() || events.isArray();
+}
+
+}  // namespace
+
 Json::Value SyncChannelRequest::ToJson() const {
     Json::Value body;
     body["userId"] = userId.toStdString();
@@ -15,6 +26,7 @@ void CGetChannelListResponse::Parse(const Json::Value& body) {
     CKelResponseBase::Parse(body);
     const Json::Value& list = JsonGetMember(body, "events");
     if (list.isArray()) events = std::make_shared<Json::Value>(list);
+    if (!HasReadableEvents(body)) code = -1;
     lastEventId = JsonGetInt64(body, "lastEventId");
     hasMore = JsonGetBool(body, "hasMore");
     snapshot = JsonGetBool(body, "snapshot");
@@ -33,6 +45,7 @@ void CGetChatListResponse::Parse(const Json::Value& body) {
     CKelResponseBase::Parse(body);
     const Json::Value& list = JsonGetMember(body, "events");
     if (list.isArray()) events = std::make_shared<Json::Value>(list);
+    if (!HasReadableEvents(body)) code = -1;
     lastEventId = JsonGetInt64(body, "lastEventId");
     // A number counts here too.
     hasMore = JsonGetBool(body, "hasMore") || JsonGetDouble(body, "hasMore") != 0;

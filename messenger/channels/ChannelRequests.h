@@ -1,7 +1,8 @@
 // What the synchronisation of rooms and chats asks the server, and what it gets. Any thread.
 //
 // An event id is the server's number of a change; the last one received is the cursor from which the next
-// page continues, 0 = from the beginning.
+// page continues, 0 = from the beginning. A reply without a list has nothing new; one with something else in
+// its place isn't ok.
 #pragma once
 
 #include <json/value.h>

@@ -19,6 +19,13 @@ const Json::Value& GetPushedRoom(int commandCode, const Json::Value& body) {
     return mayHaveOwn && room.isObject() ? room : body;
 }
 
+// A destroyed room has nothing to describe: it may be named beside the object alone.
+std::string GetPushedCode(int commandCode, const Json::Value& body) {
+    const std::string channelCode = JsonGetString(GetPushedRoom(commandCode, body), "channelCode");
+    const bool isDestroyed = commandCode == KelPush::DestroyChannelEvent;
+    return isDestroyed && channelCode.empty() ? JsonGetString(body, "channelCode") : channelCode;
+}
+
 // What a push says of the room itself. `nameMember`: a push that makes a room or brings members names it as
 // it was made ("masterChannelName"), any other as the user calls it ("channelName").
 Json::Value DescribeRoom(const Json::Value& room, const char* nameMember) {
@@ -76,7 +83,7 @@ const char* GetDateMember(int commandCode) {
 
 bool CChannelSyncHandler::OnPush(int commandCode, const Json::Value& body) {
     const Json::Value& room = GetPushedRoom(commandCode, body);
-    const std::string channelCode = JsonGetString(room, "channelCode");
+    const std::string channelCode = GetPushedCode(commandCode, body);
     if (channelCode.empty()) return false;
     const QString code = QString::fromStdString(channelCode);
     const bool isCached = channelCache_.Find(code);
@@ -168,6 +175,7 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
     const bool hasAll = allMembers.isArray() && !allMembers.empty();
     const bool bringsUs = HasMember(users, ownUserId);
 
+    if (bringsUs) channelCache_.ClearLastChat(code);
     if (bringsUs || channelCache_.Find(code)) {
         Json::Value change = DescribeRoom(body, "masterChannelName");
         if (hasAll) change["members"] = allMembers;
@@ -181,6 +189,9 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
             if (user["userId"] == ownUserId)
                 store.RejoinRoom(channelCode, ownUserId, user["registDate"].asInt64());
         }
+        // Coming back has cleared it.
+        if (bringsUs && body.isMember("additional"))
+            store.SetChannelAdditional(channelCode, body["additional"]);
         for (const Json::Value& member : newMembers) {
             const std::string userId = JsonGetString(member, "userId");
             if (userId.empty() || (bringsUs && userId == ownUserId)) continue;
@@ -189,7 +200,6 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
     });
     if (!bringsUs) return;
 
-    channelCache_.ClearLastChat(code);
     CountAsListed(channelCode);
     LookUpStoredRoom(channelCode, [this, channelCode](bool isStored) {
         isStored ? FetchRosterOf(channelCode) : FetchPushedRoom(channelCode);
@@ -250,9 +260,9 @@ void CChannelSyncHandler::RecordChannelPushEvent(int commandCode, const Json::Va
     const int64_t changed = getNumber(GetDateMember(commandCode));
     const int64_t date = changed > 0 ? changed : JsonGetInt64(body, "sendDate");
     const std::string sender = JsonGetString(body, "sendUserId", JsonGetString(room, "sendUserId"));
-    PostStoreJob<CChatDB>([=, eventId = getNumber("eventId"),
-                           channelCode = JsonGetString(room, "channelCode")](CChatDB& store) {
-        const char* name = GetPushEventName(static_cast<uint16_t>(commandCode));
-        store.InsertChatEventIfAbsent(eventId, name, channelCode, "", sender, date);
-    });
+    PostStoreJob<CChatDB>(
+        [=, eventId = getNumber("eventId"), channelCode = GetPushedCode(commandCode, body)](CChatDB& store) {
+            const char* name = GetPushEventName(static_cast<uint16_t>(commandCode));
+            store.InsertChatEventIfAbsent(eventId, name, channelCode, "", sender, date);
+        });
 }

@@ -81,8 +81,11 @@ TEST_F(ChannelPushes, BringNewMembersWithoutTakingTheUsersOwnName) {
 }
 
 TEST_F(ChannelPushes, BringTheUserBackIntoARoomWithoutItsOldChats) {
-    Push(KelPush::AddChannelMemberEvent, R"({"channelCode":"r","registDate":50,"users":["me"]})");
+    Push(KelPush::AddChannelMemberEvent,
+         R"({"channelCode":"r","registDate":50,"users":["me"],"additional":{"password":"p"}})");
     EXPECT_EQ(Cached("r", "lastChatContents"), "");
+    EXPECT_EQ(JsonToUtf8(Cached("r", "additional")), R"({"password":"p"})");
+    EXPECT_EQ(Stored("additional"), R"({"password":"p"} )");
     EXPECT_EQ(StoredMembers("r"), "kim 5-0 me 49-0 ");
     EXPECT_EQ(SelectValues(GetChatDB(), "chatCode", "chats"), "");
     Answer("GetChannelInfo", R"({"channel":{"channelCode":"r","memberCount":2,
@@ -113,10 +116,18 @@ TEST_F(ChannelPushes, TakePeopleOutOfARoom) {
         EXPECT_EQ(Cached("r", "lastChatContents"), "");
         EXPECT_EQ(GetChatDB().GetMembershipsOfUser("me")["r"], 30);
     }
+}
 
-    Push(KelPush::DestroyChannelEvent, R"({"channelCode":"r"})");
-    EXPECT_EQ(cache.Find("r"), nullptr);
-    EXPECT_EQ(GetStoredRooms(), "");
+TEST_F(ChannelPushes, RemoveADestroyedRoomWhereverTheyNameIt) {
+    const Json::Value room = *cache.Find("r");
+    for (const char* body :
+         {R"({"channelCode":"r"})", R"({"vo":{"channelCode":"r"}})", R"({"channelCode":"r","vo":{}})"}) {
+        cache.Merge("r", room);
+        GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"}])"));
+        Push(KelPush::DestroyChannelEvent, body);
+        EXPECT_EQ(cache.Find("r"), nullptr) << body;
+        EXPECT_EQ(GetStoredRooms(), "") << body;
+    }
 }
 
 TEST_F(ChannelPushes, ChangeWhatARoomIsCalledAndWhatIsPinnedThere) {

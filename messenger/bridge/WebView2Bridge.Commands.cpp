@@ -68,6 +68,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},
+        {"repairSync", CommandOf(this, &Bridge::repairSync)},
 
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
         {"broadcastTheme", CommandOf(this, &Bridge::broadcastTheme)},

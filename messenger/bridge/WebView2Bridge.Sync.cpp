@@ -21,6 +21,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "platform/Clock.h"
 
 namespace {
 
@@ -28,6 +29,20 @@ constexpr std::chrono::seconds kSettlingTime(3);
 
 bool IsRoomDomain(const std::string& domain) {
     return domain == "uch" || domain == "room";
+}
+
+// What a page wants to receive once more, each with the outcome false.
+Json::Value SelectRepairs(const Json::Value& request) {
+    const Json::Value& domains = JsonGetMember(request, "domains");
+    Json::Value repairs = Json::objectValue;
+    if (!domains.isArray()) {
+        repairs["noti"] = repairs["message"] = false;
+        return repairs;
+    }
+    for (const char* domain : {"noti", "message", "chat"}) {
+        if (std::find(domains.begin(), domains.end(), domain) != domains.end()) repairs[domain] = false;
+    }
+    return repairs;
 }
 
 }  // namespace
@@ -152,4 +167,33 @@ void CWebView2Bridge::fullSync(const JsRequestContext& context, const Json::Valu
     if (!session_.GetKelClient().IsSignedIn()) return Reject(context, ErrorAnswer(-1, "not connected"));
     StartAutoSync();
     Resolve(context, SuccessAnswer());
+}
+
+void CWebView2Bridge::repairSync(const JsRequestContext& context, const Json::Value& request) {
+    Json::Value repairs = SelectRepairs(request);
+    if (repairs.empty()) {
+        return Reject(context, ErrorAnswer(-2, "no repairable domains (noti|message|chat)"));
+    }
+    if (!session_.GetKelClient().IsSignedIn()) return Reject(context, ErrorAnswer(-1, "not connected"));
+    DebugLog(QString("[RepairSync] 요청 수신 (noti=%1, message=%2, chat=%3, cb=%4)")
+                 .arg(repairs.isMember("noti"))
+                 .arg(repairs.isMember("message"))
+                 .arg(repairs.isMember("chat"))
+                 .arg(context.callbackId));
+
+    const auto finish = [this, context, startTick = TickMs()](const Json::Value& outcomes) {
+        const bool isComplete = std::find(outcomes.begin(), outcomes.end(), false) == outcomes.end();
+        Json::Value answer = ErrorAnswer(isComplete ? 0 : -1);
+        answer["domains"] = outcomes;
+        DebugLog(QString("[RepairSync] 완료 — errorCode=%1, 소요 %2ms")
+                     .arg(answer["errorCode"].asInt())
+                     .arg(TickMs() - startTick));
+        Resolve(context, answer);
+    };
+    // Notifications and notes have nobody yet who could receive them.
+    if (!repairs.isMember("chat")) return finish(repairs);
+    channelSync_->OnManualChatRepair([finish, repairs](bool ok) mutable {
+        repairs["chat"] = ok;
+        finish(repairs);
+    });
 }

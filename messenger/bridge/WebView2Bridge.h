@@ -142,6 +142,7 @@ private:
     void logout(const JsRequestContext& context, const Json::Value& request);
     void getSyncStatus(const JsRequestContext& context, const Json::Value& request);
     void fullSync(const JsRequestContext& context, const Json::Value& request);
+    void repairSync(const JsRequestContext& context, const Json::Value& request);
     void getAppInfo(const JsRequestContext& context, const Json::Value& request);
     void broadcastTheme(const JsRequestContext& context, const Json::Value& request);
     void broadcastSkin(const JsRequestContext& context, const Json::Value& request);

@@ -48,6 +48,22 @@ TEST_F(Sync, BeginsAnewWhenAPageWantsItAndSomebodyIsSignedIn) {
               QStringList(R"(_getSyncStatusResolve({"completed":[]}))"));
 }
 
+TEST_F(Sync, RepairsTheRoomsAndSaysOfTheRestThatItCannot) {
+    const auto repair = [&](const QString& more) {
+        const QStringList calls = CallsAfter(R"({"action":"repairSync","_callbackId":"7")" + more + "}");
+        return calls.join(' ');
+    };
+    EXPECT_EQ(repair(""), R"(_7Reject({"errorCode":-1,"errorMessage":"not connected"}))");
+    CompleteLogin();
+    TakeCalls();
+    EXPECT_EQ(repair(""), R"(_7Resolve({"domains":{"message":false,"noti":false},"errorCode":-1}))");
+    for (const char* domains : {"[]", R"(["x", 5])"}) {
+        EXPECT_TRUE(repair(QString(R"(,"domains":)") + domains).startsWith(R"(_7Reject({"errorCode":-2,)"));
+    }
+    EXPECT_EQ(repair(R"(,"domains":["chat","x"])"), R"(_7Resolve({"domains":{"chat":false},"errorCode":-1}))")
+        << "the rooms are still on their way";
+}
+
 TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {
     CompleteLogin();
     CSubscribeMgr::GetInstance().AddRef("u2", Subscribe::Now);

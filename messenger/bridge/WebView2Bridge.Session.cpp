@@ -1,6 +1,7 @@
 #include <QScopeGuard>
 
 #include "messenger/bridge/WebView2Bridge.h"
+#include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
@@ -49,6 +50,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     }
     GetSyncCacheV3Tracker().OnDisconnected();
     syncEngine_->OnDisconnected();
+    channelSync_->OnConnectionLost();
     if (isShutDown_ || GetAppExitingFlag()) return;
     BroadcastEventName("kelDisconnected");
     if (connection == KelConnection::LoginFailed) return;

@@ -59,15 +59,17 @@ struct CChannelSyncHandler::StoredChannelPage {
     std::vector<std::string> deletedRooms;
 };
 
+void CChannelSyncHandler::StartChannelSync() {
+    repetition_.Reset();
+    BeginChannelRun(Receive::Changes);
+}
+
 void CChannelSyncHandler::BeginChannelRun(Receive receive) {
-    // What a repair has set out to receive anew is still to come when another run takes over.
-    const bool receivesAnew = receive == Receive::AllAnew || (channelRun_ && channelRun_->receivesAnew);
+    if (receive == Receive::AllAnew) receivesAnew_ = true;
     Supersede(channelRun_);
     rosterFill_.End();
-    channelListReady_ = false;
     channelSyncDone_ = false;
     channelRun_ = std::make_shared<ChannelRun>();
-    channelRun_->receivesAnew = receivesAnew;
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
     AskStore<CChatDB>(
         GetSession(),
@@ -90,17 +92,17 @@ CChannelSyncHandler::StoredRoomList CChannelSyncHandler::ReadStoredRoomList(CCha
 }
 
 void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t cursor) {
-    if (run->pages++ == kMaxPages) return EndChannelRun(run, RunEnd::BrokenOff);
+    if (run->pages++ == kMaxPages) return EndChannelRun(RunEnd::BrokenOff);
     router_->Send<CGetChannelListResponse>(
         KelCommand::SyncChannel, SyncChannelRequest{GetOwnUserId(), cursor}.ToJson(),
         [this, run, cursor](const CGetChannelListResponse& reply) {
             if (run->superseded) return;
-            if (!reply.IsOk()) return EndChannelRun(run, RunEnd::BrokenOff);
+            if (!reply.IsOk()) return EndChannelRun(RunEnd::BrokenOff);
             const bool hasMore = reply.hasMore && reply.lastEventId > cursor && !reply.events->empty();
             ApplySyncChannelPage(run, reply, hasMore ? Page::More : Page::Last);
         },
         [this, run](int, const QString&) {
-            if (!run->superseded) EndChannelRun(run, RunEnd::BrokenOff);
+            if (!run->superseded) EndChannelRun(RunEnd::BrokenOff);
         });
 }
 
@@ -111,7 +113,7 @@ void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const C
     // Behind a whole list come the changes since, with rooms that are newer than the list.
     if (reply.snapshot || run->snapshotSeen) NoteListedRooms(*run, *reply.events);
     const bool endsList = page == Page::Last && run->snapshotSeen && !reply.hasMore;
-    if (endsList && !run->hasNamelessRoom && !run->receivesAnew) received->listedRooms = run->listedRooms;
+    if (endsList && !run->hasNamelessRoom && !receivesAnew_) received->listedRooms = run->listedRooms;
 
     AskStore<CChatDB>(
         GetSession(),
@@ -125,7 +127,7 @@ void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const C
 
             if (run->superseded) return;
             if (page == Page::More) return SyncChannelPage(run, received->reply.lastEventId);
-            EndChannelRun(run, run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
+            EndChannelRun(run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
         });
 }
 
@@ -165,16 +167,13 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
     return stored;
 }
 
-void CChannelSyncHandler::EndChannelRun(ChannelRunPtr run, RunEnd end) {
-    if (end == RunEnd::BrokenOff && run->receivesAnew && chatRepair_) {
-        chatRepair_->channelPartFailed = true;
-    }
+void CChannelSyncHandler::EndChannelRun(RunEnd end) {
+    if (end == RunEnd::BrokenOff && receivesAnew_ && chatRepair_) chatRepair_->channelPartFailed = true;
     Supersede(channelRun_);
     UpdateMemberPresenceSubscriptions();
     OpenChannelList();
     StartChatSync(end);
-    if (end == RunEnd::Complete) {
-        rosterFill_.Start(*router_,
-                          run->receivesAnew ? RosterFill::Scope::AllGroups : RosterFill::Scope::MarkedRooms);
-    }
+    if (end == RunEnd::BrokenOff) return;
+    const bool receivedAnew = std::exchange(receivesAnew_, false);
+    rosterFill_.Start(*router_, receivedAnew ? RosterFill::Scope::AllGroups : RosterFill::Scope::MarkedRooms);
 }

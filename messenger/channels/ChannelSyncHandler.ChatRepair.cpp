@@ -54,7 +54,7 @@ void CChannelSyncHandler::ScheduleChatRepair() {
 void CChannelSyncHandler::RunAutoChatRepair() {
     if (GetOwnUserId().isEmpty()) return DebugLog("[ChatRepair] skip — 로그아웃 상태");
     if (IsRepairClaimed()) return DebugLog("[ChatRepair] skip — 표식 있음(이미 1회 수행)");
-    if (channelCache_.IsChatSyncing()) {
+    if (channelCache_.IsChatSyncing() || repetition_.IsWaiting()) {
         DebugLog("[ChatRepair] 대화 동기화 진행 중 — 60초 뒤 재시도");
         return chatRepairTimer_.StartOnce(60s);
     }
@@ -68,6 +68,7 @@ void CChannelSyncHandler::RunAutoChatRepair() {
 bool CChannelSyncHandler::StartChatRepair(const char* label, RepairScope scope, Done done) {
     // A run from before would move the cursor on again, and its end would count as the repair's.
     Supersede(chatRun_);
+    repetition_.Reset();
     GetRepairSyncRegistry().Begin(kStream);
     if (!DBMgr::GetInstance().ResetSyncVersion(SyncVersionKind::Chat)) {
         GetRepairSyncRegistry().End(kStream);

@@ -104,8 +104,17 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 }
 
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
+    const bool isComplete = end == RunEnd::Complete;
+    const bool hasRoomList = !chatRun_->keepsCursor;
     Supersede(chatRun_);
-    EndChatSync(end == RunEnd::Complete, RepairPlan::Schedule);
+    isComplete&& hasRoomList ? repetition_.Reset() : RepeatLater();
+    EndChatSync(isComplete, RepairPlan::Schedule);
+}
+
+void CChannelSyncHandler::RepeatLater() {
+    // Without a line there is nothing to repeat: the next one begins with a run of its own.
+    const bool isLineDown = router_->CheckMainSocket(KelCommand::SyncChannel, {});
+    if (!isLineDown) repetition_.Schedule();
 }
 
 void CChannelSyncHandler::EndChatSync(bool ok, RepairPlan plan) {

@@ -26,10 +26,7 @@ struct ChangedRooms {
 }  // namespace
 
 void CChannelSyncHandler::CancelChatRepairForSeqSync() {
-    Supersede(channelRun_);
-    Supersede(chatRun_);
-    rosterFill_.End();
-    channelListReady_ = false;
+    EndRuns();
     channelSyncDone_ = false;
     if (chatRepairTimer_.IsActive()) {
         chatRepairTimer_.Stop();
@@ -38,10 +35,10 @@ void CChannelSyncHandler::CancelChatRepairForSeqSync() {
     channelCache_.SetChatSyncing(true);
     channelCache_.SetChatSyncIncomplete(false);
     if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);  // its run is cut off
+    if (channelListReady_) return;                                  // then the cache has them
     AskStore<CChatDB>(GetSession(), ReadAllRooms,
-                      [this, revision = channelCache_.GetRevision()](const Json::Value& rooms) {
-                          // What the engine has brought meanwhile is newer.
-                          if (!channelListReady_) channelCache_.LoadFromArray(rooms, revision);
+                      [this, revision = channelCache_.GetRevision()](Json::Value rooms) {
+                          channelCache_.LoadFromArray(std::move(rooms), revision);
                       });
 }
 

@@ -32,9 +32,7 @@ CChannelSyncHandler::CChannelSyncHandler(CChannelCache& channelCache, const CUse
     : channelCache_(channelCache), userDirectory_(userDirectory) {}
 
 void CChannelSyncHandler::OnReset() {
-    Supersede(channelRun_);
-    Supersede(chatRun_);
-    rosterFill_.End();
+    EndRuns();
     chatRepairTimer_.Stop();
     channelReadyTimer_.Stop();
     channelListReady_ = false;
@@ -44,6 +42,21 @@ void CChannelSyncHandler::OnReset() {
     channelCache_.Clear();
     const auto repair = std::exchange(chatRepair_, {});
     if (repair && repair->done) repair->done(false);
+}
+
+void CChannelSyncHandler::EndRuns() {
+    Supersede(channelRun_);
+    Supersede(chatRun_);
+    repetition_.Reset();
+    receivesAnew_ = false;
+    rosterFill_.End();
+}
+
+void CChannelSyncHandler::OnConnectionLost() {
+    repetition_.Reset();
+    if (!channelCache_.IsChatSyncing()) return;
+    channelCache_.SetChatSyncing(false);
+    channelCache_.SetChatSyncIncomplete(true);
 }
 
 bool CChannelSyncHandler::StorePage(CChatDB& store, Run& run, const char* cursor, int64_t lastEventId,

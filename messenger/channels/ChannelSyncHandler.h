@@ -8,7 +8,8 @@
 //
 // Whatever waits for an answer, of a server or a store, belongs to a run: a channel run, a chat run, or the
 // session itself. A run that has been superseded changes nothing more, neither in memory nor in the store.
-// Jobs on chats.db go to the Chat lane, which keeps the order in which they were posted.
+// One that breaks off is followed by another after a pause. Jobs on chats.db go to the Chat lane, which keeps
+// the order in which they were posted.
 //
 // The bridge owns it. UI thread.
 //
@@ -39,6 +40,7 @@
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/ChatRecords.h"
 #include "messenger/sync/SyncSeqRecords.h"
+#include "platform/RetryTimer.h"
 #include "platform/Timer.h"
 
 // A room to be made on the server.
@@ -63,7 +65,10 @@ public:
     }
 
     // The ordinary way, after the sign-in: the room list, then the chats of all rooms.
-    void StartChannelSync() { BeginChannelRun(Receive::Changes); }
+    void StartChannelSync();
+
+    // Nothing is repeated until the next connection, which begins anew.
+    void OnConnectionLost();
 
     // All chats and the room list once more, from the beginning; nothing is deleted. Refused while a run is
     // under way.
@@ -130,9 +135,6 @@ private:
 
     // Through the room list.
     struct ChannelRun : Run {
-        // A repair has set the cursor back: no room is deleted, and every group's members are fetched anew.
-        bool receivesAnew = false;
-
         // When the server sends the whole list, the last page deletes the rooms that none of them named.
         bool snapshotSeen = false;
         std::set<std::string> listedRooms;  // named, or stored by others meanwhile
@@ -151,6 +153,8 @@ private:
         if (run) run->superseded = true;
         run = nullptr;
     }
+    void EndRuns();      // and what is planned of them
+    void RepeatLater();  // the newest run has broken off
 
     // Lane: writes one page whole or not at all, together with the cursor ("channel" or "chat") that moves to
     // `lastEventId`, 0 = stays. Nothing for a superseded run. Returns whether it is stored.
@@ -169,7 +173,7 @@ private:
     struct ChannelPage;
     struct StoredChannelPage;
     static StoredChannelPage StoreSyncChannelPage(CChatDB& store, ChannelRun& run, const ChannelPage& page);
-    void EndChannelRun(ChannelRunPtr run, RunEnd end);
+    void EndChannelRun(RunEnd end);
 
     // ---- A chat run (.ChatSync.cpp)
     void StartChatSync(RunEnd roomList = RunEnd::Complete);
@@ -262,7 +266,11 @@ private:
 
     ChannelRunPtr channelRun_;  // null while none runs
     ChatRunPtr chatRun_;
+    RetryTimer repetition_{[this] { BeginChannelRun(Receive::Changes); }};
     std::optional<ChatRepair> chatRepair_;
+    // A repair has set the cursor of the room list back. Until the list has come whole, no room is deleted;
+    // then every group's members are fetched anew.
+    bool receivesAnew_ = false;
 
     RosterFill rosterFill_{channelCache_, [this] {
                                UpdateMemberPresenceSubscriptions();

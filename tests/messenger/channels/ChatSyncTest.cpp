@@ -106,6 +106,71 @@ TEST_F(ChatSync, RepeatsARunThatBrokeOff) {
     }
 }
 
+TEST_F(ChatSync, ComesRightByItselfOnceTheServerAnswersAgain) {
+    Begin();
+    Answer("SyncChat", R"({"errorCode":5})");
+    for (const std::chrono::seconds pause : {5s, 10s, 20s}) {
+        Wait(pause - 1s);
+        EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
+        Wait(1s);
+        servers.Fail("SyncChannel");  // the list is missing, too
+        SettleDbJobs();
+        Answer("SyncChat", ChatPage("a", 10));
+        EXPECT_EQ(GetChatCursor(), 0);
+    }
+    Wait(40s);
+    Answer("SyncChannel", "{}");
+    Answer("SyncChat", ChatPage("ab", 10));
+    EXPECT_EQ(GetChats(), "a10 b10 ");
+    EXPECT_EQ(GetChatCursor(), 10);
+    EXPECT_FALSE(cache.IsChatSyncIncomplete());
+    Wait(100s);
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
+}
+
+TEST_F(ChatSync, RepeatsNothingThatNobodyWaitsForAnyMore) {
+    const std::map<std::string, std::function<void()>> ends = {
+        {"the line goes",
+         [&] {
+             servers.LoseConnection();
+             handler->OnConnectionLost();
+         }},
+        {"the sync engine takes over", [&] { handler->CancelChatRepairForSeqSync(); }},
+        {"the user signs out", [&] { handler->Reset(); }},
+    };
+    for (const auto& [name, end] : ends) {
+        for (const bool isBrokenOff : {true, false}) {
+            SCOPED_TRACE(name + (isBrokenOff ? " before the repetition" : " during the run"));
+            servers.SignIn("me");
+            Begin();
+            if (isBrokenOff) servers.Fail("SyncChat");
+            end();
+            if (!isBrokenOff) servers.Fail("SyncChat");
+            SettleDbJobs();
+            Wait(30s);
+            EXPECT_FALSE(servers.IsWaiting("SyncChannel") || servers.IsWaiting("SyncChat"));
+        }
+    }
+}
+
+// Whatever stands there would never come again.
+TEST_F(ChatSync, DoesNotGoOnBehindAPageThatItCannotRead) {
+    for (const char* events : {"{}", "\"\"", "7"}) {
+        SCOPED_TRACE(events);
+        const std::string page = std::string(R"({"lastEventId":90,"events":)") + events + "}";
+        Begin();
+        Answer("SyncChat", page);
+        EXPECT_TRUE(cache.IsChatSyncIncomplete());
+        EXPECT_EQ(GetChatCursor(), 0);
+
+        handler->StartChannelSync();
+        SettleDbJobs();
+        Answer("SyncChannel", page);
+        EXPECT_EQ(GetChatDB().GetSyncVersion("channel"), 1);
+        Answer("SyncChat", "{}");
+    }
+}
+
 TEST_F(ChatSync, EndsWhenTheServerHasMoreButDoesNotMoveOn) {
     Begin();
     Answer("SyncChat", ChatPage("a", 10, Then::More));

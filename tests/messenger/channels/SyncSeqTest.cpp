@@ -79,6 +79,25 @@ TEST_F(ChannelSyncSeq, TellsThePagesWhatIsReady) {
     EXPECT_THAT(TakeHeard(), ElementsAre("channelReady", "chatReady"));
 }
 
+TEST_F(ChannelSyncSeq, KeepsTheListReadableWhileItIsComparedAfterAReconnect) {
+    const auto askForList = [&] {
+        handler->getChannelList({}, {});
+        SettleDbJobs();
+        return TakeAnswer();
+    };
+    handler->CancelChatRepairForSeqSync();
+    EXPECT_EQ(askForList()["errorCode"], -1) << "there was none yet";
+    BringRoomList();
+
+    handler->CancelChatRepairForSeqSync();
+    EXPECT_EQ(askForList()["channels"].size(), 1);
+    servers.LoseConnection();
+    handler->OnConnectionLost();
+    EXPECT_EQ(askForList()["channels"].size(), 1);
+    EXPECT_FALSE(cache.IsChatSyncing());
+    EXPECT_TRUE(cache.IsChatSyncIncomplete());
+}
+
 TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
     for (const bool isComplete : {false, true}) {
         BringRoomList();  // ends what was planned

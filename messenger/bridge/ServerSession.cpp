@@ -15,9 +15,11 @@ ServerSession::ServerSession(const Servers& played)
                                     }) {
     networkMonitor_.Start();
     kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
+    kelClient_.SetOnLineLost([this] { httpPool_.ForgetConnections(); });
     kelClient_.SetHandshakeSetting([] { return GetConfig("HANDSHAKE"); });
     router_.SetDefaultMode(RequestRoad::Rest);
     router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);
+    router_.SetCommandMode(KelCommand::Unsubscribe, RequestRoad::Kel);
 }
 
 void ServerSession::OnConfigReadable() {

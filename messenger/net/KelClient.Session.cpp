@@ -143,6 +143,7 @@ void KelClient::FailLogin(const QString& reason) {
 }
 
 void KelClient::OnNetworkLost(const QString& detail) {
+    if (onLineLost_) onLineLost_();
     if (IsLoggingIn()) return FailLogin("연결 끊김 (" + detail + ")");
     SessionLog("[SessionEnd] cause=NETWORK_LOST detail=" + detail);
     CloseLine();

@@ -39,6 +39,8 @@ public:
     void SetOnAccessToken(std::function<void(const QString& token)> onAccessToken) {
         onAccessToken_ = std::move(onAccessToken);
     }
+    // Called first when a line that stood is lost: other connections to the servers may be as dead.
+    void SetOnLineLost(std::function<void()> onLineLost) { onLineLost_ = std::move(onLineLost); }
     // The configuration value "HANDSHAKE"; "true" means that the server wants to be greeted.
     void SetHandshakeSetting(std::function<QString()> getHandshakeSetting) {
         getHandshakeSetting_ = std::move(getHandshakeSetting);
@@ -157,6 +159,7 @@ private:
     const std::chrono::milliseconds answerLimit_ = 30 * second_;
     IKelSessionListener* listener_ = nullptr;
     std::function<void(const QString&)> onAccessToken_;
+    std::function<void()> onLineLost_;
     std::function<QString()> getHandshakeSetting_;
     std::function<Json::Value()> buildHiOffer_;
     std::function<Json::Value()> buildNoopCheck_;

@@ -38,8 +38,8 @@ public:
     void Cancel(Id id);
     void CancelAll();
 
-    // After sleep or a change of the network: connections from before may look alive and lead nowhere, so new
-    // requests don't use them.
+    // After sleep, a change of the network or the loss of another line: connections from before may look
+    // alive and lead nowhere, so new requests don't use them.
     void ForgetConnections();
 
 private:

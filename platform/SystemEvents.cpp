@@ -70,16 +70,14 @@ void SystemEvents::WatchSession() {
 
 void SystemEvents::OnPrepareForSleep(bool begins) {
     onEvent_(begins ? SystemEvent::Suspend : SystemEvent::Resume);
-    if (begins) {
-        delay_ = {};
-    } else {
-        HoldUpSleep();
-    }
+    delay_ = {};
+    if (!begins) HoldUpSleep();
 }
 
 void SystemEvents::OnPrepareForShutdown(bool begins) {
-    if (begins) onEvent_(SystemEvent::Shutdown);
+    onEvent_(begins ? SystemEvent::Shutdown : SystemEvent::ShutdownCalledOff);
     delay_ = {};
+    if (!begins) HoldUpSleep();
 }
 
 void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) {

@@ -10,7 +10,8 @@
 enum class SystemEvent {
     Suspend,  // sleep waits until the call has returned
     Resume,
-    Shutdown,  // or a restart; it waits, too
+    Shutdown,           // or a restart; it waits, too
+    ShutdownCalledOff,  // the machine goes on
     Lock,
     Unlock,
     ConsoleConnect,     // the session is shown on the machine's screen again

@@ -14,6 +14,9 @@ public:
     // The machine has woken up. Whether the line still stands is being found out.
     virtual void OnPowerResume() = 0;
 
-    // The desktop is about to end this program with the others: the line that goes down next stays down.
+    // The desktop is about to end this program with the others: the line has gone down, and stays down.
     virtual void DisableReconnect() = 0;
+
+    // It doesn't, after all: whoever was signed in comes back.
+    virtual void OnShutdownCalledOff() = 0;
 };

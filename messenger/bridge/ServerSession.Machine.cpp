@@ -38,6 +38,7 @@ void ServerSession::OnSystemEvent(SystemEvent event) {
     static const std::map<SystemEvent, QString> names = {
         {SystemEvent::Suspend, "절전 진입"},
         {SystemEvent::Resume, "절전 복귀(자동)"},
+        {SystemEvent::ShutdownCalledOff, "종료 취소"},
         {SystemEvent::Lock, "화면 잠금"},
         {SystemEvent::Unlock, "잠금 해제"},
         {SystemEvent::ConsoleConnect, "콘솔 세션 연결"},
@@ -49,7 +50,12 @@ void ServerSession::OnSystemEvent(SystemEvent event) {
     SessionLog("[System] " + names.at(event));
     if (event == SystemEvent::Suspend) kelClient_.OnSuspend();
     if (event == SystemEvent::Resume) OnPowerResume();
+    if (event == SystemEvent::ShutdownCalledOff) OnShutdownCalledOff();
     if (event == SystemEvent::Unlock) kelClient_.OnSessionUnlock();
+}
+
+void ServerSession::OnShutdownCalledOff() {
+    if (listener_ && kelClient_.IsIdle()) listener_->OnShutdownCalledOff();
 }
 
 void ServerSession::OnPowerResume() {
@@ -61,6 +67,7 @@ void ServerSession::OnPowerResume() {
 void ServerSession::OnEndOfDesktop(EndOfDesktop end) {
     const bool isLogoff = end == EndOfDesktop::Logoff;
     SessionLog(QString("[App] 시스템 %1 — OS 가 종료 중").arg(isLogoff ? "로그오프" : "종료/재시작"));
-    if (listener_) listener_->DisableReconnect();
     if (!kelClient_.IsIdle()) kelClient_.Disconnect(isLogoff ? "OS_LOGOFF" : "OS_SHUTDOWN");
+    // Not before: a session that ends while nobody may reconnect counts as signed out.
+    if (listener_) listener_->DisableReconnect();
 }

@@ -57,6 +57,7 @@ private:
     void OnNetworkChange(NetworkChange change, const QString& text);
     void OnSystemEvent(SystemEvent event);
     void OnPowerResume();
+    void OnShutdownCalledOff();
 
     NetworkThread network_;
     HttpPool httpPool_;

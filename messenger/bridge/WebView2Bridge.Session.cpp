@@ -65,6 +65,12 @@ void CWebView2Bridge::OnPowerResume() {
     syncEngine_->OnResumeFromSleep();
 }
 
+void CWebView2Bridge::OnShutdownCalledOff() {
+    if (!login_->HasSession()) return;
+    reconnect_.Enable();
+    reconnect_.Schedule();
+}
+
 void CWebView2Bridge::OnSessionStarted() {
     if (mainWindow_) mainWindow_->SetTrayPresence(1);
     SessionLog("[Session] 온라인 (로그인=" + login_->GetLoginMethodText() + ")");

@@ -89,6 +89,7 @@ public:
     // IServerSessionListener
     void ReconnectNow(const QString& reason) override { reconnect_.AttemptNow(reason); }
     void OnPowerResume() override;
+    void OnShutdownCalledOff() override;
     void OnPush(int commandCode, const Json::Value& body) override;
     void OnConnectionState(KelConnection connection) override;
     void OnTransportStatus(KelTransportState state) override;

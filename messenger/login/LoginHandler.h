@@ -70,6 +70,9 @@ public:
     // The server has refused the session's refresh token: signs out and tells the pages.
     void OnTokenExpired(const QString& reason);
 
+    // Whether somebody is signed in, be the line up or down.
+    bool HasSession() const { return hasSession_; }
+
     bool IsFeatureDisabled(const QString& feature) const;
 
     // How the current session was made, for the log, and when its sign-in began, by TickMs().

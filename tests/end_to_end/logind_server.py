@@ -75,6 +75,7 @@ async def main():
         "sleep": lambda: manager.PrepareForSleep(True),
         "wake": lambda: manager.PrepareForSleep(False),
         "shutdown": lambda: manager.PrepareForShutdown(True),
+        "stay": lambda: manager.PrepareForShutdown(False),
         "lock": lambda: session.emit_properties_changed({"LockedHint": True}),
         "unlock": lambda: session.emit_properties_changed({"LockedHint": False}),
         "leave": lambda: session.emit_properties_changed({"Active": False}),

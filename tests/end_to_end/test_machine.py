@@ -44,6 +44,13 @@ class Machine(EndToEndTest):
         self.assertIn("OS_SHUTDOWN", self.session_log())
         self.page.wait_for("events.includes('kelDisconnected')")
 
+    def test_comes_back_when_the_shutdown_is_called_off(self):
+        self.logind.tell("shutdown")
+        self.logind.tell("stay")
+        wait_until(lambda: self.organisation.heard.count("HI u1") == 2, "it signs in again")
+        self.logind.tell("shutdown")  # waits for the program, as before
+        self.assertEqual(self.session_log().count("OS_SHUTDOWN"), 2)
+
     def test_signs_off_when_the_program_ends(self):
         self.assertEqual(self.messenger.stop(), 0)
         self.assertIn("APP_EXIT", self.session_log())

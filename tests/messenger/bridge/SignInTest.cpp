@@ -292,6 +292,25 @@ TEST_F(SignIn, EndsForGoodWhenTheUserSignsOutDuringAReconnect) {
     }
 }
 
+TEST_F(SignIn, OutlastsAShutdownThatIsCalledOffUnlessNobodyWasSignedIn) {
+    for (const bool isConnected : {true, false}) {
+        SCOPED_TRACE(isConnected);
+        CompleteLogin();
+        if (!isConnected) servers.LoseConnection();
+        session.OnEndOfDesktop(ServerSession::EndOfDesktop::Shutdown);
+        ExpectNobodySignsInLater();
+        Bridge().OnShutdownCalledOff();
+        clock.Advance(3s);
+        EXPECT_TRUE(servers.IsWaiting("RefreshToken"));
+    }
+    Ask(R"({"action":"logout"})");
+    TakeCalls();
+    servers.TakeAsked();
+    session.OnEndOfDesktop(ServerSession::EndOfDesktop::Shutdown);
+    Bridge().OnShutdownCalledOff();
+    ExpectNobodySignsInLater();
+}
+
 TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
     const auto expectRefusals = [this] {
         for (const char* action :

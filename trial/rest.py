@@ -11,6 +11,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
 
     "cut short"      the answer ends in the middle
     503              any status: the request fails with it
+    "page 200"       any status: not the server answers, but something in between, with a page for people
 """
 
 import json
@@ -20,6 +21,7 @@ from dataclasses import dataclass
 from trial.web import Answer
 
 TOKEN_REFUSED = -2
+PAGE = "<!doctype html><title>점검 중</title><h1>서비스 점검 중입니다</h1>".encode()
 
 
 def join(organisation):
@@ -73,6 +75,8 @@ class RestServer:
             self._down_until = time.monotonic() + self._outage[0]
             self._outage = None
         fault = 503 if self.is_down else self._find_fault(request.path)
+        if str(fault).startswith("page "):
+            return Answer(int(fault.split()[1]), PAGE, "text/html; charset=utf-8")
         try:
             if isinstance(fault, int):
                 raise RestError(fault, TOKEN_REFUSED if fault == 401 else -1, "A fault that a test asked for")

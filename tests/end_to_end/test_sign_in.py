@@ -1,7 +1,15 @@
+import json
 import time
 
 from fixture import EndToEndTest
 from processes import wait_until
+
+# Whatever gives pages something to read, asked for the first room and a colleague.
+READING = [
+    "getOrgList", "getOrgSubList", "searchUsers", "openUserDetail", "syncBuddy", "getChannelList", "syncChannel",
+    "openChannel", "getChannel", "findChannelByMembers", "getChannelSummaries", "getChatList", "peekChatList",
+    "getChatAround", "getChatEntryWindow", "getChatWindowBefore", "getChatWindowAfter", "createChatRoom",
+    "createGroupChatRoom", "sendChat", "readChat", "removeChannelMember", "removeChannel", "getSyncStatus", "fullSync"]
 
 
 class SignIn(EndToEndTest):
@@ -37,6 +45,41 @@ class SignIn(EndToEndTest):
         folder = self.installation.home / ".config/MorvaneTalk"
         self.assertEqual([file for file in folder.rglob("*") if file.is_file() and b"guess" in file.read_bytes()], [])
         self.assertEqual([file.parent for file in folder.rglob("org.db")], [])
+
+    def read_everything(self):
+        """The answers to all reading requests, as one text."""
+        room = self.organisation.rooms.by_code["r1"]
+        chat_code = room.chats[-3]["chatCode"]
+        details = {"channelCode": room.code, "chatCode": chat_code, "beforeChatCode": chat_code, "deptId": "d2",
+                   "afterChatCode": chat_code, "userId": "u2", "keyword": "두리", "members": ["u2"]}
+        return self.page.run(f"""(async () => {{
+            const answers = [];
+            for (const action of {json.dumps(READING)}) {{
+                for (const outcome of ['Resolve', 'Reject'])
+                    window[`_read-${{action}}${{outcome}}`] = (answer) => answers.push({{ action, outcome, answer }});
+                WindowsBridge.postMessage(JSON.stringify(
+                    {{ ...{json.dumps(details)}, action, _callbackId: `read-${{action}}` }}));
+            }}
+            await new Promise((next) => setTimeout(next, 2000));
+            return JSON.stringify(answers);
+        }})()""")
+
+    def find_secrets(self, text):
+        room = self.organisation.rooms.by_code["r1"]
+        secrets = {"a room": room.name, "a chat": room.chats[-4]["contents"], "a name": "이두리"}
+        return [kind for kind, secret in secrets.items() if secret in text]
+
+    def test_gives_nobody_a_room_a_chat_or_a_name_who_is_not_signed_in(self):
+        self.sign_in("hana")
+        wait_until(lambda: len(self.find_secrets(self.read_everything())) == 3, "there is something to read", 60)
+        self.page.click("#sign-out")
+        self.page.wait_for_view("sign-in")
+        self.assertEqual(self.find_secrets(self.read_everything()), [])
+
+        for path, password in {"/api/auth/login": "guess", "/api/auth/syncconfig": "trial"}.items():
+            self.organisation.faults = {"rest": {path: "page 200"}}
+            self.assertEqual(self.page.ask("login", userId="hana", password=password)[0], "Reject")
+            self.assertEqual(self.find_secrets(self.read_everything()), [])
 
     def test_stays_out_after_a_sign_out_during_a_reconnect(self):
         self.sign_in("hana")

@@ -1,6 +1,8 @@
 from fixture import EndToEndTest
+from processes import wait_until
 
 KEEP_TOKEN = """localStorage.setItem('qz_auth', JSON.stringify({userId: 'u1', accessToken: 'old'}))"""
+ASK_SERVER = """WindowsBridge.postMessage(JSON.stringify({action: 'openUserDetail', userId: 'nobody'}))"""
 NOTE_EVENTS = """events = []; addEventListener('message', ({data}) => events.push(data.event))"""
 
 
@@ -52,6 +54,37 @@ class StaySignedIn(EndToEndTest):
         self.assertEqual(page.ask("openUserDetail", userId="nobody")[0], "Reject")
         self.assertEqual(page.wait_for("reason"), "TOKEN_EXPIRED")
         self.assertEqual(page.ask("autoLogin")[0], "Reject")
+
+    def wait_for_refreshes(self, count):
+        heard = self.organisation.heard
+        heard.clear()
+        wait_until(lambda: heard.count("POST /api/auth/refresh") >= count, "it asks for a new token")
+
+    def test_outlasts_whoever_answers_in_the_servers_place(self):
+        desktop = self.open_desktop()
+        messenger, page = self.open_page(desktop)
+        self.sign_in(page)
+        page.ask("SetCredential", userId="hana", autoLogin=True)
+        page.run(NOTE_EVENTS)
+        for status in (200, 401, 403):
+            with self.subTest(status):
+                self.organisation.people.expire_access_tokens()
+                self.organisation.faults = {"rest": {"/api/auth/refresh": f"page {status}"}}
+                page.run(ASK_SERVER)
+                self.wait_for_refreshes(2)
+                self.restart_kel()
+                self.wait_for_refreshes(4)
+                self.organisation.faults = {}
+                wait_until(lambda: self.organisation.kel.is_signed_in("u1"), "it comes back", 60)
+        self.assertNotIn("forceLogout", page.run("events"))
+        self.assertEqual(messenger.stop(), 0)
+
+        self.organisation.faults = {"rest": {"/api/auth/": "page 200"}}
+        _, page = self.open_page(desktop)
+        self.assertEqual(page.ask("autoLogin")[0], "Reject")
+        self.assertEqual(page.ask("login", userId="hana", password="guess")[0], "Reject")
+        self.organisation.faults = {}
+        self.assertEqual(page.ask("autoLogin")[1]["userId"], "u1")
 
     def test_tells_the_page_when_the_login_has_ended(self):
         _, page = self.open_page()

@@ -9,8 +9,8 @@
 
 namespace {
 
-// Everybody whom the server lists is in the room.
-void StoreRestoredRoom(CChatDB& store, const Json::Value& channel) {
+void StoreRestoredRoom(CChatDB& store, const Json::Value& channel,
+                       CChannelSyncHandler::StoredMembers stored) {
     Json::Value rooms;
     rooms.append(channel);
     store.UpsertChannelJson(rooms);
@@ -20,8 +20,10 @@ void StoreRestoredRoom(CChatDB& store, const Json::Value& channel) {
     for (const Json::Value& member : list.isArray() ? list : JsonGetMember(channel, "members")) {
         const std::string userId = JsonGetString(member, "userId");
         if (userId.empty()) continue;
-        store.AddMemberIfAbsent(channelCode, userId, JsonGetInt64(member, "registDate"));
-        store.AddMember(channelCode, userId, 0);
+        const int64_t registDate = JsonGetInt64(member, "registDate");
+        store.AddMemberIfAbsent(channelCode, userId, registDate);
+        const bool isIn = stored == CChannelSyncHandler::StoredMembers::AreIn || registDate == 0;
+        if (isIn) store.AddMember(channelCode, userId, 0);
     }
 }
 
@@ -39,21 +41,27 @@ Json::Value SelectEventsOfAbsentChats(CChatDB& store, const std::string& channel
 }  // namespace
 
 void CChannelSyncHandler::RestoreChannelFromServer(const QString& channelCode, Done done) {
-    if (channelCode.isEmpty()) return done(false);
+    FetchRoom(channelCode, StoredMembers::AreIn, [done](const Json::Value& room) { done(!room.isNull()); });
+}
+
+void CChannelSyncHandler::FetchRoom(const QString& channelCode, StoredMembers stored,
+                                    std::function<void(const Json::Value& room)> then) {
+    if (channelCode.isEmpty()) return then({});
     router_->SendRaw(
         KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), channelCode),
-        [this, channelCode, done, session = GetSession()](const Json::Value& answer) {
-            Json::Value channel = ReadChannelInfo(answer);
+        [=, this, session = GetSession()](const Json::Value& answer) {
+            const Json::Value channel = ReadChannelInfo(answer);
             const bool isThisRoom = JsonGetCString(channel, "channelCode") == channelCode;
-            if (!session.IsAlive() || !IsErrorCodeZero(answer) || !isThisRoom) return done(false);
+            if (!session.IsAlive() || !IsErrorCodeZero(answer) || !isThisRoom) return then({});
             channelCache_.Merge(channelCode, channel);
             CountAsListed(channelCode.toStdString());
             // The answer may leave out who made the room.
-            channel["masterUserId"] = JsonGetMember(*channelCache_.Find(channelCode), "masterUserId");
-            PostStoreJob<CChatDB>([channel](CChatDB& store) { StoreRestoredRoom(store, channel); });
-            done(true);
+            Json::Value room = channel;
+            room["masterUserId"] = JsonGetMember(*channelCache_.Find(channelCode), "masterUserId");
+            PostStoreJob<CChatDB>([=](CChatDB& store) { StoreRestoredRoom(store, room, stored); });
+            then(channel);
         },
-        [done](int, const QString&) { done(false); });
+        [then](int, const QString&) { then({}); });
 }
 
 void CChannelSyncHandler::RestoreMissingRoom(const std::string& channelCode, const Json::Value& events) {

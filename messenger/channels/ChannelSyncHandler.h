@@ -96,6 +96,11 @@ public:
     // Fetches a room that isn't known here, or not whole, into cache and store. True means that the job to
     // store it is posted.
     void RestoreChannelFromServer(const QString& channelCode, Done done);
+    // The same, for who needs the room as the server describes it; null when it can't be had. Somebody whom
+    // the server lists may be stored as having left: AreIn trusts the list, StayAsTheyAre the store.
+    enum class StoredMembers { AreIn, StayAsTheyAre };
+    void FetchRoom(const QString& channelCode, StoredMembers stored,
+                   std::function<void(const Json::Value& room)> then);
 
     // To be called by whoever stores a room that the server has just told of: a snapshot that was begun
     // before doesn't list it, and must not delete it.

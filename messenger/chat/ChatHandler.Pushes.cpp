@@ -40,24 +40,6 @@ void StoreEdit(CChatDB& store, const Json::Value& chat) {
     if (store.IsNewestChat(channelCode, chatCode)) store.RefreshLastChat(channelCode);
 }
 
-void StoreRestoredRoom(CChatDB& store, const Json::Value& channel) {
-    const std::string channelCode = JsonGetString(channel, "channelCode");
-    Json::Value rows;
-    rows.append(channel);
-    store.UpsertChannelJson(rows);
-
-    const Json::Value& list = JsonGetMember(channel, "channelMemberList");
-    for (const Json::Value& member : list.isArray() ? list : JsonGetMember(channel, "members")) {
-        const std::string userId = JsonGetString(member, "userId");
-        if (userId.empty()) continue;
-        if (const int64_t registDate = JsonGetInt64(member, "registDate")) {
-            store.AddMemberIfAbsent(channelCode, userId, registDate);
-        } else {
-            store.AddMember(channelCode, userId, 0);
-        }
-    }
-}
-
 }  // namespace
 
 bool CChatHandler::OnPush(int commandCode, const Json::Value& body) {
@@ -109,24 +91,14 @@ void CChatHandler::CheckRoomOfChat(const Json::Value& chat) {
 
 void CChatHandler::RestoreRoomOfChat(const Json::Value& chat) {
     DebugLog("[ChanRestore] push: 본인 멤버 행 없음 → GetChannelInfo ch=" + RoomOf(chat));
-    router_->SendRaw(
-        KelCommand::GetChannelInfo, BuildGetChannelInfoRequest(GetOwnUserId(), RoomOf(chat)),
-        InSession([this, chat](const Json::Value& answer) { EmitMakeChannelEventForRoom(answer, chat); }),
-        {});
-}
-
-void CChatHandler::EmitMakeChannelEventForRoom(const Json::Value& answer, const Json::Value& chat) {
-    const Json::Value channel = ReadChannelInfo(answer);
-    const std::string channelCode = JsonGetString(channel, "channelCode");
-    if (!IsErrorCodeZero(answer) || channelCode != JsonGetString(chat, "channelCode")) return;
-
-    channelCache_.Merge(RoomOf(chat), channel);
-    channels_.CountAsListed(channelCode);
-    PostStoreJob<CChatDB>(
-        [room = *channelCache_.Find(RoomOf(chat))](CChatDB& store) { StoreRestoredRoom(store, room); });
-    UpdateRoomLastChat(chat, Storing::Again);  // now there is a room whose last chat it is
-    DebugLog("[ChanRestore] push: 복원 OK → 메시지 재저장 큐잉 ch=" + RoomOf(chat));
-    bridge_->EmitKelPush("MakeChannelEvent", channel);
+    channels_.FetchRoom(RoomOf(chat), CChannelSyncHandler::StoredMembers::StayAsTheyAre,
+                        [this, chat](const Json::Value& room) {
+                            if (room.isNull()) return;
+                            // Now there is a room whose last chat it is.
+                            UpdateRoomLastChat(chat, Storing::Again);
+                            DebugLog("[ChanRestore] push: 복원 OK → 메시지 재저장 큐잉 ch=" + RoomOf(chat));
+                            bridge_->EmitKelPush("MakeChannelEvent", room);
+                        });
 }
 
 void CChatHandler::OnModChatPush(const Json::Value& chat) {

@@ -85,7 +85,6 @@ private:
     // A room that isn't stored, or without the own user, is fetched. Then the chat is stored again.
     void CheckRoomOfChat(const Json::Value& chat);
     void RestoreRoomOfChat(const Json::Value& chat);
-    void EmitMakeChannelEventForRoom(const Json::Value& answer, const Json::Value& chat);
     bool IsDirectRoom(const QString& channelCode) const;
 
     // ---- Windows into the history (.Loading.cpp)

@@ -1,5 +1,8 @@
 // A chat run: asks the server for the chats of all rooms, page after page. Its cursor moves only with the
 // last page, so that a run that breaks off is repeated from its beginning.
+//
+// While a page is being stored the next one is on its way, and never more than that: whatever comes of it
+// waits until the store is through.
 
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
@@ -21,6 +24,17 @@ Json::Value SelectEventsOfRoom(const Json::Value& events, const std::string& cha
 
 }  // namespace
 
+void CChannelSyncHandler::ChatRun::WhenStored(std::function<void()> call) {
+    if (superseded) return;
+    if (!isStoring) return call();
+    afterStoring = std::move(call);
+}
+
+void CChannelSyncHandler::ChatRun::OnStored() {
+    isStoring = false;
+    if (afterStoring) std::exchange(afterStoring, {})();
+}
+
 struct CChannelSyncHandler::StoredChatPage {
     ChatEventApply changes;
     std::map<std::string, Json::Value> missingRooms;  // with the page's events of each
@@ -29,7 +43,7 @@ struct CChannelSyncHandler::StoredChatPage {
 
 void CChannelSyncHandler::StartChatSync(RunEnd roomList) {
     Supersede(chatRun_);
-    chatRun_ = std::make_shared<Run>();
+    chatRun_ = std::make_shared<ChatRun>();
     // The list may have said that the user is back in a room. Until it does, the room takes no new chats.
     chatRun_->keepsCursor = roomList == RunEnd::BrokenOff;
     channelCache_.SetChatSyncing(true);
@@ -43,20 +57,18 @@ void CChannelSyncHandler::StartChatSync(RunEnd roomList) {
 }
 
 void CChannelSyncHandler::SyncChatPage(const ChatRunPtr& run, int64_t cursor) {
-    if (run->pages == kMaxPages) return EndChatRun(RunEnd::BrokenOff);
+    const auto breakOff = [this, run] { run->WhenStored([this] { EndChatRun(RunEnd::BrokenOff); }); };
+    if (run->pages == kMaxPages) return breakOff();
     ++run->pages;
     if (chatRepair_) chatRepair_->pages = run->pages;
     router_->Send<CGetChatListResponse>(
         KelCommand::SyncChat, SyncChatRequest{GetOwnUserId(), cursor}.ToJson(),
-        [this, run, cursor](const CGetChatListResponse& reply) {
-            if (run->superseded) return;
-            if (!reply.IsOk()) return EndChatRun(RunEnd::BrokenOff);
+        [=, this](const CGetChatListResponse& reply) {
+            if (!reply.IsOk()) return breakOff();
             const bool hasMore = reply.hasMore && reply.lastEventId > cursor;
-            ApplySyncChatPage(run, reply, hasMore ? Page::More : Page::Last);
+            run->WhenStored([=, this] { ApplySyncChatPage(run, reply, hasMore ? Page::More : Page::Last); });
         },
-        [this, run](int, const QString&) {
-            if (!run->superseded) EndChatRun(RunEnd::BrokenOff);
-        });
+        [breakOff](int, const QString&) { breakOff(); });
 }
 
 void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetChatListResponse& reply,
@@ -64,17 +76,19 @@ void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetCha
     // Also with the last one that this run may ask for: the next run would get no further.
     const bool movesCursor = page == Page::Last || run->pages == kMaxPages;
     const int64_t cursor = movesCursor ? reply.lastEventId : 0;
+    run->isStoring = true;
     AskStore<CChatDB>(
         GetSession(),
         [run, events = reply.events, cursor, userId = GetOwnUserId().toStdString()](CChatDB& store) {
             return StoreSyncChatPage(store, *run, *events, userId, cursor);
         },
-        [this, run, page, lastEventId = reply.lastEventId](const StoredChatPage& stored) {
+        [this, run, page](const StoredChatPage& stored) {
             ShowStoredChats(stored);  // even when the run has been superseded since: they are there
             if (run->superseded) return;
-            if (page == Page::More) return SyncChatPage(run, lastEventId);
+            if (page == Page::More) return run->OnStored();
             EndChatRun(run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
         });
+    if (page == Page::More) SyncChatPage(run, reply.lastEventId);
 }
 
 CChannelSyncHandler::StoredChatPage CChannelSyncHandler::StoreSyncChatPage(CChatDB& store, Run& run,
@@ -107,7 +121,11 @@ void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
     const bool hasRoomList = !chatRun_->keepsCursor;
     Supersede(chatRun_);
-    isComplete&& hasRoomList ? repetition_.Reset() : RepeatLater();
+    if (isComplete && hasRoomList) {
+        repetition_.Reset();
+    } else {
+        RepeatLater();
+    }
     EndChatSync(isComplete, RepairPlan::Schedule);
 }
 

@@ -151,12 +151,23 @@ private:
     using ChannelRunPtr = std::shared_ptr<ChannelRun>;
 
     // Through the chats of all rooms.
-    using ChatRunPtr = std::shared_ptr<Run>;
+    struct ChatRun : Run {
+        bool isStoring = false;              // a page; the next one is on its way meanwhile
+        std::function<void()> afterStoring;  // what has come of that one
+
+        void WhenStored(std::function<void()> call);
+        void OnStored();
+    };
+    using ChatRunPtr = std::shared_ptr<ChatRun>;
 
     template <typename RunPtr>
     static void Supersede(RunPtr& run) {
         if (run) run->superseded = true;
         run = nullptr;
+    }
+    static void Supersede(ChatRunPtr& run) {
+        if (run) run->afterStoring = {};  // it keeps the run alive
+        Supersede<ChatRunPtr>(run);
     }
     void EndRuns();      // and what is planned of them
     void RepeatLater();  // the newest run has broken off

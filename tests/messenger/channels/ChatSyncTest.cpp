@@ -1,3 +1,5 @@
+#include <future>
+
 #include "messenger/common/Json.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
@@ -349,4 +351,28 @@ TEST_F(ChatSync, KeepsTheAccountsOwnRepairWhenItRefusesThePages) {
     Answer("SyncChat", ChatPage("a", 10));
     Wait(300s);
     EXPECT_EQ(GetAskedCursor(), 0);
+}
+
+TEST_F(ChatSync, AsksForTheNextPageWhileOneIsBeingStoredAndForNoFurtherOne) {
+    Begin();
+    std::promise<void> mayStore;
+    PostDbJob(DBQueue::Lane::Chat, [&] { mayStore.get_future().wait(); });
+    servers.Answer("SyncChat", ChatPage("a", 10, Then::More));
+    EXPECT_EQ(GetAskedCursor(), 10);
+    servers.Answer("SyncChat", ChatPage("a", 20, Then::More));
+    EXPECT_EQ(GetAskedCursor(), -1);
+    mayStore.set_value();
+    SettleDbJobs();
+    EXPECT_EQ(GetAskedCursor(), 20);
+    EXPECT_EQ(GetChats(), "a10 a20 ");
+
+    // What was fetched counts, even when the next request fails.
+    std::promise<void> mayStoreMore;
+    PostDbJob(DBQueue::Lane::Chat, [&] { mayStoreMore.get_future().wait(); });
+    servers.Answer("SyncChat", ChatPage("b", 30, Then::More));
+    servers.Fail("SyncChat");
+    mayStoreMore.set_value();
+    SettleDbJobs();
+    EXPECT_EQ(GetChats(), "a10 a20 b30 ");
+    EXPECT_EQ(GetChatCursor(), 0);
 }

@@ -16,8 +16,10 @@ namespace {
 
 constexpr auto kPatience = std::chrono::minutes(1);
 
+// Items are looked up by their name alone: of a keyring that nobody has opened since the desktop started, the
+// service doesn't know to which schema an item belongs, and would say that there is none.
 const SecretSchema kSchema = {"org.morvane.talk",
-                              SECRET_SCHEMA_NONE,
+                              SECRET_SCHEMA_DONT_MATCH_NAME,
                               {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}},
                               0,
                               0,
@@ -71,6 +73,10 @@ bool WriteItem(const QString& name, const std::string& secret) {
 }
 
 bool DeleteItem(const QString& name) {
+    // Asks the user to open the keyring: of a locked one nothing is deleted, and no error tells of it.
+    KeyringItem item;
+    const Keyring::Answer answer = ReadItem(name, item);
+    if (answer != Keyring::Answer::Found) return answer == Keyring::Answer::None;
     GError* error = nullptr;
     secret_password_clear_sync(&kSchema, nullptr, &error, "name", name.toUtf8().constData(), nullptr);
     return Succeeded(error);
@@ -127,6 +133,7 @@ private:
             const std::shared_ptr<Question> question = waiting_.front();
             waiting_.pop_front();
             lock.unlock();
+            secret_service_disconnect();  // the service may have been started anew since the last question
             KeyringItem item;
             const Answer answer = question->ask(item);
             lock.lock();

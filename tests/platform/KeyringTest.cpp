@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusConnectionInterface>
 #include <QProcess>
 #include <QTemporaryFile>
+
+#include "tests/WaitUntil.h"
 
 namespace {
 
@@ -26,6 +30,33 @@ void RunInSession(const QStringList& options, const QString& preparation) {
     ASSERT_TRUE(session.waitForFinished(60'000));
     EXPECT_EQ(session.exitCode(), 0) << session.readAll().toStdString();
 }
+
+// The desktop's keyring service, from the login to the end of this object.
+class KeyringService {
+public:
+    enum class Login { WithPassword, Automatic };  // nobody has opened the keyring after an automatic one
+
+    explicit KeyringService(Login login) {
+        QStringList options = {"--foreground", "--components=secrets"};
+        if (login == Login::WithPassword) options += "--unlock";
+        process_.start("gnome-keyring-daemon", options);
+        process_.write("password");
+        process_.closeWriteChannel();
+        EXPECT_TRUE(WaitUntil([] { return IsThere(); }));
+    }
+    ~KeyringService() {
+        process_.kill();
+        process_.waitForFinished();
+        EXPECT_TRUE(WaitUntil([] { return !IsThere(); }));
+    }
+
+private:
+    static bool IsThere() {
+        return QDBusConnection::sessionBus().interface()->isServiceRegistered("org.freedesktop.secrets");
+    }
+
+    QProcess process_;
+};
 
 }  // namespace
 
@@ -49,6 +80,26 @@ TEST(Keyring, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_TRUE(keyring.Delete("token"));
     EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::None);
     EXPECT_EQ(keyring.Read("other", item), Keyring::Answer::Found);
+}
+
+TEST(Keyring, OutlivesItsServiceAndGivesNoAnswerWhileNobodyOpensIt) {
+    if (!qEnvironmentVariableIsSet(kInSession)) return RunInSession({}, "");
+
+    using Login = KeyringService::Login;
+    Keyring& keyring = GetDesktopKeyring();
+    KeyringItem item;
+    {
+        const KeyringService service(Login::WithPassword);
+        EXPECT_TRUE(keyring.Write("token", "secret"));
+    }
+    {
+        const KeyringService locked(Login::Automatic);
+        EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::NoAnswer);
+        EXPECT_FALSE(keyring.Delete("token"));
+    }
+    const KeyringService service(Login::WithPassword);
+    EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::Found);
+    EXPECT_EQ(item.secret, "secret");
 }
 
 TEST(Keyring, HoldsNothingWhereNoneIsInstalled) {

@@ -60,6 +60,7 @@ bool CMorvaneTalkApp::InitInstance() {
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InitSessionLog();
+    WebEngine::PrepareEnvironment();
     // The keyring answers while the web engine starts.
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());

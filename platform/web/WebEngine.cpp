@@ -12,14 +12,15 @@
 
 namespace {
 
+constexpr char kSwitches[] = "QTWEBENGINE_CHROMIUM_FLAGS";
+
 void SetSwitches(QString switches) {
     // Pages read the clipboard by navigator.clipboard. The older document.execCommand('paste') would let
     // every frame of a trusted page do so.
     switches += " --blink-settings=DOMPasteAllowed=false";
     // The browser refuses to run its sandbox as root.
     if (geteuid() == 0) switches += " --no-sandbox";
-    const QByteArray given = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", given + " " + switches.toUtf8());
+    qputenv(kSwitches, qgetenv(kSwitches) + " " + switches.toUtf8());
 }
 
 void RegisterScheme(const QByteArray& name, QWebEngineUrlScheme::Flags flags) {
@@ -30,6 +31,12 @@ void RegisterScheme(const QByteArray& name, QWebEngineUrlScheme::Flags flags) {
 }
 
 }  // namespace
+
+void WebEngine::PrepareEnvironment() {
+    for (const char* name : {kSwitches, "force_s3tc_enable"}) {
+        if (!qEnvironmentVariableIsSet(name)) qputenv(name, "");
+    }
+}
 
 WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     SetSwitches(settings_.switches);

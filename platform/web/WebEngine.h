@@ -36,6 +36,10 @@ public:
         std::function<bool(const QUrl& address)> isTrusted;
     };
 
+    // Before other threads run: they read the environment at any time, and the engine's start adds to it.
+    // What is there already, it replaces in place.
+    static void PrepareEnvironment();
+
     // Only one may be made in a process: the engine reads switches and schemes once.
     explicit WebEngine(Settings settings);
     ~WebEngine();

@@ -24,4 +24,5 @@ public:
 
 private:
     void FillSchema(SchemaStatements& schema) const override;
+    bool IsOnlyCopy() const override { return true; }
 };

@@ -2,6 +2,7 @@
 
 #include "messenger/store/DBMgr.h"
 
+#include <QFileInfo>
 #include <algorithm>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"
+#include "messenger/store/DbReply.h"
 #include "platform/Clock.h"
 #include "platform/Folders.h"
 
@@ -20,26 +22,28 @@ namespace {
 
 constexpr int64_t kWaitForJobsMs = 3000;
 
+// Before a store that didn't open is tried again: each time, whoever asks for it may have to wait.
+constexpr int64_t kOpeningPauseMs = 10'000;
+
 QString ComputeAccountFolder(const QString& userId) {
     return DBMgr::GetCommonFolder() + "/" + AppSettings::Get().GetUsersFolderName() + "/" + Sha256Hex(userId);
 }
 
-QString DescribeStoreTrouble() {
+QString DescribeStoreTrouble(const QString& fileName) {
     switch (DbKeyProvider::GetInstance().GetTrouble()) {
         case DbKeyProvider::Trouble::None:
-            return {};
+            return "로컬 데이터베이스(" + fileName +
+                   ")를 열지 못했습니다.\n디스크 공간과 폴더 권한을 확인한 뒤 다시 로그인해 주세요.";
         case DbKeyProvider::Trouble::NoKey:
             return "키링을 사용할 수 없어 로컬 데이터베이스를 열지 못했습니다.\n"
                    "키링의 잠금을 해제한 뒤 다시 로그인해 주세요.";
         case DbKeyProvider::Trouble::WrongKey:
             return "설정된 데이터베이스 키로 기존 데이터를 열 수 없습니다.\n관리자에게 문의해 주세요.";
+        case DbKeyProvider::Trouble::MissingKey:
+            return "기존 데이터를 여는 데 필요한 데이터베이스 키가 설정에 없습니다.\n관리자에게 문의해 "
+                   "주세요.";
     }
     return {};
-}
-
-int CountOpen(const std::array<std::unique_ptr<Database>, kStoreKinds>& stores) {
-    return static_cast<int>(
-        std::count_if(stores.begin(), stores.end(), [](const auto& store) { return store != nullptr; }));
 }
 
 }  // namespace
@@ -68,33 +72,82 @@ void DBMgr::OpenCommonStore(std::function<void()> onReadable) {
 void DBMgr::InitPath(const QString& userId) {
     OpenCommonStore();
     const QString folder = ComputeAccountFolder(userId);
-    if (GetAccountFolder() == folder && AppSettings::Get().GetDevString("dbReopenOnRelogin") != "1") {
+    const bool keepsStores = GetAccountFolder() == folder && !HasDamagedStore() &&
+                             AppSettings::Get().GetDevString("dbReopenOnRelogin") != "1";
+    if (keepsStores) {
         WaitForPendingDbJobs(kWaitForJobsMs);
-        return LoadConfigCache();
-    }
-    CloseAccountStores();
-    CreateDirectoryTree(folder);
-    {
+        EndPauses();
+    } else {
+        CloseAccountStores();
+        CreateDirectoryTree(folder);
         const std::lock_guard lock(lock_);
         account_.reset(new Account{DBQueue::GetInstance().GetGeneration(), folder, GetAccountUserId()});
     }
     LoadConfigCache();
+    // Side by side: at the first sign-in each waits for the disk several times.
+    for (int kind = 0; kind < kStoreKinds; ++kind) {
+        StartDetachedJobThread([this, kind] { GetStore(static_cast<StoreKind>(kind)); });
+    }
 }
 
 void DBMgr::WhenStoresOpen(std::function<void(const QString& trouble)> call) {
-    if (CanOpenStores()) return call({});
-    DbKeyProvider::GetInstance().WhenAnswered(
-        [this, call = std::move(call)] { call(CanOpenStores() ? QString() : DescribeStoreTrouble()); });
+    if (FindStoreTrouble().isEmpty()) return call({});
+    DbKeyProvider::GetInstance().WhenAnswered([this, call = std::move(call)] { call(FindStoreTrouble()); });
 }
 
 // Tries anew what didn't open before: the user may have unlocked the keyring since.
-bool DBMgr::CanOpenStores() {
+QString DBMgr::FindStoreTrouble() {
     const DbKeyProvider& keys = DbKeyProvider::GetInstance();
-    if (keys.GetTrouble() != DbKeyProvider::Trouble::None || !isConfigRead_) LoadConfigCache();
-    return keys.GetTrouble() == DbKeyProvider::Trouble::None;
+    if (keys.GetTrouble() != DbKeyProvider::Trouble::None || !isConfigRead_) {
+        EndPauses();
+        LoadConfigCache();
+    }
+    if (keys.GetTrouble() != DbKeyProvider::Trouble::None) return DescribeStoreTrouble({});
+    const std::lock_guard lock(commonLock_);
+    return common_.trouble;
+}
+
+void DBMgr::WhenAccountStoresOpen(std::function<void(const QString& trouble)> call) {
+    const auto trouble = std::make_shared<QString>();
+    RunDetachedWithReply(
+        anchor_.GetTarget(), [this, trouble] { *trouble = OpenAccountStores(); },
+        [trouble, call = std::move(call)] { call(*trouble); });
+}
+
+// What keeps the first of them closed that doesn't open.
+QString DBMgr::OpenAccountStores() {
+    QString trouble;
+    for (int kind = 0; kind < kStoreKinds; ++kind) {
+        if (GetStore(static_cast<StoreKind>(kind)) || !trouble.isEmpty()) continue;
+        const std::lock_guard lock(lock_);
+        if (const Account* account = FindAccount()) trouble = account->slots[kind].trouble;
+    }
+    return trouble;
+}
+
+bool DBMgr::HasDamagedStore() const {
+    const std::lock_guard lock(lock_);
+    return account_ && std::any_of(account_->slots.begin(), account_->slots.end(),
+                                   [](const Slot& slot) { return slot.store && slot.store->IsDamaged(); });
+}
+
+void DBMgr::EndPauses() {
+    const std::scoped_lock locks(commonLock_, lock_);
+    common_.trouble.clear();
+    if (!account_) return;
+    for (Slot& slot : account_->slots) slot.trouble.clear();
 }
 
 // ---- Stores
+
+bool DBMgr::Slot::IsPausing() const {
+    return !trouble.isEmpty() && TickMs() - triedAtMs < kOpeningPauseMs;
+}
+
+int DBMgr::Account::CountOpen() const {
+    return static_cast<int>(
+        std::count_if(slots.begin(), slots.end(), [](const Slot& slot) { return slot.store != nullptr; }));
+}
 
 // The account that the calling thread works for. A thread without a job isn't waited for when an account is
 // retired, so it never sees one that is.
@@ -113,8 +166,8 @@ void DBMgr::SettleStores() {
         const std::lock_guard lock(lock_);
         const Account* account = FindAccount();
         if (!account) return;
-        for (const auto& store : account->stores) {
-            if (store) open.push_back(store.get());
+        for (const Slot& slot : account->slots) {
+            if (slot.store) open.push_back(slot.store.get());
         }
     }
     for (Database* store : open) store->Settle();
@@ -127,6 +180,7 @@ QString DBMgr::GetAccountFolder() const {
 }
 
 Database* DBMgr::GetStore(StoreKind kind) {
+    if (!HasStoreClass(kind)) return nullptr;
     const int slot = static_cast<int>(kind);
     // One thread opens a store, the others wait for it. With a second connection they would wait for whatever
     // the first thread writes next.
@@ -137,18 +191,24 @@ Database* DBMgr::GetStore(StoreKind kind) {
         const std::lock_guard lock(lock_);
         const Account* account = FindAccount();
         if (!account) return nullptr;
-        if (Database* store = account->stores[slot].get()) return store;
+        if (account->slots[slot].store) return account->slots[slot].store.get();
+        if (account->slots[slot].IsPausing()) return nullptr;
         const QString fileName = GetStoreFileName(kind);
         location = {account->folder + "/" + fileName, GetCommonFolder() + "/" + fileName,
                     account->ownerUserId};
         generation = account->generation;
     }
-    std::unique_ptr<Database> opened = MakeStore(kind, location);
-    return opened ? InstallStore(kind, std::move(opened), generation) : nullptr;
+    return InstallStore(kind, OpenSlot(kind, location), generation);
+}
+
+DBMgr::Slot DBMgr::OpenSlot(StoreKind kind, const StoreLocation& location) {
+    std::unique_ptr<Database> store = MakeStore(kind, location);
+    if (store) return {std::move(store)};
+    return {nullptr, DescribeStoreTrouble(QFileInfo(location.file).fileName()), TickMs()};
 }
 
 // Null when the account has changed since.
-Database* DBMgr::InstallStore(StoreKind kind, std::unique_ptr<Database> opened, int generation) {
+Database* DBMgr::InstallStore(StoreKind kind, Slot opened, int generation) {
     const std::lock_guard lock(lock_);
     Account* account = FindAccount();
     if (!account || account->generation != generation) {
@@ -161,19 +221,19 @@ Database* DBMgr::InstallStore(StoreKind kind, std::unique_ptr<Database> opened, 
                      .arg(GetStoreFileName(kind))
                      .arg(generation));
     }
-    std::unique_ptr<Database>& store = account->stores[static_cast<int>(kind)];
-    store = std::move(opened);
-    return store.get();
+    Slot& slot = account->slots[static_cast<int>(kind)];
+    slot = std::move(opened);
+    return slot.store.get();
 }
 
 Database* DBMgr::GetCommonStore() {
     const std::lock_guard lock(commonLock_);
-    if (!common_ && hasCommonStore_) {
-        common_ = MakeStore(StoreKind::Setting,
-                            {GetCommonFolder() + "/common.db",
-                             GetCommonFolder() + "/" + GetStoreFileName(StoreKind::Setting), "common"});
+    if (!common_.store && hasCommonStore_ && !common_.IsPausing()) {
+        common_ = OpenSlot(StoreKind::Setting,
+                           {GetCommonFolder() + "/common.db",
+                            GetCommonFolder() + "/" + GetStoreFileName(StoreKind::Setting), "common"});
     }
-    return common_.get();
+    return common_.store.get();
 }
 
 // ---- Retiring
@@ -193,7 +253,7 @@ void DBMgr::CloseAccountStores() {
 }
 
 void DBMgr::RetireAccount(int jobs) {
-    const int stores = CountOpen(account_->stores);
+    const int stores = account_->CountOpen();
     const int generation = account_->generation;
     account_->retiredAtMs = TickMs();
     retired_.push_back(std::move(account_));
@@ -220,8 +280,8 @@ void DBMgr::RetiredCloseThreadProc() {
     while (!GetAppExitingFlag()) {
         const std::vector<std::unique_ptr<Account>> idle = TakeIdleAccounts();
         for (const std::unique_ptr<Account>& account : idle) {
-            const int stores = CountOpen(account->stores);
-            account->stores = {};
+            const int stores = account->CountOpen();
+            account->slots = {};
             DebugLog(QString("[DBMgr] 이전 유저 DB %1개 닫음 (보류 %2ms)")
                          .arg(stores)
                          .arg(TickMs() - account->retiredAtMs));
@@ -256,6 +316,6 @@ void DBMgr::Shutdown() {
     if (GetPendingDbJobCounter() > 0) return;  // the process ends with the stores open
     TakeIdleAccounts();
     const std::lock_guard lock(commonLock_);
-    common_.reset();
+    common_ = {};
     hasCommonStore_ = false;
 }

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "messenger/store/StoreFactory.h"
+#include "platform/UiThread.h"
 
 class CAssistDB;
 class CAttachmentDB;
@@ -57,8 +58,8 @@ public:
     void OpenCommonStore(std::function<void()> onReadable = {});
 
     // Selects the account's folder and reads its configuration. Call SetAccountUserId() first: the stores
-    // record whose they are. Keeps the stores open when they are this account's already; a sign-out leaves
-    // them open too.
+    // record whose they are. Keeps the stores open when they are this account's already, and sound; a
+    // sign-out leaves them open too. Those that are closed are opened in the background.
     void InitPath(const QString& userId);
 
     // Gives up the account's stores. They are closed when no job uses them any more.
@@ -71,9 +72,12 @@ public:
     // say: at once, or when the keyring's user has unlocked it or refused.
     void WhenStoresOpen(std::function<void(const QString& trouble)> call);
 
+    // The same for the account's own stores, after InitPath(). Dropped when the account changes.
+    void WhenAccountStoresOpen(std::function<void(const QString& trouble)> call);
+
     // ---- The stores, as the calling thread should see them. Any thread. Null when nobody has signed in,
     // when the store can't be opened now, and when the account has just changed: skip the work then. Ask anew
-    // for each piece of work; nobody may keep the pointer.
+    // for each piece of work; nobody may keep the pointer. One that didn't open is tried again after a while.
     //
     // Include the store's own header where you call its getter.
 
@@ -154,13 +158,24 @@ public:
     bool ResetSyncVersion(SyncVersionKind kind);                 // only Chat, Message and Noti
 
 private:
+    // A store, or why it isn't open.
+    struct Slot {
+        std::unique_ptr<Database> store = {};
+        QString trouble = {};  // for the user; empty before the first attempt
+        int64_t triedAtMs = 0;
+
+        bool IsPausing() const;
+    };
+
     // An account's stores, while it is signed in and until its last job has ended.
     struct Account {
         int generation;
         QString folder;
         QString ownerUserId;
         int64_t retiredAtMs = 0;
-        std::array<std::unique_ptr<Database>, kStoreKinds> stores = {};
+        std::array<Slot, kStoreKinds> slots = {};
+
+        int CountOpen() const;
     };
 
     DBMgr() = default;
@@ -169,14 +184,18 @@ private:
     Database* GetCommonStore();
 
     Account* FindAccount() const;
-    Database* InstallStore(StoreKind kind, std::unique_ptr<Database> opened, int generation);
+    static Slot OpenSlot(StoreKind kind, const StoreLocation& location);
+    Database* InstallStore(StoreKind kind, Slot opened, int generation);
+    QString OpenAccountStores();
+    bool HasDamagedStore() const;
+    void EndPauses();
     void RetireAccount(int jobs);
     void RetiredCloseThreadProc();
     std::vector<std::unique_ptr<Account>> TakeIdleAccounts();
 
     std::pair<Database*, const char*> FindSyncVersion(SyncVersionKind kind);
 
-    bool CanOpenStores();
+    QString FindStoreTrouble();
     void LoadConfigCache();
     void ReadConfig(Database* store);
     bool WriteConfig(Database* store, const QString& key, const QString& value, const QString& category);
@@ -191,7 +210,7 @@ private:
 
     std::mutex commonLock_;  // also while common.db is opened: it is opened once
     bool hasCommonStore_ = false;
-    std::unique_ptr<Database> common_;
+    Slot common_;
 
     struct ConfigValue {
         QString text;
@@ -200,4 +219,6 @@ private:
     std::map<QString, ConfigValue> config_;
     bool isConfigRead_ = false;  // the installation's, at least
     std::function<void()> onConfigReadable_;
+
+    UiAnchor anchor_;
 };

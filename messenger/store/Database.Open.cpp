@@ -1,12 +1,17 @@
 // How a store's file is opened, made, and brought to its schema's newest version.
 
+#include <QFile>
 #include <QFileInfo>
+#include <array>
+#include <mutex>
+#include <optional>
 
 #include "messenger/common/Digest.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/Database.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/store/StoreFiles.h"
+#include "messenger/store/StoreRescue.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -22,33 +27,45 @@ constexpr char kBaseTables[] =
 constexpr char kReadVersion[] =
     "SELECT version, (SELECT 1 FROM sync_version), (SELECT 1 FROM myId_list) FROM scheme_version";
 
-// Files are made, and moved aside, by one thread at a time: two stores may even share a template.
-std::mutex& GetCreationLock() {
-    static std::mutex lock;
-    return lock;
+// The files of one template are made, and moved aside, by one thread at a time.
+std::mutex& GetCreationLock(const QString& templateFile) {
+    static std::array<std::mutex, 64> locks;  // two templates may share one
+    return locks[qHash(templateFile) % locks.size()];
 }
 
 void ThrowUnless(bool done, const std::string& failure, const QString& path) {
     if (!done) throw SqliteException(SQLITE_CANTOPEN, failure + " " + path.toStdString());
 }
 
-// Whether the file is there, and open now. One that no key reads is moved aside.
-bool OpenOrMakeRoom(SqliteConnection& connection, const QString& path) {
-    if (!QFileInfo::exists(path)) return false;
-    if (DbKeyProvider::GetInstance().OpenExisting(connection, path)) return true;
+// Whether the file is there and open now, with nothing known against it.
+bool OpenSound(SqliteConnection& connection, const QString& path) {
+    return QFileInfo::exists(path) && ReadStoreNote(path, StoreNote::Damage).isEmpty() &&
+           DbKeyProvider::GetInstance().OpenExisting(connection, path);
+}
+
+void MakeRoom(const QString& path) {
+    const bool isDamaged = !ReadStoreNote(path, StoreNote::Damage).isEmpty();
     ThrowUnless(MoveStoreFileAside(path), "can't move aside", path);
-    DebugLog(QString("[DbKey] 어떤 비밀번호로도 안 열려 옮겨 보관함 — 새로 만든다: %1").arg(path));
-    return false;
+    DebugLog(QString(isDamaged ? "[DB] 손상되어 옮겨 보관함 — 새로 만든다: %1"
+                               : "[DbKey] 어떤 비밀번호로도 안 열려 옮겨 보관함 — 새로 만든다: %1")
+                 .arg(path));
+}
+
+// The query's first value, if it gives any.
+std::optional<std::string> ReadValue(SqliteConnection& connection, const char* sql) {
+    sqlite3_stmt* statement = nullptr;
+    int result = sqlite3_prepare_v2(connection.GetHandle(), sql, -1, &statement, nullptr);
+    if (result == SQLITE_OK) result = sqlite3_step(statement);
+    std::optional<std::string> value;
+    if (result == SQLITE_ROW) value = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
+    sqlite3_finalize(statement);
+    if (IsUnreadableFile(result)) throw SqliteException(result, sqlite3_errstr(result));
+    return value;
 }
 
 // -1 when a base table is missing.
 int ReadSchemaVersion(SqliteConnection& connection) {
-    sqlite3_stmt* statement = nullptr;
-    sqlite3_prepare_v2(connection.GetHandle(), kReadVersion, -1, &statement, nullptr);
-    const int result = statement ? sqlite3_step(statement) : SQLITE_DONE;
-    const int version = result == SQLITE_ROW ? sqlite3_column_int(statement, 0) : -1;
-    sqlite3_finalize(statement);
-    return version;
+    return std::stoi(ReadValue(connection, kReadVersion).value_or("-1"));
 }
 
 // What an entry says that another way has already done.
@@ -115,28 +132,56 @@ void UpgradeSchema(SqliteConnection& connection, const SchemaStatements& schema,
 void MakeTemplate(const QString& path, const SchemaStatements& schema) {
     SqliteConnection connection;
     DbKeyProvider::GetInstance().OpenNew(connection, BeginStoreFile(path));
+    connection.ExecDml("PRAGMA synchronous = OFF;");  // the file is synced as a whole before it gets its name
     UpgradeSchema(connection, schema, QFileInfo(path).fileName());
     connection.Close();
     ThrowUnless(PlaceStoreFile(path), "can't make", path);
 }
 
-void OpenOrCreate(SqliteConnection& connection, const StoreLocation& location,
-                  const SchemaStatements& schema) {
-    const auto& [file, templateFile, owner] = location;
-    DbKeyProvider& keys = DbKeyProvider::GetInstance();
-    if (QFileInfo::exists(file) && keys.OpenExisting(connection, file)) return;
+// Afterwards it is whole, and closed: what its log held is in the file.
+void PrepareTemplate(const QString& path, const SchemaStatements& schema) {
+    SqliteConnection connection;
+    if (OpenSound(connection, path)) {
+        if (ReadValue(connection, "PRAGMA quick_check(1)") == "ok") return;
+        WriteStoreNote(path, StoreNote::Damage, "quick_check");
+        connection.Close();
+    }
+    if (QFileInfo::exists(path)) MakeRoom(path);
+    MakeTemplate(path, schema);
+}
 
-    const std::lock_guard lock(GetCreationLock());
+void RescueRows(const QString& damagedFile, const QString& newFile, const SchemaStatements& schema) {
+    DbKeyProvider& keys = DbKeyProvider::GetInstance();
+    SqliteConnection damaged;
+    SqliteConnection successor;
+    if (!keys.OpenExisting(damaged, damagedFile)) return;  // not one row can be read
+    ThrowUnless(keys.OpenExisting(successor, newFile), "can't read", newFile);
+    UpgradeSchema(successor, schema, QFileInfo(damagedFile).fileName());
+    CopyReadableRows(damaged, successor);
+}
+
+void OpenOrCreate(SqliteConnection& connection, const StoreLocation& location, const SchemaStatements& schema,
+                  bool isOnlyCopy) {
+    const auto& [file, templateFile, owner] = location;
+    if (OpenSound(connection, file)) return;
+
+    const std::lock_guard lock(GetCreationLock(templateFile));
+    DbKeyProvider& keys = DbKeyProvider::GetInstance();
     if (keys.IsKeyWrong(ListStoresBeside({file, templateFile}))) {
         throw SqliteException(SQLITE_AUTH, "the installation's key opens none of the files");
     }
-    if (OpenOrMakeRoom(connection, file)) return;  // another thread was quicker
+    if (OpenSound(connection, file)) return;  // another thread was quicker
 
     CreateDirectoryTree(QFileInfo(templateFile).path());
     CreateDirectoryTree(QFileInfo(file).path());
-    if (!OpenOrMakeRoom(connection, templateFile)) MakeTemplate(templateFile, schema);
-    connection.Close();  // what its log holds is in the file then
-    ThrowUnless(CopyStoreFile(templateFile, file), "can't make", file);
+    PrepareTemplate(templateFile, schema);
+    const QString newFile = BeginStoreFile(file);
+    ThrowUnless(QFile::copy(templateFile, newFile), "can't make", file);
+    if (QFileInfo::exists(file)) {
+        if (isOnlyCopy) RescueRows(file, newFile, schema);
+        MakeRoom(file);
+    }
+    ThrowUnless(PlaceStoreFile(file), "can't make", file);
     ThrowUnless(keys.OpenExisting(connection, file), "can't read", file);
 }
 
@@ -146,10 +191,11 @@ void Database::Open() {
     SchemaStatements schema;
     FillSchema(schema);
     try {
-        OpenOrCreate(connection_, location_, schema);
+        OpenOrCreate(connection_, location_, schema, IsOnlyCopy());
         UpgradeSchema(connection_, schema, QFileInfo(location_.file).fileName());
     } catch (const SqliteException& error) {
         connection_.Close();
+        NoteResult(error.GetCode());
         DebugLog(QString("[DB] 열기 실패 — %1: %2").arg(location_.file, error.what()));
         return;
     }
@@ -158,4 +204,10 @@ void Database::Open() {
     const QString owner = Base64OfText(location_.ownerUserId);
     const bool isKnown = Prepare("SELECT 1 FROM myId_list WHERE user_id=?").BindAll(owner).NextRow();
     if (!owner.isEmpty() && !isKnown) ExecBound("INSERT INTO myId_list (user_id) VALUES (?)", owner);
+}
+
+void Database::NoteResult(int result) {
+    if (!IsUnreadableFile(result) || isDamaged_.exchange(true)) return;
+    WriteStoreNote(location_.file, StoreNote::Damage, sqlite3_errstr(result));
+    DebugLog(QString("[DB] 손상 발견 — 다음에 열 때 새로 만든다: %1").arg(location_.file));
 }

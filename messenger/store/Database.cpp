@@ -57,6 +57,7 @@ bool Database::Exec(const std::string& sql) {
         return true;
     } catch (const SqliteException& error) {
         lastError_ = error.what();
+        NoteResult(error.GetCode());
         return false;
     }
 }

@@ -72,6 +72,11 @@ public:
     bool IsOpen() const { return connection_.GetHandle() != nullptr; }
     const StoreLocation& GetLocation() const { return location_; }
 
+    // True from the first statement on that met a damaged place. The store goes on as far as it can, and at
+    // its next opening the file makes room for a new one, whose counters let the server send everything
+    // again.
+    bool IsDamaged() const { return isDamaged_; }
+
     // ---- One statement. `values` fill its placeholders in order: texts (UTF-8 or QString), integers,
     // nullptr, or an optional of these. Received values are always bound, never written into the SQL.
 
@@ -224,6 +229,9 @@ protected:
     // Appends the store's schema.
     virtual void FillSchema(SchemaStatements& schema) const = 0;
 
+    // Whether no server has these rows. Of a damaged file, those that can be read are kept then.
+    virtual bool IsOnlyCopy() const { return false; }
+
     // One write of a batch. Counts its failure; the number of rows changed, or -1.
     template <typename... Values>
     int Write(std::string_view sql, const Values&... values) {
@@ -236,6 +244,7 @@ private:
     friend class SqlStatement;
 
     void NoteError(const SqliteConnection& connection);
+    void NoteResult(int result);  // of any statement: it may say that the file is damaged
 
     int ExecuteAndCount(SqlStatement& statement);
     static std::optional<QueryRows> ReadRows(SqlStatement& statement);
@@ -260,6 +269,7 @@ private:
     bool jobRuns_ = false;    // RunInTransaction alone may end the transaction
     bool mayCommit_ = false;  // this commit is our own
 
+    std::atomic<bool> isDamaged_ = false;
     std::atomic<int> batchToken_ = 0;
     std::atomic<bool> checkpointRequested_ = false;
 

@@ -1,14 +1,24 @@
 #include "messenger/store/DbKeyProvider.h"
 
 #include <QRandomGenerator>
+#include <algorithm>
 #include <array>
 #include <utility>
 
 #include "messenger/common/Instance.h"
 #include "messenger/common/Text.h"
+#include "messenger/store/StoreFiles.h"
 #include "platform/Clock.h"
 
 namespace {
+
+// Whose key opened a file, as its note says it.
+constexpr char kInstallation[] = "installation";
+constexpr char kKeyring[] = "keyring";
+
+bool NeedsInstallationKey(const QString& store) {
+    return ReadStoreNote(store, StoreNote::Key) == kInstallation;
+}
 
 // Before a keyring that gave no answer is asked again: each time, its user may be shown a password window.
 constexpr int64_t kKeyringPauseMs = 10'000;
@@ -44,7 +54,7 @@ bool OpenAndRead(SqliteConnection& connection, const QString& path, const std::s
         return true;
     } catch (const SqliteException& error) {
         connection.Close();
-        if (!error.IsUnreadableFile()) throw;
+        if (!IsUnreadableFile(error.GetCode())) throw;
         return false;
     }
 }
@@ -63,7 +73,7 @@ void DbKeyProvider::SetSources(const QString& installationKey, Keyring& keyring)
     keyring_ = &keyring;
     keyringKey_.reset();
     refusedAtMs_.reset();
-    hasOpenedFiles_ = false;
+    isInstallationKeyRight_ = false;
     trouble_ = Trouble::None;
     if (installationKey_.empty()) AskKeyring();
 }
@@ -79,42 +89,64 @@ void DbKeyProvider::SetTrouble(Trouble trouble) {
 }
 
 bool DbKeyProvider::OpenExisting(SqliteConnection& connection, const QString& path) {
-    if (!OpenAndRead(connection, path, GetInstallationKey()) &&
-        !OpenAndRead(connection, path, GetKeyringKey())) {
-        return false;
+    const std::string installationKey = GetInstallationKey();
+    if (OpenAndRead(connection, path, installationKey)) {
+        NoteOpened(path, kInstallation);
+        return true;
     }
-    NoteOpened();
+    if (NeedsInstallationKey(path)) {
+        if (!installationKey.empty()) return false;
+        SetTrouble(Trouble::MissingKey);
+        throw SqliteException(SQLITE_AUTH, "the installation's key is missing");
+    }
+    if (!OpenAndRead(connection, path, GetKeyringKey())) return false;
+    NoteOpened(path, kKeyring);
     return true;
 }
 
 void DbKeyProvider::OpenNew(SqliteConnection& connection, const QString& path) {
     const std::string key = GetInstallationKey();
     connection.OpenWithKey(path, key.empty() ? GetKeyringKey() : key, SqliteConnection::File::New);
+    WriteStoreNote(path, StoreNote::Key, key.empty() ? kKeyring : kInstallation);
 }
 
 bool DbKeyProvider::IsKeyWrong(const QStringList& stores) {
-    {
-        const std::lock_guard lock(lock_);
-        if (installationKey_.empty() || hasOpenedFiles_) return false;
-    }
-    if (stores.isEmpty()) return false;
+    const Trouble trouble = JudgeInstallationKey(stores);
+    if (trouble != Trouble::None) SetTrouble(trouble);
+    return trouble != Trouble::None;
+}
+
+DbKeyProvider::Trouble DbKeyProvider::JudgeInstallationKey(const QStringList& stores) {
+    if (IsInstallationKeyRight() || stores.isEmpty()) return Trouble::None;
+    const bool isNeeded = std::any_of(stores.begin(), stores.end(), NeedsInstallationKey);
+    if (GetInstallationKey().empty()) return isNeeded ? Trouble::MissingKey : Trouble::None;
+
+    bool hasKeyringOpened = false;
     Trouble trouble = Trouble::WrongKey;
     for (const QString& store : stores) {
         try {
             SqliteConnection connection;
-            if (OpenExisting(connection, store)) return false;
+            if (!OpenExisting(connection, store)) continue;
+            if (IsInstallationKeyRight()) return Trouble::None;
+            hasKeyringOpened = true;
         } catch (const SqliteException& error) {
             if (error.GetCode() == SQLITE_AUTH)
                 trouble = Trouble::NoKey;  // the keyring may have the right one
         }
     }
-    SetTrouble(trouble);
-    return true;
+    // A key that is new opens no file yet: they are all the keyring's.
+    return hasKeyringOpened && !isNeeded ? Trouble::None : trouble;
 }
 
-void DbKeyProvider::NoteOpened() {
+bool DbKeyProvider::IsInstallationKeyRight() const {
     const std::lock_guard lock(lock_);
-    hasOpenedFiles_ = true;
+    return isInstallationKeyRight_;
+}
+
+void DbKeyProvider::NoteOpened(const QString& path, const QByteArray& keyHolder) {
+    if (ReadStoreNote(path, StoreNote::Key) != keyHolder) WriteStoreNote(path, StoreNote::Key, keyHolder);
+    const std::lock_guard lock(lock_);
+    if (keyHolder == kInstallation) isInstallationKeyRight_ = true;
     trouble_ = Trouble::None;
 }
 

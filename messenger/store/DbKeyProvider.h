@@ -6,6 +6,7 @@
 // minute. Until it has answered, files that need its key don't open. Any thread.
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 #include <QStringList>
 #include <chrono>
@@ -26,8 +27,9 @@ public:
     // Why stores don't open, for the login page to say.
     enum class Trouble {
         None,
-        NoKey,     // the installation sets no key, or not the file's, and the keyring gives no answer
-        WrongKey,  // the installation's key opens none of the files that exist
+        NoKey,       // the installation sets no key, or not the file's, and the keyring gives no answer
+        WrongKey,    // the installation's key opens none of the files that exist
+        MissingKey,  // the installation sets no key any more, and its files need it
     };
 
     static DbKeyProvider& GetInstance();
@@ -51,8 +53,8 @@ public:
     // Throws SqliteException.
     void OpenNew(SqliteConnection& connection, const QString& path);
 
-    // Whether the installation's key opens none of the stores that exist. Then it is the key that is wrong,
-    // and neither may an unreadable file make room for a new one nor a new one be made.
+    // Whether the installation's key opens none of the stores that exist, or is gone. Then neither may an
+    // unreadable file make room for a new one nor a new one be made.
     bool IsKeyWrong(const QStringList& stores);
 
 private:
@@ -60,13 +62,15 @@ private:
     std::string GetKeyringKey();  // empty when it holds none; throws without an answer
     void AskKeyring();            // with the lock
     void OnAnswer(std::optional<std::string> key);
+    Trouble JudgeInstallationKey(const QStringList& stores);
+    bool IsInstallationKeyRight() const;
     void SetTrouble(Trouble trouble);
-    void NoteOpened();
+    void NoteOpened(const QString& path, const QByteArray& keyHolder);
 
     mutable std::mutex lock_;
     std::string installationKey_;
     Keyring* keyring_ = nullptr;
-    bool hasOpenedFiles_ = false;
+    bool isInstallationKeyRight_ = false;  // it has opened a file
     Trouble trouble_ = Trouble::None;
 
     std::optional<std::string> keyringKey_;  // no value before the keyring has answered

@@ -53,6 +53,7 @@ bool SqlStatement::Execute() {
 
 bool SqlStatement::NextRow() {
     result_ = statement_ ? sqlite3_step(statement_) : SQLITE_ERROR;
+    store_.NoteResult(statement_ ? result_ : sqlite3_errcode(GetConnection().GetHandle()));
     return result_ == SQLITE_ROW;
 }
 

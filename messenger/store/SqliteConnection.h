@@ -11,15 +11,18 @@
 #include <string_view>
 #include <unordered_map>
 
+// Whether the result says that the file's content can't be read with this key: it is damaged, or made with
+// another key.
+inline bool IsUnreadableFile(int result) {
+    return (result & 0xff) == SQLITE_CORRUPT || (result & 0xff) == SQLITE_NOTADB;
+}
+
 // What SQLite refused. Its text is "SQLITE_FULL[13]: database or disk is full".
 class SqliteException : public std::runtime_error {
 public:
     SqliteException(int code, const std::string& message);
 
     int GetCode() const { return code_; }  // a primary result code
-
-    // The file's content can't be read with this key: it is damaged, or made with another key.
-    bool IsUnreadableFile() const { return code_ == SQLITE_CORRUPT || code_ == SQLITE_NOTADB; }
 
 private:
     int code_;

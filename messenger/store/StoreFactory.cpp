@@ -38,6 +38,10 @@ QString GetStoreFileName(StoreKind kind) {
     return ClassOf(kind).fileName;
 }
 
+bool HasStoreClass(StoreKind kind) {
+    return ClassOf(kind).factory != nullptr;
+}
+
 std::unique_ptr<Database> MakeStore(StoreKind kind, const StoreLocation& location) {
     const StoreFactory factory = ClassOf(kind).factory;
     return factory ? factory(location) : nullptr;

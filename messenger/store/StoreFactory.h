@@ -9,6 +9,8 @@
 // "chats.db". The template in the common folder has the same name.
 QString GetStoreFileName(StoreKind kind);
 
+bool HasStoreClass(StoreKind kind);
+
 // Null when the store can't be opened now, or has no class yet. Any thread.
 std::unique_ptr<Database> MakeStore(StoreKind kind, const StoreLocation& location);
 
@@ -18,6 +20,10 @@ using StoreFactory = std::unique_ptr<Database> (*)(const StoreLocation& location
 template <typename Store>
 std::unique_ptr<Database> OpenStore(const StoreLocation& location) {
     auto store = std::make_unique<Store>(location);
+    if (store->IsDamaged()) {  // found out just now: the next opening makes a new file
+        store.reset();
+        store = std::make_unique<Store>(location);
+    }
     if (!store->IsOpen()) return nullptr;
     return store;
 }

@@ -11,16 +11,26 @@
 
 namespace {
 
-constexpr std::array kCompanions = {"-wal", "-shm", "-journal"};
+constexpr std::array kLogs = {"-wal", "-shm", "-journal"};
+constexpr std::array kNotes = {"-key", "-damage"};  // in the order of StoreNote
 
 bool IsFree(const QString& path) {
-    return !QFile::exists(path) &&
-           std::none_of(kCompanions.begin(), kCompanions.end(),
-                        [&](const char* ending) { return QFile::exists(path + ending); });
+    return !QFile::exists(path) && std::none_of(kLogs.begin(), kLogs.end(), [&](const char* ending) {
+        return QFile::exists(path + ending);
+    });
 }
 
 void RemoveCompanions(const QString& path) {
-    for (const char* ending : kCompanions) QFile::remove(path + ending);
+    for (const char* ending : kLogs) QFile::remove(path + ending);
+    for (const char* ending : kNotes) QFile::remove(path + ending);
+}
+
+void MoveNotes(const QString& from, const QString& to) {
+    for (const char* ending : kNotes) QFile::rename(from + ending, to + ending);
+}
+
+QString GetNotePath(const QString& path, StoreNote note) {
+    return path + kNotes[static_cast<int>(note)];
 }
 
 // A file or a folder entry is on the disk only after this.
@@ -51,11 +61,13 @@ bool MoveStoreFileAside(const QString& path) {
     QString aside = path + "_bak";
     for (int copy = 1; !IsFree(aside); ++copy) aside = path + QString("_bak (%1)").arg(copy);
 
-    // The companions first: left alone, they would be replayed into the file that follows.
-    for (const char* ending : kCompanions) {
+    // The logs first: left alone, they would be replayed into the file that follows.
+    for (const char* ending : kLogs) {
         if (QFile::exists(path + ending) && !QFile::rename(path + ending, aside + ending)) return false;
     }
-    return QFile::rename(path, aside);
+    if (!QFile::rename(path, aside)) return false;
+    MoveNotes(path, aside);
+    return true;
 }
 
 QString BeginStoreFile(const QString& path) {
@@ -70,13 +82,22 @@ bool PlaceStoreFile(const QString& path) {
     // A log that is still there holds a part of the content.
     if (QFile::exists(building + "-wal") || QFile::exists(path) || !SyncToDisk(building)) return false;
     RemoveCompanions(path);
-    if (RenameWithoutReplacing(building, path)) return SyncToDisk(QFileInfo(path).path());
-    QFile::remove(building);
-    return false;
+    if (!RenameWithoutReplacing(building, path)) {
+        QFile::remove(building);
+        return false;
+    }
+    MoveNotes(building, path);
+    return SyncToDisk(QFileInfo(path).path());
 }
 
-bool CopyStoreFile(const QString& from, const QString& path) {
-    return QFile::copy(from, BeginStoreFile(path)) && PlaceStoreFile(path);
+QByteArray ReadStoreNote(const QString& path, StoreNote note) {
+    QFile file(GetNotePath(path, note));
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void WriteStoreNote(const QString& path, StoreNote note, const QByteArray& text) {
+    QFile file(GetNotePath(path, note));
+    if (file.open(QIODevice::WriteOnly)) file.write(text);
 }
 
 QStringList ListStoresBeside(const QStringList& paths) {

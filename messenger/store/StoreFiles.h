@@ -3,6 +3,7 @@
 // with rows is deleted.
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 #include <QStringList>
 
@@ -16,8 +17,13 @@ QString BeginStoreFile(const QString& path);
 // Gives the closed file that was built its name. False when that fails, or when the name is taken by now.
 bool PlaceStoreFile(const QString& path);
 
-// The same with a copy of a file that no connection has open.
-bool CopyStoreFile(const QString& from, const QString& path);
+// What has to be known of a file before it is opened: a short text beside it, which goes where the file goes.
+enum class StoreNote {
+    Key,     // whose key opened it last
+    Damage,  // what reading it has failed with
+};
+QByteArray ReadStoreNote(const QString& path, StoreNote note);  // empty without one
+void WriteStoreNote(const QString& path, StoreNote note, const QByteArray& text);
 
 // The stores that lie in the folders of these files.
 QStringList ListStoresBeside(const QStringList& paths);

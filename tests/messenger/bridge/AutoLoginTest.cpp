@@ -4,6 +4,7 @@
 #include "messenger/common/ProcessState.h"
 #include "tests/WaitUntil.h"
 #include "tests/messenger/bridge/SignInFixture.h"
+#include "tests/messenger/store/KeyringOnly.h"
 
 using namespace std::chrono_literals;
 using testing::AllOf;
@@ -245,7 +246,7 @@ TEST_F(AutoLogin, IsRefusedBeforeAnythingIsSentWhileTheStoresHaveNoKey) {
     SaveLogin();
     FakeKeyring locked;
     locked.answers = false;
-    DbKeyProvider::GetInstance().SetSources("", locked);
+    const KeyringOnly machine(locked);
     DBMgr::GetInstance().InitPath("somebody");
     BeginAutoLogin();
     EXPECT_THAT(TakeCalls().value(0).toStdString(),

@@ -7,6 +7,7 @@
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/store/DBMgr.h"
 #include "tests/messenger/bridge/SignInFixture.h"
+#include "tests/messenger/store/KeyringOnly.h"
 
 using namespace std::chrono_literals;
 using testing::AllOf;
@@ -111,7 +112,7 @@ TEST_F(SignIn, HasFailedWhenTheLineIsLostBeforeHiIsAnswered) {
 TEST_F(SignIn, IsRefusedBeforeAnythingIsSentWhileTheStoresHaveNoKey) {
     FakeKeyring locked;
     locked.answers = false;
-    DbKeyProvider::GetInstance().SetSources("", locked);
+    const KeyringOnly machine(locked);
     DBMgr::GetInstance().InitPath("somebody");
     BeginLogin();
     EXPECT_THAT(TakeCalls().value(0).toStdString(),
@@ -120,6 +121,7 @@ TEST_F(SignIn, IsRefusedBeforeAnythingIsSentWhileTheStoresHaveNoKey) {
 
     locked.answers = true;
     clock.Advance(10s);
+    EXPECT_TRUE(DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://rest.example"));
     BeginLogin();
     EXPECT_TRUE(servers.IsWaiting("Login"));
 }

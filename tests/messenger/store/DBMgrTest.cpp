@@ -16,7 +16,7 @@
 #include "messenger/store/UserSettingDB.h"
 #include "platform/ManualClock.h"
 #include "tests/WaitUntil.h"
-#include "tests/messenger/store/TemporaryStore.h"
+#include "tests/messenger/store/KeyringOnly.h"
 
 using Lane = DBQueue::Lane;
 using ::testing::ElementsAre;
@@ -168,12 +168,50 @@ TEST_F(DBMgrTest, OpensAStoreOnceHoweverManyAskForIt) {
     SetStoreFactory(StoreKind::Org, factory);
 }
 
+TEST_F(DBMgrTest, TriesAStoreThatDoesNotOpenAgainAfterAWhileOrAtTheNextSignIn) {
+    static std::atomic<int> tries;
+    tries = 0;
+    const StoreFactory factory = SetStoreFactory(
+        StoreKind::Org, [](const StoreLocation&) -> std::unique_ptr<Database> { return ++tries, nullptr; });
+    const auto askForAccount = [&] {
+        std::optional<QString> told;
+        stores_.WhenAccountStoresOpen([&](const QString& trouble) { told = trouble; });
+        EXPECT_TRUE(WaitUntil([&] { return told.has_value(); }));
+        return told.value_or("");
+    };
+    SignIn("kim");
+    EXPECT_TRUE(askForAccount().contains("org.db"));
+    const int before = tries;
+    EXPECT_TRUE(WaitUntil([&] { return !stores_.GetOrgDB() && tries > before; }));
+
+    SetStoreFactory(StoreKind::Org, factory);
+    SignIn("kim");
+    EXPECT_EQ(askForAccount(), "");
+    EXPECT_TRUE(stores_.GetOrgDB());
+}
+
+TEST_F(DBMgrTest, ADamagedStoreIsNewAfterTheNextSignIn) {
+    SignIn("kim");
+    stores_.GetChatDB()->Exec("CREATE TABLE big AS SELECT zeroblob(1000000)");
+    LeaveMark(*stores_.GetChatDB(), "kim");
+    const QString file = stores_.GetAccountFolder() + "/chats.db";
+    WaitForPendingDbJobs(3'600'000);
+    stores_.CloseAccountStores();
+    QFile damaged(file);
+    ASSERT_TRUE(damaged.open(QIODevice::ReadWrite) && damaged.seek(500'000) && damaged.write("x"));
+    damaged.close();
+
+    SignIn("kim");
+    EXPECT_FALSE(stores_.GetChatDB()->Query("SELECT * FROM big"));
+    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "kim");
+    SignIn("kim");
+    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "");
+}
+
 TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
     FakeKeyring keyring;
     keyring.answers = false;
-    stores_.Shutdown();
-    DbKeyProvider::GetInstance().SetSources("", keyring);
-    stores_.OpenCommonStore();
+    const KeyringOnly machine(keyring);
     SignIn("kim");
     EXPECT_EQ(stores_.GetChatDB(), nullptr);
     EXPECT_FALSE(GetTrouble().isEmpty());
@@ -184,10 +222,12 @@ TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
 }
 
 TEST_F(DBMgrTest, OpensTheStoresWhenTheUserHasUnlockedTheKeyring) {
+    FakeKeyring open;
+    const KeyringOnly machine(open);
     stores_.SetConfig("theme", "dark");
     stores_.Shutdown();
     LockedKeyring keyring;
-    keyring.items[MakeInstanceObjectName("StoreKey")].secret = kTestKey;
+    keyring.items = open.items;
     DbKeyProvider::GetInstance().SetSources("", keyring);
 
     QString read;

@@ -3,6 +3,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <latch>
 #include <thread>
@@ -92,14 +93,14 @@ protected:
         return std::make_unique<NoteStore>(At(name), schema);
     }
     QueryRows ReadNotes() const { return Open()->GetNotes(); }
-    QStringList ListFiles(const QString& name) const {
-        return QDir(folder.filePath(name)).entryList(QDir::Files);
+    QStringList ListFiles(const QString& name) const {  // without the notes whose key opened them
+        return QDir(folder.filePath(name)).entryList(QDir::Files).filter(QRegularExpression("(?<!-key)$"));
     }
 
-    static void Damage(const QString& path) {
+    static void Damage(const QString& path, int at = 500) {
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
-        ASSERT_TRUE(file.seek(500));
+        ASSERT_TRUE(file.seek(at));
         file.write("not what was written here");
     }
 
@@ -153,12 +154,24 @@ TEST_F(StoreOpening, MovesTheLogAsideWithItsFile) {
               QStringList({"a.db_bak (1)", "a.db_bak (1)-shm", "a.db_bak (1)-wal", "a.db_bak-wal"}));
 }
 
+TEST_F(StoreOpening, MovesADamagedFileAsideThoughTheKeyringIsSilent) {
+    Open()->AddNote("old");
+    Damage(folder.filePath("account/notes.db"));
+    keyring.answers = false;
+    UseKey("raw:" + QString("11").repeated(32));
+    EXPECT_TRUE(Open()->AddNote("new"));
+    EXPECT_EQ(keyring.reads, 0);
+}
+
 TEST_F(StoreOpening, MakesADamagedTemplateAnew) {
-    Open("other.db");
-    Damage(folder.filePath("common/other.db"));
-    QFile::remove(folder.filePath("account/other.db"));
-    Open();
-    EXPECT_TRUE(Open("other.db")->AddNote("new"));
+    for (const int at : {500, 5000}) {
+        Open("other.db");
+        Damage(folder.filePath("common/other.db"), at);
+        QFile::remove(folder.filePath("account/other.db"));
+        const auto store = Open("other.db");
+        EXPECT_TRUE(store->AddNote("new")) << at;
+        EXPECT_TRUE(store->IsWhole()) << at;
+    }
 }
 
 TEST_F(StoreOpening, LeavesAHealthyFileWhenItCanNotBeOpenedNow) {
@@ -285,13 +298,16 @@ TEST_F(StoreOpening, OpensFilesOfTheOldPassphrase) {
     EXPECT_EQ(ReadNotes(), QueryRows({{"old"}}));
 }
 
-TEST_F(StoreOpening, TouchesNothingWithAWrongInstallationKey) {
+TEST_F(StoreOpening, TouchesNothingWithoutTheRightInstallationKey) {
     Open()->AddNote("old");
-    UseKey("raw:" + QString("22").repeated(32));
-    EXPECT_FALSE(Open()->IsOpen());
-    EXPECT_FALSE(Open("other.db")->IsOpen());
-    EXPECT_EQ(GetTrouble(), Trouble::WrongKey);
-    EXPECT_EQ(ListFiles("account"), QStringList("notes.db"));
+    for (const auto& [key, trouble] : std::vector<std::pair<QString, Trouble>>{
+             {"raw:" + QString("22").repeated(32), Trouble::WrongKey}, {"", Trouble::MissingKey}}) {
+        UseKey(key);
+        EXPECT_FALSE(Open()->IsOpen());
+        EXPECT_FALSE(Open("other.db")->IsOpen());
+        EXPECT_EQ(GetTrouble(), trouble);
+        EXPECT_EQ(ListFiles("account"), QStringList("notes.db"));
+    }
 
     UseKey("raw:" + QString("11").repeated(32));
     EXPECT_EQ(ReadNotes(), QueryRows({{"old"}}));

@@ -53,7 +53,12 @@ void CLoginHandler::OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfig
     ApplyServerSettings(reply);
     attempt.bridgeHost = GetBridgeHostFromConfigs(reply.configs, attempt.bridgeHost);
     attempt.bridgePort = GetBridgePortFromConfigs(reply.configs, attempt.bridgePort);
-    ConnectKel(attempt);
+    DBMgr::GetInstance().WhenAccountStoresOpen(
+        [this, attempt, handler = anchor_.GetTarget()](const QString& trouble) {
+            if (!handler.IsAlive() || !IsCurrent(attempt)) return;
+            if (!trouble.isEmpty()) return RejectLogin(attempt, ErrorAnswer(-1, trouble));
+            ConnectKel(attempt);
+        });
 }
 
 void CLoginHandler::OnSyncConfigHttpError(const LoginAttempt& attempt, int code, const QString& text) {

@@ -47,6 +47,7 @@ protected:
             "SyncConfig",
             R"({"lastSyncTime":7,"configs":{"quorvel.server.bridge.host":"kel.example",)"
             R"("quorvel.server.bridge.port":"7443","quorvel.rest.base-url":"https://rest.example"}})");
+        SettleDbJobs();  // the account's stores open
     }
     void GreetServer() { servers.Connect(); }
     void AcceptHi() { servers.Answer("HI", R"({"errorCode":0,"nick":"하나"})"); }

@@ -126,6 +126,21 @@ TEST_F(SignIn, IsRefusedBeforeAnythingIsSentWhileTheStoresHaveNoKey) {
     EXPECT_TRUE(servers.IsWaiting("Login"));
 }
 
+TEST_F(SignIn, IsRefusedWhenAStoreOfTheAccountDoesNotOpen) {
+    const StoreFactory factory = SetStoreFactory(
+        StoreKind::Org, [](const StoreLocation&) -> std::unique_ptr<Database> { return nullptr; });
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    EXPECT_THAT(TakeCalls().value(0).toStdString(),
+                AllOf(StartsWith(R"(_loginReject({"errorCode":-1,)"), HasSubstr("org.db")));
+    servers.TakeAsked();
+    ExpectNobodySignsInLater();
+
+    SetStoreFactory(StoreKind::Org, factory);
+    CompleteLogin();
+}
+
 TEST_F(SignIn, IsOverWhenTheUserSignsOutMeanwhile) {
     const std::vector<std::function<void()>> steps = {[&] { BeginLogin(); }, [&] { AcceptPassword(); },
                                                       [&] { TellSettings(); }, [&] { GreetServer(); }};

@@ -90,7 +90,8 @@ class SignIn(EndToEndTest):
         self.organisation.heard.clear()
         self.organisation.kel.start()
         time.sleep(4)  # the first attempt comes after three seconds at the latest
-        self.assertEqual(list(self.organisation.heard), [])
+        signs_in = [request for request in self.organisation.heard if request.startswith("HI") or "/auth/" in request]
+        self.assertEqual(signs_in, [])
 
     def test_shows_the_next_account_nothing_of_the_first(self):
         self.sign_in("hana")

@@ -84,6 +84,7 @@ void CWebView2Bridge::WireSyncEngine() {
     syncEngine_->SetOnDomainChanged([this](const std::string& domain) {
         if (IsRoomDomain(domain)) channelSync_->OnSeqStreamReady(domain);
     });
+    syncEngine_->SetOnRoomsRecovered([this] { channelSync_->OnSeqRoomsCaughtUp(true); });
     syncEngine_->SetOnApplied([this](const std::string& domain, const SyncSeqAfter& after) {
         if (IsRoomDomain(domain)) channelSync_->ApplySeqRoomRows(after);
     });

@@ -59,6 +59,8 @@ void CChannelSyncHandler::OnSeqRoomListCaughtUp(bool ok, std::function<void()> t
 
 void CChannelSyncHandler::OnSeqRoomsCaughtUp(bool ok) {
     AfterStoreJobs<CChatDB>(GetSession(), [this, ok] {
+        if (chatRepair_ || chatRun_) return;  // a page has asked for everything anew: that has its own end
+        if (ok) chatRepairTimer_.Stop();      // planned because something was missing
         DebugLog(QString("[SyncSeq] 방들 %1 → chatReady").arg(ok ? "맞춤" : "일부 실패"));
         EndChatSync(ok, ok ? RepairPlan::Leave : RepairPlan::Schedule);
     });

@@ -78,7 +78,8 @@ public:
 
     // It takes over: whatever the ordinary way has begun or planned ends.
     void CancelChatRepairForSeqSync();
-    // It is through with the room list, and with the rooms. `ok`: with all of it.
+    // It is through with the room list, and with the rooms. `ok`: with all of it. When it isn't, the rooms
+    // may come once more.
     void OnSeqRoomListCaughtUp(bool ok, std::function<void()> then);
     void OnSeqRoomsCaughtUp(bool ok);
     // It has changed data by itself, of the domain "uch" or "room".

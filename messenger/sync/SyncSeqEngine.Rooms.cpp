@@ -27,7 +27,7 @@ void CSyncSeqEngine::RequestRoomsRound(Origin origin, RoundScope scope, Completi
 }
 
 void CSyncSeqEngine::StartRoomsRound(Origin origin, RoundScope scope, std::vector<Completion> callbacks) {
-    const auto round = std::make_shared<RoomsRound>(RoomsRound{origin, std::move(callbacks)});
+    const auto round = std::make_shared<RoomsRound>(RoomsRound{origin, scope, std::move(callbacks)});
     roomsRound_ = round;
     if (scope == RoundScope::TouchedRooms) {
         DebugLog(QString("[SyncSeq] 방들 맞추기 시작 — 방 목록이 건드린 방 %1개 (세대 %2)")
@@ -139,7 +139,11 @@ void CSyncSeqEngine::FinishRoomsRound(const RoundPtr& round, SyncSeqResult resul
     DebugLog(QString("[SyncSeq] 방들 맞추기 끝 — 맞춘 방 %1개 결과=%2")
                  .arg(round->done.size())
                  .arg(result == SyncSeqResult::Ok ? "성공" : "실패"));
-    NoteResult("room", result);
+    const bool hadFailed = failed_.contains("room");
+    // That the touched rooms have come says nothing of the others.
+    const bool isAboutAll = round->scope == RoundScope::EveryRoom;
+    if (isAboutAll || result != SyncSeqResult::Ok) NoteResult("room", result);
+    const bool isRecovered = hadFailed && !failed_.contains("room");
     roomsRound_ = nullptr;
     const bool rerun = std::exchange(roomsRerun_, false);
     const Origin origin = std::exchange(roomsRerunOrigin_, Origin::Scheduled);
@@ -151,5 +155,6 @@ void CSyncSeqEngine::FinishRoomsRound(const RoundPtr& round, SyncSeqResult resul
         for (const Completion& done : waiters) done(SyncSeqResult::Failed);
     }
     for (const Completion& done : round->callbacks) done(result);
+    if (isRecovered && IsNegotiated("room") && onRoomsRecovered_) onRoomsRecovered_();
     if (!touchedRooms_.empty()) RequestRoomsRound(Origin::Scheduled, RoundScope::TouchedRooms);
 }

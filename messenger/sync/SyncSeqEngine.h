@@ -70,6 +70,10 @@ public:
     void SetOnDomainChanged(std::function<void(const std::string& domain)> onDomainChanged) {
         onDomainChanged_ = std::move(onDomainChanged);
     }
+    // All rooms are up to date, after an earlier comparison of all of them had failed.
+    void SetOnRoomsRecovered(std::function<void()> onRoomsRecovered) {
+        onRoomsRecovered_ = std::move(onRoomsRecovered);
+    }
 
     // ---- The connection
 
@@ -322,6 +326,7 @@ private:
     };
     struct RoomsRound {
         Origin origin;
+        RoundScope scope;
         std::vector<Completion> callbacks;
         std::vector<std::string> queue = {};  // may repeat a room
         size_t next = 0;                      // in the queue
@@ -371,6 +376,7 @@ private:
     std::map<std::string, LegacyRefetch> legacyRefetch_;
     std::function<void(const std::string&, const SyncSeqAfter&)> onApplied_;
     std::function<void(const std::string&)> onDomainChanged_;
+    std::function<void()> onRoomsRecovered_;
 
     // Counts connections, made and lost. The stores' threads read it.
     std::shared_ptr<std::atomic<uint64_t>> generation_ = std::make_shared<std::atomic<uint64_t>>(0);

@@ -110,6 +110,22 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
     }
 }
 
+TEST_F(ChannelSyncSeq, IsCompleteOnceTheEngineHasFetchedTheRest) {
+    BringRoomList();
+    handler->OnSeqRoomsCaughtUp(false);
+    handler->OnSeqRoomsCaughtUp(true);
+    SettleDbJobs();
+    EXPECT_FALSE(cache.IsChatSyncIncomplete());
+    Wait(300s);
+    EXPECT_FALSE(servers.IsWaiting("SyncChat")) << "no repair is needed any more";
+
+    handler->OnManualChatRepair([](bool) {});
+    handler->OnSeqRoomsCaughtUp(true);
+    SettleDbJobs();
+    Answer("SyncChannel", "{}");
+    EXPECT_TRUE(cache.IsChatSyncing()) << "what a page has asked for goes on";
+}
+
 TEST_F(ChannelSyncSeq, FollowsWhatTheEngineHasStored) {
     StoreRoom("b");
     StoreRoom("gone");

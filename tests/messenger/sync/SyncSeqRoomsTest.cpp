@@ -4,6 +4,7 @@ using std::chrono_literals::operator""s;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 
 class SyncSeqRoomsTest : public SyncFixture {
 protected:
@@ -99,6 +100,24 @@ TEST_F(SyncSeqRoomsTest, FailsWithoutItsCursorsOrTheServersAnswer) {
     AwaitNextCheck();
     Reply("GetCommHeads", R"("discovered": [{"s": "a"}])");
     EXPECT_THAT(TakeAskedRooms(), Contains("snapshot a"));
+}
+
+TEST_F(SyncSeqRoomsTest, TellsWhenAllRoomsHaveComeAfterAFailure) {
+    engine.SetOnRoomsRecovered([this] { told.push_back("recovered"); });
+    PutRooms({"a", "b"});
+    engine.ReconcileRooms(Tell("rooms"));
+    Reply("GetCommHeads", R"("errorCode": 9)");
+    AwaitTold("rooms failed");
+
+    Touch("a");
+    Reply("GetCommDiff", R"("events": [])");
+    Settle();
+    EXPECT_THAT(TakeTold(), Not(Contains("recovered"))) << "nobody has compared the other room";
+
+    AwaitNextCheck();
+    Reply("GetCommHeads", R"("streams": [{"d": "room", "s": "b", "status": "BEHIND"}])");
+    Reply("GetCommDiff", R"("events": [])");
+    AwaitTold("recovered");
 }
 
 TEST_F(SyncSeqRoomsTest, FollowsTheListOfRooms) {

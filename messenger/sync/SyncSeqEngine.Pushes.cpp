@@ -10,6 +10,8 @@
 #include "messenger/store/DbReply.h"
 #include "messenger/sync/SyncSeqEngine.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr size_t kMaxHeldPushes = 256;  // while one flow runs
@@ -61,12 +63,36 @@ bool CSyncSeqEngine::OwnsPush(int pushCode, const Json::Value& body, const SyncS
 void CSyncSeqEngine::HoldOrJudgePush(const PushPtr& push) {
     StreamSlot& slot = streams_[push->change->stream];
     if (!slot.flow) return JudgePush(push);
-    if (slot.held.size() < kMaxHeldPushes) return slot.held.push_back(push);
+    if (slot.held.size() < kMaxHeldPushes) {
+        slot.held.push_back(push);
+        return LimitWaiting(push->change->stream);
+    }
     DebugLog(QString("[SyncSeq] 보류 push 가 %1건을 넘음 stream=%2 — 비우고 끝난 뒤 diff 로 받는다")
                  .arg(kMaxHeldPushes)
                  .arg(StreamLogName(push->change->stream)));
     slot.held.clear();
     slot.rerun = true;
+}
+
+void CSyncSeqEngine::LimitWaiting(const std::string& stream) {
+    StreamSlot& slot = streams_[stream];
+    if (slot.patience) return;
+    slot.patience = std::make_unique<Timer>([this, stream] { DeliverWaitingPushes(stream); });
+    slot.patience->StartOnce(5s);
+}
+
+// The ordinary way. What they bring comes once more with the answer, or with that to the next flow.
+void CSyncSeqEngine::DeliverWaitingPushes(const std::string& stream) {
+    StreamSlot& slot = streams_[stream];
+    slot.patience = nullptr;
+    // The whole stream anew replaces what is stored meanwhile.
+    if (!slot.flow || slot.flow->refetch.starts > 0) return;
+    DebugLog(QString("[SyncSeq] 맞추기가 오래 걸림 stream=%1 — 기다리던 push 를 종전 경로로 적용")
+                 .arg(StreamLogName(stream)));
+    std::vector<PushPtr> pushes;
+    TakePushes(slot, pushes);
+    slot.rerun = true;
+    for (const PushPtr& push : pushes) Tell(push->callbacks.deliver);
 }
 
 // ---- Judging

@@ -144,6 +144,7 @@ void CSyncSeqEngine::CreateFlow(const ISyncSeqAdapter& adapter, const std::strin
     for (const auto& [from, push] : slot.gapBuffer) flow->awaitedPushes.push_back(push);
     ClearGapBuffer(slot);
     slot.check = nullptr;
+    if (!flow->awaitedPushes.empty()) LimitWaiting(stream);
     DebugLog(QString("[SyncSeq] 맞추기 시작 stream=%1 출처=%2 (세대 %3)")
                  .arg(StreamLogName(flow->stream), origin == Origin::Scheduled ? "예약" : "요청")
                  .arg(flow->generation.GetNumber()));
@@ -206,6 +207,7 @@ void CSyncSeqEngine::FinishFlow(const FlowPtr& flow, SyncSeqResult result) {
 
     StreamSlot& slot = streams_[flow->stream];
     slot.flow = nullptr;
+    slot.patience = nullptr;
     const std::vector<PushPtr> held = std::exchange(slot.held, {});
     const bool rerun = std::exchange(slot.rerun, false);
     const Origin rerunOrigin = std::exchange(slot.rerunOrigin, Origin::Scheduled);

@@ -193,6 +193,7 @@ private:
         std::vector<Completion> rerunCallbacks;
 
         std::vector<PushPtr> held;             // until the flow has ended
+        std::unique_ptr<Timer> patience;       // with a server that doesn't answer the flow
         std::map<int64_t, PushPtr> gapBuffer;  // by `from`: until the one before has come, or a flow starts
         size_t gapBytes = 0;
         std::unique_ptr<Timer> check;  // waits until a flow starts by itself
@@ -304,6 +305,9 @@ private:
 
     bool OwnsPush(int pushCode, const Json::Value& body, const SyncSeqEnvelope& envelope) const;
     void HoldOrJudgePush(const PushPtr& push);
+    // For the flow, but not much longer than an answer takes.
+    void LimitWaiting(const std::string& stream);
+    void DeliverWaitingPushes(const std::string& stream);
     void JudgePush(const PushPtr& push);
     static PushJudge JudgePushJob(const PushedChange& change);
     static bool ApplyPushTxn(Database& store, const PushedChange& change, SyncSeqAfter& after);

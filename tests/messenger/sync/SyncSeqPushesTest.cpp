@@ -99,6 +99,23 @@ TEST_F(SyncSeqPushes, GoTheirWayByWhatTheStoreHas) {
     }
 }
 
+TEST_F(SyncSeqPushes, ShowWhileTheServerDoesNotAnswer) {
+    PutCursor("msg", 5);
+    Push("b", "msg 7-7");
+    Settle();
+    clock.Advance(1500ms);
+    Await("GetCommDiff");
+    Push("c", "msg 8-8");
+    clock.Advance(4900ms);
+    EXPECT_THAT(TakeTold(), IsEmpty());
+    clock.Advance(100ms);
+    EXPECT_THAT(TakeTold(), ElementsAre("b delivered", "c delivered"));
+
+    // An answer from before the last of them.
+    Reply("GetCommDiff", R"("events": [{"seq": 7, "key": "b", "text": "b"}], "coveredTo": 7)");
+    EXPECT_EQ(Await("GetCommDiff")["after"], "7");
+}
+
 TEST_F(SyncSeqPushes, OfAnUnknownRoomGoTheOrdinaryWay) {
     EXPECT_TRUE(Push("a", {Envelope("room/r1 1-1")}, "r1"));
     AwaitTold("a delivered");

@@ -60,6 +60,7 @@ struct CChannelSyncHandler::StoredChannelPage {
 };
 
 void CChannelSyncHandler::StartChannelSync() {
+    syncsTheOrdinaryWay_ = true;
     repetition_.Reset();
     BeginChannelRun(Receive::Changes);
 }
@@ -69,6 +70,7 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     Supersede(channelRun_);
     rosterFill_.End();
     channelSyncDone_ = false;
+    lacksRoom_ = false;
     channelRun_ = std::make_shared<ChannelRun>();
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
     AskStore<CChatDB>(

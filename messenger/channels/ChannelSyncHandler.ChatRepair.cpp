@@ -104,6 +104,7 @@ void CChannelSyncHandler::OnManualChatRepair(Done done) {
 }
 
 void CChannelSyncHandler::StartLegacyFullResync(Done done) {
+    syncsTheOrdinaryWay_ = true;
     if (GetOwnUserId().isEmpty()) {
         DebugLog("[SyncSeq] 옛 방식 전체 재수신 불가 — 연결/로그인 없음");
         return done(false);

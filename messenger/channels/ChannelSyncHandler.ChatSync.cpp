@@ -119,7 +119,7 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
-    const bool hasRoomList = !chatRun_->keepsCursor;
+    const bool hasRoomList = !chatRun_->keepsCursor && !lacksRoom_;
     Supersede(chatRun_);
     if (isComplete && hasRoomList) {
         repetition_.Reset();

@@ -231,7 +231,7 @@ void CChannelSyncHandler::LookUpStoredRoom(const std::string& channelCode,
 void CChannelSyncHandler::FetchPushedRoom(const std::string& channelCode) {
     const QString code = QString::fromStdString(channelCode);
     RestoreChannelFromServer(code, [this, code](bool ok) {
-        if (!ok) return;
+        if (!ok) return OnRoomNotFetched();
         channelCache_.AddMember(code, GetOwnUserId().toStdString());
         const Json::Value& room = *channelCache_.Find(code);
         SubscribeMembers(JsonGetMember(room, "members"));

@@ -64,13 +64,22 @@ void CChannelSyncHandler::FetchRoom(const QString& channelCode, StoredMembers st
         [then](int, const QString&) { then({}); });
 }
 
+void CChannelSyncHandler::OnRoomNotFetched() {
+    if (!syncsTheOrdinaryWay_) return;
+    if (channelRun_ || chatRun_) {
+        lacksRoom_ = true;
+    } else {
+        RepeatLater();
+    }
+}
+
 void CChannelSyncHandler::RestoreMissingRoom(const std::string& channelCode, const Json::Value& events) {
     const QString code = QString::fromStdString(channelCode);
     DebugLog("[ChanRestore] sync: 채널/멤버 행 없음 → GetChannelInfo ch=" + code);
     RestoreChannelFromServer(code, [this, channelCode, code, events](bool ok) {
         if (!ok) {
-            return DebugLog("[ChanRestore] sync: 복원 실패 ch=" + code +
-                            " — 이번 배치 메시지는 다음 sync 대기");
+            DebugLog("[ChanRestore] sync: 복원 실패 ch=" + code + " — 이번 배치 메시지는 다음 sync 대기");
+            return OnRoomNotFetched();
         }
         PostStoreJob<CChatDB>([channelCode, events, userId = GetOwnUserId().toStdString()](CChatDB& store) {
             store.ApplyChatEvents(SelectEventsOfAbsentChats(store, channelCode, events), userId);

@@ -48,6 +48,7 @@ void CChannelSyncHandler::EndRuns() {
     Supersede(channelRun_);
     Supersede(chatRun_);
     repetition_.Reset();
+    syncsTheOrdinaryWay_ = false;
     receivesAnew_ = false;
     rosterFill_.End();
 }

@@ -107,6 +107,10 @@ public:
     // before doesn't list it, and must not delete it.
     void CountAsListed(const std::string& channelCode);
 
+    // The server has told of a room, and then didn't describe it: the room list will. By the ordinary way;
+    // the sync engine sees to that itself.
+    void OnRoomNotFetched();
+
     int GetChannelMemberCount(const QString& channelCode) const;
 
     // ICommandHandler
@@ -285,6 +289,8 @@ private:
     ChatRunPtr chatRun_;
     RetryTimer repetition_{[this] { BeginChannelRun(Receive::Changes); }};
     std::optional<ChatRepair> chatRepair_;
+    bool syncsTheOrdinaryWay_ = false;
+    bool lacksRoom_ = false;  // the run under way has asked for the list too early to get it
     // A repair has set the cursor of the room list back. Until the list has come whole, no room is deleted;
     // then every group's members are fetched anew.
     bool receivesAnew_ = false;

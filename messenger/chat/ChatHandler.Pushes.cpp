@@ -93,7 +93,7 @@ void CChatHandler::RestoreRoomOfChat(const Json::Value& chat) {
     DebugLog("[ChanRestore] push: 본인 멤버 행 없음 → GetChannelInfo ch=" + RoomOf(chat));
     channels_.FetchRoom(RoomOf(chat), CChannelSyncHandler::StoredMembers::StayAsTheyAre,
                         [this, chat](const Json::Value& room) {
-                            if (room.isNull()) return;
+                            if (room.isNull()) return channels_.OnRoomNotFetched();
                             // Now there is a room whose last chat it is.
                             UpdateRoomLastChat(chat, Storing::Again);
                             DebugLog("[ChanRestore] push: 복원 OK → 메시지 재저장 큐잉 ch=" + RoomOf(chat));

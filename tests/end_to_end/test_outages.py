@@ -79,6 +79,16 @@ class Outages:
         self.assert_nothing_is_missing(page)
 
 
+    def test_while_a_room_is_made(self):
+        page = self.sign_in_and_catch_up(self.start_messenger())
+        self.organisation.faults = {"rest": {"/api/": 503}}
+        room = self.rooms.make("u2", "GROUP", "장애 중에 만든 방", ["u1", "u2"])
+        self.rooms.send(room, "u2", "장애 중의 메시지")
+        time.sleep(OUTAGE)
+        self.organisation.faults = {}
+        self.assert_nothing_is_missing(page)
+
+
 class OutagesTheOrdinaryWay(Outages, EndToEndTest):
     pass
 

@@ -1,6 +1,7 @@
 #include <future>
 
 #include "messenger/common/Json.h"
+#include "messenger/net/KelCommands.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
 using namespace std::chrono_literals;
@@ -262,6 +263,30 @@ TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {
     EXPECT_THAT(TakeHeard(), IsEmpty());
     EXPECT_EQ(GetStoredRooms(), "a b w ");
     EXPECT_EQ(cache.GetChannels().size(), 3);
+}
+
+TEST_F(ChatSync, AsksTheListForARoomThatCouldNotBeFetched) {
+    Begin();
+    Answer("SyncChat", ChatPage("w", 10, Then::More));
+    servers.Fail("GetChannelInfo");
+    Wait(5s);
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel")) << "what is under way comes to its end first";
+    Answer("SyncChat", R"({"lastEventId":11})");
+    Wait(5s);
+    Answer("SyncChannel",
+           R"({"lastEventId":2,"events":[{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"w"},
+        "channelMembers":[{"userId":"me","registDate":1}]}]})");
+    Answer("SyncChat", R"({"lastEventId":11})");
+    EXPECT_EQ(GetStoredRooms(), "a b w ");
+    EXPECT_EQ(GetChats(), "w10 ");
+
+    Wait(60s);
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
+    handler->OnPush(KelPush::MakeChannelEvent, ParseJsonUtf8(R"({"vo":{"channelCode":"new"}})"));
+    SettleDbJobs();
+    servers.Fail("GetChannelInfo");
+    Wait(5s);
+    EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
 }
 
 TEST_F(ChatSync, KeepsADeletionThatComesBeforeTheRoom) {

@@ -38,4 +38,9 @@ TEST_F(SearchUsersCommand, AnswersAnEarlySearchWhenThePeopleAreThereAndNeverOneF
     EXPECT_THAT(TakeHeard(),
                 ElementsAre(StartsWith("_getOrgList"),
                             StartsWith(R"(_searchUsersResolve({"users":[{"deptId":"d2",)"), "orgReady"));
+
+    servers.LoseConnection();
+    handler->Reset();
+    EXPECT_THAT(Search("김"), ElementsAre(StartsWith("_searchUsersReject")))
+        << "the next user's answer isn't ours";
 }

@@ -49,7 +49,10 @@ void CChannelSyncHandler::TakeUnreadCount(Json::Value& room, int revision) {
         room["unreadCount"] = JsonGetInt(*known, "unreadCount");
         return;
     }
-    Json::Value change;
-    change["unreadCount"] = JsonGetInt(room, "unreadCount");
-    channelCache_.Merge(channelCode, change);
+    const int unreadCount = JsonGetInt(room, "unreadCount");
+    if (unreadCount == JsonGetInt(*known, "unreadCount", -1)) return;
+    // Not a change of now: another job may have counted later, and its answer comes next.
+    Json::Value counted;
+    counted.append(*known)["unreadCount"] = unreadCount;
+    channelCache_.LoadFromArray(std::move(counted), revision);
 }

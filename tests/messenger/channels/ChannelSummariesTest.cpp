@@ -1,4 +1,5 @@
 #include "messenger/common/Json.h"
+#include "messenger/store/StoreJobs.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
 using testing::ElementsAre;
@@ -27,6 +28,20 @@ TEST_F(ChannelFixture, CountsWhatWaitsToBeReadForPagesCacheAndStore) {
     EXPECT_EQ((*cache.Find("r"))["unreadCount"], 1);
     EXPECT_EQ(cache.Find("empty"), nullptr);
     EXPECT_EQ(GetChatDB().GetChannelJson("r")["unreadCount"], 1);
+}
+
+TEST_F(ChannelFixture, CountsAChatThatComesBetweenTwoPagesQuestions) {
+    GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"}])"));
+    cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r"})"));
+    handler->getChannelSummaries({}, {});
+    PostStoreJob<CChatDB>([](CChatDB& store) {
+        store.UpsertChatsJson(
+            ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c1","sendDate":10,"sendUserId":"kim"}])"), "me");
+    });
+    handler->getChannelSummaries({}, {});
+    SettleDbJobs();
+    EXPECT_EQ((*cache.Find("r"))["unreadCount"], 1);
+    EXPECT_EQ(TakeAnswer()["channels"][0]["unreadCount"], 1);
 }
 
 TEST_F(ChannelFixture, KeepsAReadMarkThatIsNewerThanTheCount) {

@@ -48,6 +48,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
         resubscribePending_ = true;
         return BroadcastEventName("kelConnected");
     }
+    roomSyncTimer_.Stop();
     GetSyncCacheV3Tracker().OnDisconnected();
     syncEngine_->OnDisconnected();
     channelSync_->OnConnectionLost();

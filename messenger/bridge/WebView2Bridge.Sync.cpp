@@ -26,6 +26,7 @@
 namespace {
 
 constexpr std::chrono::seconds kSettlingTime(3);
+constexpr std::chrono::seconds kPatienceWithPeople(10);
 
 bool IsRoomDomain(const std::string& domain) {
     return domain == "uch" || domain == "room";
@@ -57,6 +58,7 @@ void CWebView2Bridge::StartAutoSync() {
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
     PostDbJob(DBQueue::Lane::Chat, [] { DBMgr::GetInstance().GetChatDB(); });  // so that it is open in time
+    roomSyncTimer_.StartOnce(kPatienceWithPeople);
     orgSync_->StartInitialSync();
 }
 
@@ -65,11 +67,12 @@ void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
 }
 
 void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
-    const bool isNew = readyEvents_.insert(eventName).second;
+    readyEvents_.insert(eventName);
     PostEventToMain(eventName);
     memoryTimer_.StartOnce(kSettlingTime);
-    const bool opensRooms = isNew && (eventName == "orgReady" || eventName == "buddyReady");
-    if (opensRooms && readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady")) {
+    const bool hasPeople = readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady");
+    if (hasPeople && roomSyncTimer_.IsActive()) {
+        roomSyncTimer_.Stop();
         StartRoomSync();
     }
     EmitSyncComplete();

@@ -164,6 +164,8 @@ private:
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session
+    // Until the rooms are synchronised, in each session: behind the people, if these come soon.
+    Timer roomSyncTimer_{[this] { StartRoomSync(); }};
     Timer memoryTimer_{[] { ReturnFreedMemory(); }};
     // The line is new: its server has forgotten whose presence we want to hear of.
     bool resubscribePending_ = false;

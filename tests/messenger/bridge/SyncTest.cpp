@@ -48,6 +48,25 @@ TEST_F(Sync, BeginsAnewWhenAPageWantsItAndSomebodyIsSignedIn) {
               QStringList(R"(_getSyncStatusResolve({"completed":[]}))"));
 }
 
+TEST_F(Sync, BringsTheRoomsWhileTheServerKeepsThePeopleToItself) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    AcceptHi();
+    SettleDbJobs();
+    ASSERT_TRUE(servers.IsWaiting("SyncOrg"));
+    clock.Advance(std::chrono::seconds(10));
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
+
+    servers.TakeAsked();
+    bridge->SignalReadyOnce("orgReady");
+    bridge->SignalReadyOnce("buddyReady");
+    SettleDbJobs();
+    EXPECT_THAT(servers.TakeAsked(), testing::Not(testing::Contains(testing::HasSubstr("SyncChannel"))));
+}
+
 TEST_F(Sync, RepairsTheRoomsAndSaysOfTheRestThatItCannot) {
     const auto repair = [&](const QString& more) {
         const QStringList calls = CallsAfter(R"({"action":"repairSync","_callbackId":"7")" + more + "}");

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr auto kPatience = std::chrono::minutes(1);
+constexpr int kPatienceWithSilenceMs = 10'000;  // it may be starting
 
 // Items are looked up by their name alone: of a keyring that nobody has opened since the desktop started, the
 // service doesn't know to which schema an item belongs, and would say that there is none.
@@ -35,6 +36,23 @@ bool Succeeded(GError* error) {
     if (!error) return true;
     g_error_free(error);
     return false;
+}
+
+// A keyring that waits for its user still answers simple questions. One that hangs answers none, and
+// libsecret would wait for it again and again.
+bool IsSilent() {
+    GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    if (!bus) return false;
+    GError* error = nullptr;
+    GVariant* answer = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.secrets", "/org/freedesktop/secrets", "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", "org.freedesktop.Secret.Service", "Collections"), nullptr,
+        G_DBUS_CALL_FLAGS_NONE, kPatienceWithSilenceMs, nullptr, &error);
+    if (answer) g_variant_unref(answer);
+    g_object_unref(bus);
+    const bool isSilent = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+    g_clear_error(&error);
+    return isSilent;
 }
 
 Keyring::Answer ReadItem(const QString& name, KeyringItem& item) {
@@ -135,7 +153,7 @@ private:
             lock.unlock();
             secret_service_disconnect();  // the service may have been started anew since the last question
             KeyringItem item;
-            const Answer answer = question->ask(item);
+            const Answer answer = IsSilent() ? Answer::NoAnswer : question->ask(item);
             lock.lock();
             question->item = std::move(item);
             question->answer = answer;

@@ -1,10 +1,12 @@
 #include "platform/Keyring.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
+#include <QElapsedTimer>
 #include <QProcess>
 #include <QTemporaryFile>
 
@@ -49,6 +51,8 @@ public:
         process_.waitForFinished();
         EXPECT_TRUE(WaitUntil([] { return !IsThere(); }));
     }
+
+    void Hang() { kill(process_.processId(), SIGSTOP); }
 
 private:
     static bool IsThere() {
@@ -116,6 +120,17 @@ TEST(Keyring, HoldsNothingWhereNoneIsInstalled) {
     KeyringItem item;
     EXPECT_EQ(GetDesktopKeyring().Read("token", item), Keyring::Answer::None);
     EXPECT_FALSE(GetDesktopKeyring().Write("token", "secret"));
+}
+
+TEST(Keyring, IsNotWaitedForWhenItHangs) {
+    if (!qEnvironmentVariableIsSet(kInSession)) return RunInSession({}, "");
+    KeyringService service(KeyringService::Login::WithPassword);
+    service.Hang();
+    QElapsedTimer waited;
+    waited.start();
+    KeyringItem item;
+    EXPECT_EQ(GetDesktopKeyring().Read("token", item), Keyring::Answer::NoAnswer);
+    EXPECT_LT(waited.elapsed(), 20'000);
 }
 
 TEST(Keyring, SaysWhenNobodyAnswers) {

@@ -89,6 +89,8 @@ void CLoginHandler::SignInByToken(LoginAttempt attempt) {
 
 void CLoginHandler::OnAutoLoginRefreshResponse(LoginAttempt attempt, const CRefreshTokenResponse& reply) {
     LogFlow(QString("← Server  RefreshToken (err=%1)").arg(reply.code));
+    if (reply.IsOk() && reply.accessToken.isEmpty())
+        return OnAutoLoginRefreshHttpError(attempt, -999, "서버 응답에 accessToken 이 없음");
     const bool isStored = reply.IsOk() && StoreTokens(reply);
     SettleRefresh(isStored ? TokenRefresh::Done : TokenRefresh::Failed);
     if (!IsCurrent(attempt)) return;

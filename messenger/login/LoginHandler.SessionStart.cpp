@@ -134,7 +134,8 @@ void CLoginHandler::RejectLogin(const LoginAttempt& attempt, const Json::Value& 
         LogFlow("→ JS      _" + name + "Reject 발사");
         bridge_->Reject({.action = name}, error);
     }
+    if (!attempt.isAutoLogin) return bridge_->ResetSessionState();  // whoever was here before has made room
     // A session that has only lost its line goes on with what is stored.
     if (!hasSession_) LeaveAccount();
-    if (attempt.isAutoLogin) bridge_->OnReconnectAttemptFailed();
+    bridge_->OnReconnectAttemptFailed();
 }

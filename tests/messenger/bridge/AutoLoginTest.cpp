@@ -126,6 +126,7 @@ TEST_F(AutoLogin, EndsTheLoginOnlyWhenTheServerRefusesTheToken) {
                            {R"({"errorCode":-3})", 401, false},
                            {R"({"errorCode":-2})", 200, false},
                            {R"({"errorCode":-2})", 403, false},
+                           {R"({"userId":"u1"})", 200, false},
                            {"<html>", 503, false},
                            {"", 0, false}}) {
         SCOPED_TRACE(std::string(answer) + std::to_string(httpStatus));
@@ -137,6 +138,7 @@ TEST_F(AutoLogin, EndsTheLoginOnlyWhenTheServerRefusesTheToken) {
         EXPECT_THAT(calls.value(0).toStdString(), StartsWith("_autoLoginReject({"));
         EXPECT_EQ(calls.size(), isLoginDead ? 2 : 1);
         EXPECT_EQ(credentials.HasSavedLogin(), !isLoginDead);
+        EXPECT_EQ(GetCurrentUserId(), "");
         ExpectNobodySignsInLater();  // the page asks again
     }
 }

@@ -334,7 +334,7 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
              {"getChannel", "openChannel", "findChannelByMembers", "getChannelSummaries", "getChatAround",
               "getChatEntryWindow", "getChatWindowBefore", "getChatWindowAfter", "createChatRoom",
               "syncBuddy", "getChatList", "peekChatList", "getChannelList", "getOrgList", "getOrgSubList",
-              "fullSync"}) {
+              "openUserDetail", "fullSync"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());
@@ -352,6 +352,15 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
     BeginLogin();
     AcceptPassword();
     servers.Fail("SyncConfig");
+    TakeCalls();
+    expectRefusals();
+
+    // A session that had to make room is over, too.
+    CompleteLogin();
+    userDirectory.UpsertUser("u2", ParseJsonUtf8(R"({"userName":"이두리"})"));
+    servers.LoseConnection();
+    BeginLogin();
+    servers.Answer("Login", R"({"errorCode":1001})", 401);
     TakeCalls();
     expectRefusals();
 }

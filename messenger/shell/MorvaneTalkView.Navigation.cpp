@@ -82,9 +82,13 @@ void CMorvaneTalkView::OnMainPageLoaded() {
     frontendRepaired_ = false;
     bridge_.ResetPresenceSubscriptions();
     FollowLoadedVersion();
-    if (!IsErrorPageShown()) return;
     page_->RunScript(kRootProbe, [this](const QString& answer) {
-        if (answer == "\"1\"") HideErrorOverlay();
+        if (answer == "\"1\"") return HideErrorOverlay();
+        // What stands between us and the server may answer in its place, with a page that stays for ever.
+        const bool isInPlaceOfFrontEnd =
+            answer == "\"0\"" &&
+            page_->GetAddress().matches(appPageUrl_, QUrl::RemoveQuery | QUrl::RemoveFragment);
+        if (isInPlaceOfFrontEnd && !IsErrorPageShown()) ShowErrorPage("unavailable");
     });
 }
 

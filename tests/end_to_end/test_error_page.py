@@ -6,6 +6,7 @@ from trial.organisation import Organisation
 from trial.web import Answer
 
 INDEX = "/static/qz/index.html"
+MAINTENANCE = "<!doctype html><title>점검 중</title>".encode()
 ENDLESS = b"<!doctype html><div id='root'></div><script>location.reload()</script>"
 
 
@@ -32,7 +33,14 @@ class ErrorPage(EndToEndTest):
         self.assertIn("서버에 연결할 수 없습니다", error.wait_for("document.querySelector('#title').innerText"))
         wait_until(lambda: self.loads > 1, "the page is loaded again")
         self.serve_instead(None)
-        self.keep(self.messenger.page()).wait_for_view("sign-in")
+        page = self.keep(self.messenger.page())
+        page.wait_for_view("sign-in")
+
+        self.serve_instead(Answer(200, MAINTENANCE, "text/html"))
+        page.run("location.reload()")
+        wait_until(lambda: self.loads > 1, "the page is loaded again")
+        self.serve_instead(None)
+        page.wait_for_view("sign-in")
 
     def test_stands_in_for_a_network_that_comes_up_after_the_program(self):
         self.organisation.web.close()

@@ -56,6 +56,19 @@ TEST_F(Navigation, KeepsTheErrorUntilTheFrontEndStands) {
     EXPECT_EQ(ShownError(), "");
 }
 
+TEST_F(Navigation, CoversAPageThatCameInPlaceOfTheFrontEndAndNoOther) {
+    rootProbe_ = "\"0\"";
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "unavailable");
+
+    rootProbe_ = "\"1\"";
+    page_->CompleteNavigation();
+    rootProbe_ = "\"0\"";
+    page_->address = QUrl("https://front.example/report.html");
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "");
+}
+
 TEST_F(Navigation, GivesAPageUpThatCrashesAgainAndAgain) {
     page_->CompleteNavigation();
     for (int i = 0; i < 3; ++i) {

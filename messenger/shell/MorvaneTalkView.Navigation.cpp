@@ -70,6 +70,7 @@ void CMorvaneTalkView::ResetNavLoopGuard() {
 }
 
 void CMorvaneTalkView::OnNavigationCompleted(const NavigationResult& result) {
+    firstLoadLimit_.Stop();
     if (onFirstLoad_) std::exchange(onFirstLoad_, {})();
     if (result.httpStatus == 404 && RepairFrontendVersion()) return;
 

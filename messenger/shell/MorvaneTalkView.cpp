@@ -8,6 +8,8 @@
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/shell/MainFrame.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr QColor kBackground(208, 228, 248);
@@ -44,6 +46,7 @@ CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame
     SetUpPage();
     pages_.addWidget(page_->GetWidget());
     LoadAppPage(GetDefaultFrontendPageUrl("index.html"));
+    firstLoadLimit_.StartOnce(15s);
 }
 
 // First whatever could begin something new, then the bridge, then the pages, as the members go.

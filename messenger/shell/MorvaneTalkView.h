@@ -15,6 +15,7 @@
 
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/windows/PagePolicies.h"
+#include "platform/Timer.h"
 #include "platform/web/PageHost.h"
 
 class CMainFrame;
@@ -80,5 +81,7 @@ private:
     bool navigationBlocked_ = false;
 
     std::function<void()> onFirstLoad_;
+    // A server that is away may refuse nothing and say nothing, for minutes.
+    Timer firstLoadLimit_{[this] { OnNavigationCompleted({.error = LoadError::TimedOut}); }};
     CWebView2Bridge bridge_;
 };

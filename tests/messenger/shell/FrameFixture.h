@@ -8,6 +8,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/shell/MainFrame.h"
+#include "platform/ManualClock.h"
 #include "tests/platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 
@@ -19,6 +20,7 @@ protected:
         return page;
     }
 
+    ManualClock clock_;
     std::vector<FakePageHost*> pages_;  // the main page, then the error page if there was reason for one
     int exits_ = 0;
     FakeKeyring keyring_;

@@ -2,7 +2,6 @@
 
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/store/DBMgr.h"
-#include "platform/ManualClock.h"
 #include "tests/messenger/shell/FrameFixture.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
@@ -25,7 +24,6 @@ protected:
     }
 
     QString rootProbe_ = "\"1\"";
-    ManualClock clock_;
 };
 
 }  // namespace
@@ -44,6 +42,13 @@ TEST_F(Navigation, ShowsWhyThePageCannotBeSeen) {
         page_->CompleteNavigation(result);
         EXPECT_EQ(ShownError(), reason) << result.httpStatus << " " << static_cast<int>(result.error);
     }
+}
+
+TEST_F(Navigation, DoesNotWaitForAServerThatSaysNothing) {
+    clock_.Advance(std::chrono::seconds(15));
+    EXPECT_EQ(ShownError(), "timeout");
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "");
 }
 
 TEST_F(Navigation, KeepsTheErrorUntilTheFrontEndStands) {

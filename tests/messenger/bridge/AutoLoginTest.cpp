@@ -97,6 +97,18 @@ TEST_F(AutoLogin, AnswersAPageThatWasLoadedAnewWithoutAskingAnybody) {
     EXPECT_EQ(CallsAfter(R"({"action":"autoLogin"})"), QStringList());
 }
 
+TEST_F(AutoLogin, GivesAPageThatWasLoadedAnewTheNewestToken) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    servers.Answer("HI", R"({"accessToken":"A-1"})");
+    httpClient.SetAccessToken("A-2");
+    TakeCalls();
+    EXPECT_THAT(CallsAfter(R"({"action":"autoLogin"})").value(0).toStdString(),
+                HasSubstr(R"("accessToken":"A-2")"));
+}
+
 TEST_F(AutoLogin, AnswersUnderThePagesOwnNameWhereThatIsOne) {
     LoadCredentials();
     for (const auto& [id, name] : std::vector<std::pair<QString, QString>>{

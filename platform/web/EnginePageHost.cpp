@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr std::chrono::milliseconds kDrawingPause(4);
+
 // The value of a guarded script that didn't run.
 const QString kNotRun = "\u0001not run";
 
@@ -40,6 +42,12 @@ const QString kChannelScript = R"js(
     post('');
 })();
 )js";
+
+// Whether the document has drawn two pictures since this was first asked: by the second, the first is on the
+// screen. Runs in a world of its own, so that any page may be asked.
+constexpr char kHasDrawn[] =
+    "(function(){if(window.drawn===undefined){window.drawn=false;requestAnimationFrame(function(){"
+    "requestAnimationFrame(function(){window.drawn=true;});});}return window.drawn;})()";
 
 // What a document at this address reads as its own location.origin.
 QString OriginOf(QUrl address) {
@@ -278,6 +286,15 @@ void EnginePageHost::OnLoadingChanged(const QWebEngineLoadingInfo& info) {
     const UiAnchor::Target host = anchor_.GetTarget();
     if (isSilent && info.status() != QWebEngineLoadingInfo::LoadStoppedStatus) Call(onContentLoading_);
     if (host.IsAlive()) Call(onCompleted_, ToResult(info));
+    if (host.IsAlive() && onDrawn_) AwaitDrawing();
+}
+
+void EnginePageHost::AwaitDrawing() {
+    page_->runJavaScript(kHasDrawn, QWebEngineScript::ApplicationWorld,
+                         [this, host = anchor_.GetTarget()](const QVariant& hasDrawn) {
+                             if (!host.IsAlive()) return;
+                             hasDrawn.toBool() ? Call(onDrawn_) : drawingTimer_.StartOnce(kDrawingPause);
+                         });
 }
 
 void EnginePageHost::InstallDocumentScripts(const QString& origin) {

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/Timer.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
@@ -78,6 +79,7 @@ private:
     void OnNavigationRequested(QWebEngineNavigationRequest& request);
     void OnLoadingChanged(const QWebEngineLoadingInfo& info);
     void InstallDocumentScripts(const QString& origin);
+    void AwaitDrawing();
     void ShowDeveloperTools();
 
     void ServeRequests();
@@ -99,6 +101,7 @@ private:
     // Both go together when the event loop comes round, after this object.
     QPointer<PageView> view_;
     QPointer<QWebEnginePage> page_;
+    Timer drawingTimer_{[this] { AwaitDrawing(); }};
     QPointer<QPrintDialog> printDialog_;  // until the page has been printed
 
     UiAnchor anchor_;

@@ -70,6 +70,10 @@ public:
         onCompleted_ = std::move(handler);
     }
 
+    // The page has drawn itself for the first time since it was loaded: a window that is shown now shows it
+    // at once. A page draws only in a window that is shown; Qt::WA_DontShowOnScreen is enough.
+    void SetDrawnHandler(std::function<void()> handler) { onDrawn_ = std::move(handler); }
+
     void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) {
         onProcessFailed_ = std::move(handler);
     }
@@ -128,6 +132,7 @@ protected:
     std::function<bool(const NavigationStart&)> mayStart_;
     std::function<void()> onContentLoading_;
     std::function<void(const NavigationResult&)> onCompleted_;
+    std::function<void()> onDrawn_;
     std::function<void(const ProcessFailure&)> onProcessFailed_;
     std::function<void(const QUrl&)> onNewWindow_;
     std::function<void(const QUrl&, const QUrl&)> onLaunch_;

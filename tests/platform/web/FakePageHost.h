@@ -39,6 +39,9 @@ public:
     void CompleteNavigation(const NavigationResult& result = {}) {
         if (onCompleted_) onCompleted_(result);
     }
+    void Draw() {
+        if (onDrawn_) onDrawn_();
+    }
     void FailProcess(const ProcessFailure& failure = {}) {
         if (onProcessFailed_) onProcessFailed_(failure);
     }

@@ -1,5 +1,6 @@
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/bridge/MainWindowHandler.h"
+#include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
@@ -31,6 +32,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"mousemove", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousemove)},
         {"mousedown", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousedown)},
         {"finishApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::finishApp)},
+
+        {"openWindow", ofSession(CommandOf(popupHandler_.get(), &CPopupHandler::openWindow))},
 
         {"login", CommandOf(this, &Bridge::login)},
         {"autoLogin", CommandOf(this, &Bridge::autoLogin)},

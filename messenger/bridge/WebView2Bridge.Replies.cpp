@@ -4,6 +4,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/page/BurnRedaction.h"
+#include "messenger/windows/PopupWindowPool.h"
 
 namespace {
 
@@ -39,12 +40,14 @@ void CWebView2Bridge::ResolveInMain(const JsRequestContext& context, const Json:
 }
 
 void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) {
-    const QString script = BuildCallbackScript(name, RedactBurnForWindow(kMainWindow, json));
-    if (IsLoginCallbackName(name)) {
-        DeliverLoginCallback(name, script);
-    } else {
-        ExecuteScriptEverywhere(script);
-    }
+    const auto buildScript = [&](WindowId window) {
+        return BuildCallbackScript(name, RedactBurnForWindow(window, json));
+    };
+    const QString script = buildScript(kMainWindow);
+    if (IsLoginCallbackName(name)) return DeliverLoginCallback(name, script);
+    if (!MayContainBurnContent(json)) return ExecuteScriptEverywhere(script);
+    ExecuteScriptInMain(script);
+    popups_.ExecuteScriptPerWindow(buildScript);
 }
 
 void CWebView2Bridge::DeliverLoginCallback(const QString& name, const QString& script) {
@@ -60,6 +63,7 @@ void CWebView2Bridge::DeliverLoginCallback(const QString& name, const QString& s
 
 void CWebView2Bridge::ExecuteScriptEverywhere(const QString& script) {
     ExecuteScriptInMain(script);
+    popups_.ExecuteScriptAll(script);
 }
 
 void CWebView2Bridge::ExecuteScriptInMain(const QString& script) {
@@ -72,17 +76,17 @@ void CWebView2Bridge::PostToMain(const QString& json) {
 
 void CWebView2Bridge::BroadcastEvent(const QString& json) {
     PostToMain(json);
-}
-
-// Only the main window has a page so far; one that isn't there any more has none.
-PageHost* CWebView2Bridge::FindSourcePage(const JsRequestContext& context) const {
-    return context.HasSourceWindow() ? nullptr : mainPage_;
+    popups_.PostToAll(json);
 }
 
 bool CWebView2Bridge::PostToSource(const JsRequestContext& context, const QString& json) {
-    PageHost* page = FindSourcePage(context);
-    if (page) page->PostJson(RedactBurnForWindow(context.sourceWindow, json));
-    return page;
+    if (!context.HasSourceWindow()) {
+        PostToMain(json);
+        return mainPage_;
+    }
+    CChildFrame* popup = popups_.FindByHwnd(context.sourceWindow);
+    if (popup) popup->PostToPage(json);
+    return popup;
 }
 
 bool CWebView2Bridge::ResolveToSource(const JsRequestContext& context, const Json::Value& value) {
@@ -95,7 +99,12 @@ bool CWebView2Bridge::RejectToSource(const JsRequestContext& context, const Json
 
 bool CWebView2Bridge::CallInSource(const JsRequestContext& context, Outcome outcome,
                                    const Json::Value& value) {
-    PageHost* page = FindSourcePage(context);
-    if (page) page->RunScript(BuildCallbackScript(context.CallbackName(outcome), JsonToCString(value)));
-    return page;
+    const QString script = BuildCallbackScript(context.CallbackName(outcome), JsonToCString(value));
+    if (!context.HasSourceWindow()) {
+        ExecuteScriptInMain(script);
+        return mainPage_;
+    }
+    CChildFrame* popup = popups_.FindByHwnd(context.sourceWindow);
+    if (popup) popup->ExecuteScript(script);
+    return popup;
 }

@@ -10,6 +10,7 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "messenger/windows/PopupWindowPool.h"
 
 namespace {
 
@@ -99,6 +100,7 @@ void CWebView2Bridge::CompleteLogout() {
     if (mainWindow_) mainWindow_->SetTrayPresence(0);
     readyEvents_.clear();
     for (ICommandHandler* handler : handlers_) handler->Reset();
+    popups_.IsSuspendOnCloseEnabled() ? popups_.SuspendAllForLogout() : popups_.DestroyAll();
     if (mainPage_) mainPage_->SetZoomFactor(1);  // the sign-in page is always shown at its own size
     Resolve(logoutRequest_, Json::objectValue);
 }

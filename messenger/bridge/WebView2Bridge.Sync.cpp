@@ -21,6 +21,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "platform/Clock.h"
 
 namespace {
@@ -57,6 +58,7 @@ void CWebView2Bridge::StartAutoSync() {
     }
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
+    popups_.SetZoomAll(GetZoomFactor());
     PostDbJob(DBQueue::Lane::Chat, [] { DBMgr::GetInstance().GetChatDB(); });  // so that it is open in time
     roomSyncTimer_.StartOnce(kPatienceWithPeople);
     orgSync_->StartInitialSync();

@@ -1,6 +1,7 @@
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/windows/PopupWindowPool.h"
 
 namespace {
 
@@ -13,6 +14,11 @@ constexpr char kSyncScript[] =
     "if(a.accessToken===p.t)return 'same';"
     "a.accessToken=p.t;localStorage.setItem('qz_auth',JSON.stringify(a));return 'applied';"
     "}catch(e){return 'error:'+e}})";
+
+// The same for a popup, which was given the token when it opened.
+constexpr char kPopupSyncScript[] =
+    "(function(p){try{var d=window._kelInitData;if(!d||!d.token)return;if(d.loginUserId!==p.u)return;"
+    "d.token=p.t;}catch(e){}})";
 
 // Whose token it is: the "sub" of the JSON between the dots. Empty when there is none.
 std::string DecodeTokenSubject(const QString& token) {
@@ -27,15 +33,16 @@ std::string DecodeTokenSubject(const QString& token) {
 void CWebView2Bridge::SyncTokenToMain(const QString& token) {
     const std::string subject = DecodeTokenSubject(token);
     if (subject.empty()) return DebugLog("[TokenSync] 토큰 주인(sub)을 못 읽음 — FE 토큰 안 바꿈");
-    if (!mainPage_) return DebugLog("[TokenSync] 메인 WebView 없음 — qz_auth 안 바꿈");
 
     Json::Value news;
     news["t"] = token.toStdString();
     news["u"] = subject;
-    mainPage_->RunScript(kSyncScript + ("(" + JsonToCString(news) + ")"),
-                         [this, bridge = anchor_.GetTarget()](const QString& result) {
-                             if (bridge.IsAlive()) LogTokenSyncResult(result);
-                         });
+    const QString argument = "(" + JsonToCString(news) + ")";
+    popups_.ExecuteScriptVisible(kPopupSyncScript + argument);
+    if (!mainPage_) return DebugLog("[TokenSync] 메인 WebView 없음 — qz_auth 안 바꿈");
+    mainPage_->RunScript(kSyncScript + argument, [this, bridge = anchor_.GetTarget()](const QString& result) {
+        if (bridge.IsAlive()) LogTokenSyncResult(result);
+    });
 }
 
 // One line for each change: tokens change all day.

@@ -7,6 +7,7 @@
 #include "messenger/page/Answers.h"
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/windows/PopupWindowPool.h"
 
 void CWebView2Bridge::getAppInfo(const JsRequestContext& context, const Json::Value&) {
     Json::Value info;
@@ -38,6 +39,11 @@ void CWebView2Bridge::broadcastSkin(const JsRequestContext& context, const Json:
 void CWebView2Bridge::broadcastPush(const JsRequestContext& context, const Json::Value& request) {
     BroadcastSender sender;
     if (!context.HasSourceWindow()) sender.kind = BroadcastSender::Kind::Main;
+    if (const CChildFrame* popup = popups_.FindByHwnd(context.sourceWindow)) {
+        sender = {.kind = BroadcastSender::Kind::Popup,
+                  .page = popup->GetPageName(),
+                  .isPanel = popup->GetWindowType().first == PopupWindowType::Panel};
+    }
 
     const QString event = JsonGetCString(request, "event");
     const QString refusal = ClassifyBroadcastSender(event, sender);

@@ -1,6 +1,7 @@
 #include "messenger/bridge/WebView2Bridge.h"
 
 #include "messenger/bridge/MainWindowHandler.h"
+#include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
@@ -11,10 +12,12 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "messenger/windows/PopupWindowPool.h"
 
 CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& credentials,
-                                 const CExtensionRegistry& extensions)
+                                 CPopupWindowPool& popups, const CExtensionRegistry& extensions)
     : session_(session),
+      popups_(popups),
       syncEngine_(std::make_unique<CSyncSeqEngine>(session.GetRouter())),
       login_(std::make_unique<CLoginHandler>(session.GetKelClient(), session.GetHttpClient(),
                                              session.GetUserDirectory(), credentials, *syncEngine_)),
@@ -24,7 +27,9 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_)),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
-      handlers_{login_.get(), orgSync_.get(), channelSync_.get(), chat_.get(), mainWindowHandler_.get()},
+      popupHandler_(std::make_unique<CPopupHandler>(session)),
+      handlers_{login_.get(), orgSync_.get(),           channelSync_.get(),
+                chat_.get(),  mainWindowHandler_.get(), popupHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
@@ -37,6 +42,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);
+    popups_.SetBridge(this);
 }
 
 CWebView2Bridge::~CWebView2Bridge() {
@@ -75,7 +81,12 @@ void CWebView2Bridge::Attach(PageHost& mainPage, IMainWindow& mainWindow) {
     mainPage.SetMessageHandler([this](const QString& text) { DispatchMessage(text); });
 }
 
+IPopupWindows& CWebView2Bridge::GetPopups() {
+    return popups_;
+}
+
 void CWebView2Bridge::OnAppExit() {
+    popups_.DestroyAll();        // while the stores still take where they were
     GetAppExitingFlag() = true;  // from here on the stores take no jobs
     DBQueue::GetInstance().Shutdown();
     reconnect_.Disable();
@@ -91,5 +102,6 @@ void CWebView2Bridge::Shutdown() {
     if (mainPage_) mainPage_->SetMessageHandler({});
     mainPage_ = nullptr;
     mainWindow_ = nullptr;
+    popups_.SetBridge(nullptr);
     for (ICommandHandler* handler : handlers_) handler->Reset();
 }

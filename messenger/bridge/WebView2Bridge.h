@@ -34,30 +34,31 @@ class CChatHandler;
 class CLoginHandler;
 class CMainWindowHandler;
 class COrgSyncHandler;
+class CPopupHandler;
+class CPopupWindowPool;
 class CredentialStore;
 class CSyncSeqEngine;
 class ServerSession;
 
 class CWebView2Bridge final : public IJsBridge, public IServerSessionListener {
 public:
-    // Session and credentials outlive it. From here on the session tells this bridge its news.
-    CWebView2Bridge(ServerSession& session, CredentialStore& credentials,
+    // Session, credentials and popups outlive it. From here on the session tells this bridge its news, and
+    // the popups' pages ask it.
+    CWebView2Bridge(ServerSession& session, CredentialStore& credentials, CPopupWindowPool& popups,
                     const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
     ~CWebView2Bridge() override;
 
     // From here on the main page's requests are served. Page and window must stay until Shutdown().
     void Attach(PageHost& mainPage, IMainWindow& mainWindow);
 
-    // Runs a request that a popup's page has posted.
-    void DispatchWithContext(const JsRequestContext& origin, const QString& text);
-
     // A new document is in the main window. It subscribes to the people whom it shows by itself.
     void ResetPresenceSubscriptions();
 
-    // First step of the program's end: stops whatever could still begin work or reach the server.
+    // First step of the program's end: closes the popups, and stops whatever could still begin work or reach
+    // the server.
     void OnAppExit();
 
-    // Lets go of page and window and ends the handlers' session. Once; later calls do nothing.
+    // Lets go of page, window and popups and ends the handlers' session. Once; later calls do nothing.
     void Shutdown();
 
     // IJsBridge
@@ -76,7 +77,9 @@ public:
     void EmitPresenceUpdate(const Json::Value& users) override;
     void SignalReadyOnce(const QString& eventName) override;
     void DispatchMessage(const QString& request) override;
+    void DispatchWithContext(const JsRequestContext& origin, const QString& text) override;
     IMainWindow* GetMainWindow() override { return mainWindow_; }
+    IPopupWindows& GetPopups() override;
     void OnSessionStarted() override;
     void OnReconnectAttemptFailed() override { reconnect_.OnFailure(); }
     void DisableReconnect() override { reconnect_.Disable(); }
@@ -104,7 +107,6 @@ private:
 
     void ExecuteCallback(const QString& name, const QString& json);
     void DeliverLoginCallback(const QString& name, const QString& script);
-    PageHost* FindSourcePage(const JsRequestContext& context) const;
     bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
     void PostEventToMain(const QString& name);
@@ -155,12 +157,14 @@ private:
     std::map<QString, Command> commandTable_;
 
     ServerSession& session_;
+    CPopupWindowPool& popups_;
     const std::unique_ptr<CSyncSeqEngine> syncEngine_;
     const std::unique_ptr<CLoginHandler> login_;
     const std::unique_ptr<COrgSyncHandler> orgSync_;
     const std::unique_ptr<CChannelSyncHandler> channelSync_;
     const std::unique_ptr<CChatHandler> chat_;
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
+    const std::unique_ptr<CPopupHandler> popupHandler_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "messenger/page/IMainWindow.h"
+#include "messenger/page/IPopupWindows.h"
 #include "messenger/page/JsRequestContext.h"
 
 class IJsBridge {
@@ -45,11 +46,15 @@ public:
     // Tells the main page that a part of the session is ready ("orgReady", say), unless it has heard so.
     virtual void SignalReadyOnce(const QString& eventName) = 0;
 
-    // Runs a request as if the main page had posted it.
+    // Runs a request as if the main page had posted it, or another window's page.
     virtual void DispatchMessage(const QString& request) = 0;
+    virtual void DispatchWithContext(const JsRequestContext& origin, const QString& request) = 0;
 
     // Null before the window stands and when the program ends.
     virtual IMainWindow* GetMainWindow() = 0;
+
+    // The windows beside the main one.
+    virtual IPopupWindows& GetPopups() = 0;
 
     // ---- The session
 

@@ -32,12 +32,11 @@ std::optional<QRect> LoadBounds() {
 }  // namespace
 
 CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
-                       std::function<void()> beforeExit)
+                       CPopupWindowPool& popups, std::function<void()> beforeExit)
     : session_(session),
       beforeExit_(std::move(beforeExit)),
-      view_(std::move(createPage), *this, session, credentials, [this] { ShowFirstTime(); }) {
+      view_(std::move(createPage), *this, session, credentials, popups, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
-    setWindowIcon(QIcon(":/shell/icon.png"));
     SetPage(*view_.GetWidget());
     SetFixedBounds(PlaceInTheMiddle(kLoginSize, FindMonitor(LoadBounds().value_or(QRect()))));
 

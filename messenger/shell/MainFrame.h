@@ -22,7 +22,7 @@ class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
     // `beforeExit` runs first of all when the program begins to end.
     CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
-               std::function<void()> beforeExit);
+               CPopupWindowPool& popups, std::function<void()> beforeExit);
 
     // A later start of the program handed over the URL that it was started with.
     void OnCopyData(const QString& url);

@@ -19,6 +19,7 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/windows/PagePolicies.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/Keyring.h"
@@ -43,6 +44,7 @@ void PrepareConfiguration() {
 
 CMorvaneTalkApp::CMorvaneTalkApp(int& argc, char** argv) : QApplication(argc, argv) {
     setQuitOnLastWindowClosed(false);
+    setWindowIcon(QIcon(":/shell/icon.png"));
 }
 
 CMorvaneTalkApp::~CMorvaneTalkApp() = default;
@@ -109,8 +111,10 @@ void CMorvaneTalkApp::StartWebEngine() {
 }
 
 void CMorvaneTalkApp::CreateMainFrame() {
-    mainFrame_ = std::make_unique<CMainFrame>([this] { return webEngine_->CreatePage(); }, *session_,
-                                              *credentials_, [this] { instance_->StopListening(); });
+    const PageHostFactory createPage = [this] { return webEngine_->CreatePage(); };
+    popups_ = std::make_unique<CPopupWindowPool>(createPage);
+    mainFrame_ = std::make_unique<CMainFrame>(createPage, *session_, *credentials_, *popups_,
+                                              [this] { instance_->StopListening(); });
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
@@ -135,6 +139,7 @@ bool CMorvaneTalkApp::event(QEvent* event) {
 
 int CMorvaneTalkApp::ExitInstance() {
     mainFrame_.reset();
+    popups_.reset();
     session_.reset();
     credentials_.reset();
     webEngine_.reset();

@@ -8,6 +8,7 @@
 #include "platform/SingleInstance.h"
 
 class CMainFrame;
+class CPopupWindowPool;
 class CredentialStore;
 class ServerSession;
 class WebEngine;
@@ -37,5 +38,6 @@ private:
     std::unique_ptr<CredentialStore> credentials_;
     std::unique_ptr<WebEngine> webEngine_;
     std::unique_ptr<ServerSession> session_;
+    std::unique_ptr<CPopupWindowPool> popups_;
     std::unique_ptr<CMainFrame> mainFrame_;
 };

@@ -4,7 +4,6 @@
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/page/FrontendUrls.h"
-#include "messenger/page/ShellCapabilities.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/shell/MainFrame.h"
 
@@ -14,21 +13,6 @@ namespace {
 
 constexpr QColor kBackground(208, 228, 248);
 
-// What the program posts reaches the page's own listeners too.
-constexpr char kMessageRelay[] =
-    "window.chrome.webview.addEventListener('message',function(e){"
-    "window.dispatchEvent(new MessageEvent('message',{data:e.data}));});";
-
-// The objects that the front end calls the program through.
-constexpr char kBridgeShim[] =
-    "window.WindowsBridge={postMessage:function(msg){window.chrome.webview.postMessage(msg);}};"
-    "(function(){"
-    "function post(action){return function(data){"
-    "window.chrome.webview.postMessage(JSON.stringify({action:action,data:data}));};}"
-    "window.NativeBridge={Send:post('send'),Connect:post('connect'),Disconnect:post('disconnect'),"
-    "OpenWindow:post('openWindow'),SetCredential:post('SetCredential')};"
-    "})();";
-
 // A variant that an earlier front end stored is forgotten once in each session.
 constexpr char kVariantReset[] =
     "try{if(!sessionStorage.getItem('__qz_variant_wiped')){"
@@ -37,12 +21,13 @@ constexpr char kVariantReset[] =
 }  // namespace
 
 CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, ServerSession& session,
-                                   CredentialStore& credentials, std::function<void()> onFirstLoad)
+                                   CredentialStore& credentials, CPopupWindowPool& popups,
+                                   std::function<void()> onFirstLoad)
     : frame_(frame),
       createPage_(std::move(createPage)),
       page_(createPage_()),
       onFirstLoad_(std::move(onFirstLoad)),
-      bridge_(session, credentials) {
+      bridge_(session, credentials, popups) {
     SetUpPage();
     pages_.addWidget(page_->GetWidget());
     LoadAppPage(GetDefaultFrontendPageUrl("index.html"));
@@ -60,9 +45,7 @@ void CMorvaneTalkView::SetUpPage() {
     page_->SetBrowserTools(GetBrowserTools());
     page_->SetBackgroundColor(kBackground);
     bridge_.Attach(*page_, frame_);
-    page_->SetDocumentScript("shell capabilities", BuildShellCapabilitiesScript());
-    page_->SetDocumentScript("message relay", kMessageRelay);
-    page_->SetDocumentScript("bridge shim", kBridgeShim);
+    InstallPageScripts(*page_);
     page_->SetDocumentScript("variant reset", kVariantReset);
     InstallNewWindowPolicy(*page_, "main");
     InstallExternalSchemePolicy(*page_, "main");

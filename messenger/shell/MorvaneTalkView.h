@@ -24,7 +24,8 @@ class CMorvaneTalkView {
 public:
     // Begins to load the front end. `onFirstLoad` is called once, when that has come to an end, good or bad.
     CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, ServerSession& session,
-                     CredentialStore& credentials, std::function<void()> onFirstLoad);
+                     CredentialStore& credentials, CPopupWindowPool& popups,
+                     std::function<void()> onFirstLoad);
     ~CMorvaneTalkView();
 
     QWidget* GetWidget() { return &pages_; }

@@ -11,6 +11,7 @@
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/page/ShellCapabilities.h"
 #include "messenger/page/TrustedServers.h"
 #include "platform/Clock.h"
 #include "platform/Folders.h"
@@ -20,6 +21,21 @@ namespace {
 constexpr int64_t kFailureWindowMs = 60'000;
 constexpr int kFailuresToGiveUp = 3;
 constexpr int64_t kDoubleClickMs = 2'000;
+
+// What the program posts reaches the page's own listeners too.
+constexpr char kMessageRelay[] =
+    "window.chrome.webview.addEventListener('message',function(e){"
+    "window.dispatchEvent(new MessageEvent('message',{data:e.data}));});";
+
+// The objects that the front end calls the program through.
+constexpr char kBridgeShim[] =
+    "window.WindowsBridge={postMessage:function(msg){window.chrome.webview.postMessage(msg);}};"
+    "(function(){"
+    "function post(action){return function(data){"
+    "window.chrome.webview.postMessage(JSON.stringify({action:action,data:data}));};}"
+    "window.NativeBridge={Send:post('send'),Connect:post('connect'),Disconnect:post('disconnect'),"
+    "OpenWindow:post('openWindow'),SetCredential:post('SetCredential')};"
+    "})();";
 
 QString TextOf(const QUrl& address) {
     return address.toString(QUrl::FullyEncoded);
@@ -118,6 +134,12 @@ void OnMediaRequested(QWidget* page, std::vector<MediaDevice> devices, const Pag
 }
 
 }  // namespace
+
+void InstallPageScripts(PageHost& page) {
+    page.SetDocumentScript("shell capabilities", BuildShellCapabilitiesScript());
+    page.SetDocumentScript("message relay", kMessageRelay);
+    page.SetDocumentScript("bridge shim", kBridgeShim);
+}
 
 void InstallProcessFailedPolicy(PageHost& page, ProcessFailedPolicyState& state, const QString& tag,
                                 std::function<void()> recover, std::function<void()> giveUp) {

@@ -1,6 +1,6 @@
-// What every window with a page does alike: when the page's process fails, when the page asks for a window or
-// for the microphone, and when it starts the remote-control program. The tag names the kind of window in the
-// log. UI thread.
+// What every window with a page does alike: what its documents find there, and what happens when the page's
+// process fails, when the page asks for a window or for the microphone, and when it starts the remote-control
+// program. The tag names the kind of window in the log. UI thread.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +13,9 @@ inline constexpr char kRemoteControlScheme[] = "qzremote";
 
 // The error page opens "qzmaint://retry" to have the main page loaded again.
 inline constexpr char kRetryScheme[] = "qzmaint";
+
+// What the program can do, and the objects through which the front end calls it.
+void InstallPageScripts(PageHost& page);
 
 // How often the page has failed lately. The window keeps it, also when it makes itself a new page.
 struct ProcessFailedPolicyState {

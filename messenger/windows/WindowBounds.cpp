@@ -40,6 +40,14 @@ QSize ClampSizeToMonitor(QSize size, const QScreen& screen) {
     return size.boundedTo(screen.availableSize().shrunkBy(kWindowRim));
 }
 
+QRect MoveRectIntoWorkArea(const QRect& rect) {
+    const QRect area = FindMonitor(rect).availableGeometry() - kWindowRim;
+    // Where it doesn't fit, the upper left corner counts.
+    return {std::max(std::min(rect.x(), area.right() + 1 - rect.width()), area.x()),
+            std::max(std::min(rect.y(), area.bottom() + 1 - rect.height()), area.y()), rect.width(),
+            rect.height()};
+}
+
 QRect PlaceInTheMiddle(QSize size, const QScreen& screen) {
     QRect window({}, ClampSizeToMonitor(size, screen).grownBy(kWindowRim));
     window.moveCenter(screen.availableGeometry().center());

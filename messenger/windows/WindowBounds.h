@@ -25,5 +25,8 @@ const QScreen& FindMonitor(const QRect& rect);
 // So small that the window, rim included, fits between the panels of the screen.
 QSize ClampSizeToMonitor(QSize size, const QScreen& screen);
 
+// Moved as little as possible, so that the window, rim included, lies between the panels of its screen.
+QRect MoveRectIntoWorkArea(const QRect& rect);
+
 // In the middle between the panels, clamped.
 QRect PlaceInTheMiddle(QSize size, const QScreen& screen);

@@ -11,6 +11,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/login/CredentialStore.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "tests/messenger/net/FakeNetwork.h"
 #include "tests/messenger/page/FakeMainWindow.h"
 #include "tests/platform/FakeKeyring.h"
@@ -22,7 +23,7 @@ protected:
 
     CWebView2Bridge& Bridge() {
         if (!bridge) {
-            bridge = std::make_unique<CWebView2Bridge>(session, credentials, extensions);
+            bridge = std::make_unique<CWebView2Bridge>(session, credentials, popups, extensions);
             bridge->Attach(page, window);
         }
         return *bridge;
@@ -59,6 +60,12 @@ protected:
 
     FakePageHost page;
     FakeMainWindow window;
+    std::vector<FakePageHost*> popupPages;  // of the windows that are open
+    CPopupWindowPool popups{[this] {
+        auto popupPage = std::make_unique<FakePageHost>();
+        popupPages.push_back(popupPage.get());
+        return popupPage;
+    }};
     CExtensionRegistry extensions;
     std::unique_ptr<CWebView2Bridge> bridge;
 };

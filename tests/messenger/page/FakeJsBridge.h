@@ -15,6 +15,7 @@
 #include "messenger/common/Text.h"
 #include "messenger/page/IJsBridge.h"
 #include "tests/messenger/page/FakeMainWindow.h"
+#include "tests/messenger/page/FakePopupWindows.h"
 
 class FakeJsBridge : public IJsBridge {
 public:
@@ -22,6 +23,7 @@ public:
     QStringList TakeHeard() { return std::exchange(heard, {}); }
 
     FakeMainWindow window;
+    FakePopupWindows popups;
     std::set<QString> disabledFeatures;
     std::function<void()> onResetSession;  // the real one resets every handler
 
@@ -62,7 +64,11 @@ public:
     }
     void SignalReadyOnce(const QString& eventName) override { heard += "ready once " + eventName; }
     void DispatchMessage(const QString& request) override { heard += "request " + request; }
+    void DispatchWithContext(const JsRequestContext& origin, const QString& request) override {
+        heard += QString("request from window %1 ").arg(origin.sourceWindow) + request;
+    }
     IMainWindow* GetMainWindow() override { return &window; }
+    IPopupWindows& GetPopups() override { return popups; }
 
     void OnSessionStarted() override { heard += "session started"; }
     void OnReconnectAttemptFailed() override { heard += "reconnect attempt failed"; }

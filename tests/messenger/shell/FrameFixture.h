@@ -9,6 +9,7 @@
 #include "messenger/login/CredentialStore.h"
 #include "messenger/shell/MainFrame.h"
 #include "platform/ManualClock.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "tests/platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 
@@ -26,6 +27,7 @@ protected:
     FakeKeyring keyring_;
     CredentialStore credentials_{keyring_};
     ServerSession session_;
-    CMainFrame frame_{[this] { return CreatePage(); }, session_, credentials_, [this] { ++exits_; }};
+    CPopupWindowPool popups_{[this] { return CreatePage(); }};
+    CMainFrame frame_{[this] { return CreatePage(); }, session_, credentials_, popups_, [this] { ++exits_; }};
     FakePageHost* page_ = pages_.front();
 };

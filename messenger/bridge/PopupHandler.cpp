@@ -1,0 +1,154 @@
+#include "messenger/bridge/PopupHandler.h"
+
+#include <algorithm>
+
+#include "messenger/bridge/ServerSession.h"
+#include "messenger/common/Config.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/Text.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/MessageDB.h"
+#include "messenger/store/StoreJobs.h"
+#include "platform/Clock.h"
+
+namespace {
+
+bool IsRoom(const QString& typeName) {
+    return typeName == "chat" || typeName == "channel" || typeName == "channelroom";
+}
+
+// The first of these members that says something.
+QString GetFirstText(const Json::Value& request, const QStringList& members) {
+    for (const QString& member : members) {
+        const std::string text = JsonScalarToString(JsonGetMember(request, qUtf8Printable(member)));
+        if (!text.empty()) return Utf8StringToCString(text);
+    }
+    return {};
+}
+
+QString GetWindowKey(const QString& typeName, const Json::Value& request) {
+    const QString key =
+        GetFirstText(request, {GetWindowPageSpec(typeName).keyParameter, "entityKey", "channelCode"});
+    if (!key.isEmpty()) return key;
+    return typeName == "debug" ? typeName : typeName + "_" + QString::number(TickMs());
+}
+
+}  // namespace
+
+void CPopupHandler::openWindow(const JsRequestContext& context, const Json::Value& request) {
+    const QString typeName = GetFirstText(request, {"type", "windowType"});
+    const bool isOfMembers = typeName == "channel" && JsonGetCString(request, "channelCode").isEmpty() &&
+                             request.isMember("members");
+    if (isOfMembers) return FindRoomOfMembers(context, typeName, request);
+    if (typeName == "messageRead") return FindNoteSender(context, typeName, request);
+    OpenWindow(context, typeName, GetWindowTitle(typeName, request), request);
+}
+
+// People who have never talked to each other get a window without a room: the page makes one with the first
+// chat.
+void CPopupHandler::FindRoomOfMembers(const JsRequestContext& context, const QString& typeName,
+                                      const Json::Value& request) {
+    AskStore<CChatDB>(
+        GetSession(),
+        [members = GetMembers(request)](CChatDB& store) {
+            return store.FindRoomWithExactMembers(members, CChatDB::Rooms::DirectOnly);
+        },
+        [=, this](const std::string& channelCode) {
+            Json::Value found = request;
+            if (!channelCode.empty()) found["channelCode"] = channelCode;
+            OpenWindow(context, typeName, GetWindowTitle(typeName, found), found);
+        });
+}
+
+void CPopupHandler::FindNoteSender(const JsRequestContext& context, const QString& typeName,
+                                   const Json::Value& request) {
+    AskStore<CMessageDB>(
+        GetSession(),
+        [code = JsonGetString(request, "messageCode")](CMessageDB& store) {
+            return JsonGetString(store.GetMessageRow(code), "sendUserId");
+        },
+        [=, this](const std::string& sender) {
+            const bool isOwn = !sender.empty() && sender == GetOwnUserId().toStdString();
+            OpenWindow(context, typeName, isOwn ? "발신 쪽지" : "수신 쪽지", request);
+        });
+}
+
+void CPopupHandler::OpenWindow(const JsRequestContext& context, const QString& typeName, const QString& title,
+                               const Json::Value& request) {
+    const WindowPageSpec spec = GetWindowPageSpec(typeName);
+    PopupRequest window{.type = ParseWindowType(typeName), .key = GetWindowKey(typeName, request)};
+    if (window.type == PopupWindowType::Postit) return Refuse(context, -1, "not supported: " + typeName);
+
+    Json::Value initData = BuildWindowInitData(request);
+    if (window.type == PopupWindowType::Panel) {
+        const QString name = JsonGetCString(request, "nav");
+        if (!IsValidPanelKey(name)) {
+            DebugLog(QString("[Panel] openWindow 거절 — nav 규칙 밖 (len=%1)").arg(name.size()));
+            return Refuse(context, -1, "invalid nav");
+        }
+        window.key = MakePanelWindowName(name);
+        initData["page"] = "panel";
+        initData.removeMember("x");
+        initData.removeMember("y");
+    }
+    window.page = JsonGetCString(request, "htmlFile", spec.page);
+    if (window.page.isEmpty()) window.page = typeName + ".html";
+    window.initData = JsonToCString(initData);
+    window.size = {JsonGetInt(request, "width", spec.size.width()),
+                   JsonGetInt(request, "height", spec.size.height())};
+    window.title = title;
+    bridge_->GetPopups().OpenWindow(window);
+}
+
+QString CPopupHandler::GetWindowTitle(const QString& typeName, const Json::Value& request) const {
+    if (IsRoom(typeName)) return GetRoomTitle(request);
+    return typeName == "messageCompose" ? "새 쪽지" : JsonGetCString(request, "displayName");
+}
+
+QString CPopupHandler::GetRoomTitle(const Json::Value& request) const {
+    const CUserDirectory& people = session_.GetUserDirectory();
+    const std::string ownId = GetOwnUserId().toStdString();
+    const QString displayName = JsonGetCString(request, "displayName");
+    const QString channelCode = JsonGetCString(request, "channelCode");
+    if (!channelCode.isEmpty()) {
+        return session_.GetChannelCache().GetTitle(channelCode, people, ownId, displayName);
+    }
+    for (const Json::Value& member : GetMembers(request)) {
+        if (member == ownId) continue;
+        const QString name = Utf8StringToCString(people.GetDisplayName(member.asString()));
+        return name.isEmpty() ? displayName : name;
+    }
+    return displayName;
+}
+
+// Ids, separated by commas or in an array, there also as objects with "userId". The user belongs to them.
+Json::Value CPopupHandler::GetMembers(const Json::Value& request) const {
+    const Json::Value& given = JsonGetMember(request, "members");
+    QStringList ids = JsonGetCString(request, "members").split(',');
+    if (given.isArray()) {
+        for (const Json::Value& member : given) {
+            ids +=
+                member.isString() ? Utf8StringToCString(member.asString()) : JsonGetCString(member, "userId");
+        }
+    }
+    ids.removeAll("");
+    if (!ids.isEmpty() && !ids.contains(GetOwnUserId())) ids += GetOwnUserId();
+    Json::Value members = Json::arrayValue;
+    for (const QString& id : ids) members.append(id.toStdString());
+    return members;
+}
+
+// The page finds its request there, and who works with it.
+Json::Value CPopupHandler::BuildWindowInitData(const Json::Value& request) const {
+    Json::Value data = request;
+    for (const char* member : {"action", "width", "height", "htmlFile", "entityKey", "windowType"}) {
+        data.removeMember(member);
+    }
+    data["loginUserId"] = GetOwnUserId().toStdString();
+    const QString token = session_.GetHttpClient().GetAccessToken();
+    if (!token.isEmpty()) data["token"] = token.toStdString();
+    const QString themeId = GetConfig("themeId");
+    if (JsonGetString(data, "themeId").empty() && !themeId.isEmpty()) data["themeId"] = themeId.toStdString();
+    return data;
+}

@@ -1,0 +1,151 @@
+#include "messenger/windows/ChildFrame.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/page/WindowCapsRegistry.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/windows/PopupWindowPool.h"
+#include "messenger/windows/WindowBounds.h"
+#include "platform/Foreground.h"
+
+namespace {
+
+constexpr char kUntitled[] = "Morvane-Talk";
+constexpr QSize kSmallest(360, 320);
+
+// A further window of the same type lies beside the one before; after five of them it begins anew.
+constexpr int kCascadeStep = 28;
+constexpr int kCascadeLength = 5;
+
+WindowId MakeWindowId() {
+    static WindowId last = kMainWindow;
+    return ++last;
+}
+
+// The page knows how much room it needs.
+QSize ParseMinSize(const QString& initData) {
+    const Json::Value data = ParseJsonText(initData);
+    const int width = JsonGetInt(data, "minWidth");
+    const int height = JsonGetInt(data, "minHeight");
+    return {width > 0 ? width : kSmallest.width(), height > 0 ? height : kSmallest.height()};
+}
+
+}  // namespace
+
+CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
+    : pool_(pool),
+      id_(MakeWindowId()),
+      identity_(request.type, request.key),
+      pageName_(request.page),
+      initData_(request.initData),
+      contentUrl_(request.contentUrl) {
+    setWindowTitle(request.title.isEmpty() ? kUntitled : request.title);
+    SetPage(CreatePages());
+    PlaceWindow(request);
+    // A page draws only in a window that is shown. To the page this one is, and nobody sees it yet.
+    setAttribute(Qt::WA_DontShowOnScreen);
+    show();
+    LoadPage();
+}
+
+void CChildFrame::PlaceWindow(const PopupRequest& request) {
+    const std::optional<QRect> last = request.placement ? request.placement : LoadBounds();
+    QRect place = last ? *last : PlaceInTheMiddle(request.size, *QGuiApplication::primaryScreen());
+    const QScreen& screen = FindMonitor(place);
+    const QSize minimum = ClampSizeToMonitor(ParseMinSize(initData_), screen);
+    if (!request.placement) {
+        const QPoint middle = place.center();
+        place.setSize(ClampSizeToMonitor(place.size(), screen).expandedTo(minimum));
+        place.moveCenter(middle);
+    }
+    const int others = static_cast<int>(pool_.ListWindowsOfType(identity_.first).size());
+    const int step = others % kCascadeLength * kCascadeStep;
+    place.translate(step, step);
+    // Where the user has put the window it stays, even if it lies half outside.
+    SetBounds(place == last ? place : MoveRectIntoWorkArea(place), minimum);
+}
+
+QString CChildFrame::GetBoundsKey() const {
+    const qsizetype dot = pageName_.lastIndexOf('.');
+    const QString stem = dot > 0 ? pageName_.left(dot) : pageName_;
+    return "childWindow." + (stem.isEmpty() ? "default" : stem) + ".bounds";
+}
+
+// Notes have places of their own, and outside pages have none.
+bool CChildFrame::RemembersBounds() const {
+    return !IsPostit() && identity_.first != PopupWindowType::Url;
+}
+
+std::optional<QRect> CChildFrame::LoadBounds() const {
+    if (!RemembersBounds()) return std::nullopt;
+    const std::optional<QRect> bounds = ParseBounds(DBMgr::GetInstance().GetConfig(GetBoundsKey()));
+    return bounds && IsRectOnAnyMonitor(*bounds) ? bounds : std::nullopt;
+}
+
+void CChildFrame::SaveBounds() const {
+    if (!RemembersBounds() || !isRevealed_ || !isVisible() || isMinimized()) return;
+    DBMgr::GetInstance().SetUserConfig(GetBoundsKey(), FormatBounds(GetBounds()));
+}
+
+void CChildFrame::Reveal() {
+    if (isRevealed_ || isDestroyed_) return;
+    isRevealed_ = true;
+    revealFallback_.Stop();
+    hide();
+    setAttribute(Qt::WA_DontShowOnScreen, false);
+    ShowAndActivateWindow();
+}
+
+void CChildFrame::ShowAndActivateWindow() {
+    if (!isRevealed_) return;  // it comes to the front by itself
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    SetForegroundWindow(*windowHandle());
+    (contentPage_ ? contentPage_ : page_)->GetWidget()->setFocus();
+}
+
+void CChildFrame::StartAttentionFlash() {
+    if (!IsPostit()) QApplication::alert(this);
+}
+
+void CChildFrame::closeEvent(QCloseEvent* event) {
+    event->accept();
+    DestroyWindow();
+}
+
+void CChildFrame::DestroyWindow() {
+    if (std::exchange(isDestroyed_, true)) return;
+    DebugLog("[WVLife:popup] OnDestroy begin key=" + identity_.second);
+    SaveBounds();
+    WindowCapsRegistry::Instance().Forget(id_);
+    pool_.OnFrameDestroyed(*this);
+    page_.reset();
+    contentPage_.reset();
+    hide();
+    deleteLater();
+    NotifyClosed();
+}
+
+// The main page may show again what has been in this window.
+void CChildFrame::NotifyClosed() const {
+    const auto& [type, key] = identity_;
+    IJsBridge* bridge = pool_.GetBridge();
+    if (!bridge || pool_.FindWindow(type, key)) return;
+    const auto dispatch = [&](const QString& event, const QString& detail) {
+        bridge->ExecuteScriptInMain("window.dispatchEvent(new CustomEvent('" + event + "',{detail:{" +
+                                    detail + "}}))");
+    };
+    if (type == PopupWindowType::Chat) {
+        bridge->ExecuteScriptEverywhere("if(window._onPopupClosed)window._onPopupClosed(" +
+                                        JsStringLiteral(key) + ")");
+    } else if (type == PopupWindowType::Postit && key.toLongLong() > 0) {
+        dispatch("kelPostitPopupClosed", "id:" + QString::number(key.toLongLong()));
+    } else if (const QString nav = ParsePanelWindowKey(key);
+               type == PopupWindowType::Panel && !nav.isEmpty()) {
+        dispatch("kelPanelWindowClosed", "nav:" + JsStringLiteral(nav));
+    }
+}

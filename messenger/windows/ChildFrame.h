@@ -1,0 +1,146 @@
+// One window beside the main one, with a page of its own: a room, an issue, a note, an outside page. The page
+// asks the program as the main page does; its answers and the events for all windows come back to it.
+//
+// The popup pool makes these windows and finds them for everybody else. A window is there from the beginning,
+// but nobody sees it before its page has drawn itself. Closed, it is gone at once for all of the program; the
+// object follows when the event loop comes round. UI thread.
+//
+// A topic a file: making, showing and ending the window in ChildFrame.cpp, its page in .Page.cpp, what the
+// page asks of its own window in .Commands.cpp, and what is declared but not built yet in Unbuilt.cpp.
+#pragma once
+
+#include <json/value.h>
+
+#include <functional>
+#include <memory>
+#include <utility>
+
+#include "messenger/page/IPopupWindows.h"
+#include "messenger/windows/FramelessWindow.h"
+#include "messenger/windows/PagePolicies.h"
+#include "platform/Timer.h"
+#include "platform/web/PageHost.h"
+
+class CPopupWindowPool;
+
+class CChildFrame final : public FramelessWindow {
+public:
+    // Begins to load the page. The pool outlives the window.
+    CChildFrame(CPopupWindowPool& pool, const PopupRequest& request);
+
+    // Ends the window, from wherever it is called, also from its own page's request.
+    void DestroyWindow();
+
+    // What names the window in requests and answers.
+    WindowId GetId() const { return id_; }
+
+    // Type and key: which window this is for those who ask for one.
+    using Identity = std::pair<PopupWindowType, QString>;
+    const Identity& GetWindowType() const { return identity_; }
+    bool IsPostit() const { return identity_.first == PopupWindowType::Postit; }
+    const QString& GetPageName() const { return pageName_; }  // "chat.html"
+
+    // ---- On the screen
+
+    // Shows the window for the first time. It does so itself when the page has drawn.
+    void Reveal();
+    bool IsRevealed() const { return isRevealed_; }
+
+    // Brings it to the front with the keyboard, once it is revealed.
+    void ShowAndActivateWindow();
+
+    // The task bar shows that the window wants to be looked at, until somebody does.
+    void StartAttentionFlash();
+
+    // The colours of all windows have changed.
+    void RepaintFrame() { update(); }
+
+    // ---- The page. It gets nothing before it is loaded, and an outside page never does.
+
+    void PostToPage(const QString& json);
+    void ExecuteScript(const QString& script);
+    void SetZoom(double factor);
+
+    // ---- The suspended life of a closed window, which waits for the next request of its kind
+
+    // Takes the window off the screen but keeps it; `suspend` says whether its page sleeps from now on.
+    enum class Suspend { Now, Later };
+    void SuspendHide(Suspend suspend);
+    void TrySuspend();
+    void ResumeShow();
+    bool IsSuspended() const { return isSuspended_; }
+
+    // Lends the window to another request: it shows the new page, and nothing of the old one.
+    void Repurpose(const PopupRequest& request);
+    // The user has signed out: forgets the page and what it knew.
+    void BlankForLogout();
+    // The next request gets a new page even if it is for the same key.
+    void MarkFreshLoad();
+    // A request that has failed once already led here: it isn't tried a third time.
+    void MarkReissued();
+
+    // Asks the page's process whether it is alive.
+    using ProbeCallback = std::function<void(CChildFrame& frame, bool isAlive, const QString& detail)>;
+    void StartProbe(std::chrono::milliseconds timeout, const ProbeCallback& onDone);
+    // Keeps a window whose process doesn't answer out of everybody's way until it does.
+    enum class CloseNotice { None, TellPages };
+    void Quarantine(const QString& reason, CloseNotice notice);
+    void EndQuarantine();
+
+    // ---- Notes on the desktop
+
+    // The note's colour stands in for the page until that has drawn.
+    void SetPostitPlaceholder(const QColor& color);
+    void SavePostitPlacement();
+    void ShowHidePostit(bool show);
+    bool IsPostitHidden() const { return isPostitHidden_; }
+
+    // ---- Dragged out of the main window: the window hangs on the mouse, at this point of its page, until
+    // the button is released.
+    void BeginManualDrag(QPoint grabOffset);
+    void EndManualDrag(const QString& reason);
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    // ChildFrame.cpp
+    void PlaceWindow(const PopupRequest& request);
+    QString GetBoundsKey() const;
+    bool RemembersBounds() const;
+    std::optional<QRect> LoadBounds() const;
+    void SaveBounds() const;
+    void NotifyClosed() const;
+
+    // ChildFrame.Page.cpp
+    QWidget& CreatePages();
+    void SetUpPage();
+    void LoadPage();
+    bool IsExternalPage() const;
+    void OnNavigationCompleted(const NavigationResult& result);
+    bool RepairFrontendVersion();
+
+    // ChildFrame.Commands.cpp
+    void DispatchPageCommand(const QString& text);
+    void closeWindow(const Json::Value& request);
+
+    CPopupWindowPool& pool_;
+    const WindowId id_;
+    Identity identity_;
+    QString pageName_;
+    QString initData_;
+    QString contentUrl_;
+
+    std::unique_ptr<PageHost> page_;
+    std::unique_ptr<PageHost> contentPage_;  // of a Url window, below the other
+    ProcessFailedPolicyState processFailure_;
+    QUrl loadedAddress_;  // what the program itself has loaded
+    bool isPageReady_ = false;
+    bool isVersionRepaired_ = false;  // since the last good load
+
+    bool isDestroyed_ = false;
+    bool isRevealed_ = false;
+    bool isSuspended_ = false;
+    bool isPostitHidden_ = false;
+    Timer revealFallback_{[this] { Reveal(); }};
+};

@@ -1,0 +1,124 @@
+#include "messenger/windows/PopupWindowPool.h"
+
+#include <QCoreApplication>
+#include <QEvent>
+
+#include "messenger/common/Log.h"
+
+namespace {
+
+QString Describe(const PopupRequest& request) {
+    return QString("type=%1 key=%2").arg(static_cast<int>(request.type)).arg(request.key);
+}
+
+bool IsPushTargetType(PopupWindowType type) {
+    return type == PopupWindowType::Chat || type == PopupWindowType::Collect ||
+           type == PopupWindowType::Panel;
+}
+
+}  // namespace
+
+CPopupWindowPool::~CPopupWindowPool() {
+    DestroyAll();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+bool CPopupWindowPool::OpenWindow(const PopupRequest& request) {
+    DebugLog("[WVLife] OpenWindow enter " + Describe(request) + " html=" + request.page);
+    if (!bridge_) return false;
+    if (CChildFrame* frame = FindWindow(request.type, request.key)) {
+        if (!request.title.isEmpty()) frame->setWindowTitle(request.title);
+        frame->ShowAndActivateWindow();
+        DebugLog("[WVLife] OpenWindow reuse-existing " + Describe(request));
+        return true;
+    }
+    frames_[{request.type, request.key}] = new CChildFrame(*this, request);
+    DebugLog("[WVLife] OpenWindow new-created " + Describe(request));
+    return true;
+}
+
+void CPopupWindowPool::CloseWindow(PopupWindowType type, const QString& key) {
+    if (CChildFrame* frame = FindWindow(type, key)) frame->DestroyWindow();
+}
+
+void CPopupWindowPool::DestroyAll() {
+    while (!frames_.empty()) frames_.begin()->second->DestroyWindow();
+}
+
+void CPopupWindowPool::OnFrameDestroyed(const CChildFrame& frame) {
+    std::erase_if(frames_, [&](const auto& entry) { return entry.second == &frame; });
+}
+
+CChildFrame* CPopupWindowPool::FindWindow(PopupWindowType type, const QString& key) const {
+    const auto found = frames_.find({type, key});
+    return found == frames_.end() ? nullptr : found->second;
+}
+
+CChildFrame* CPopupWindowPool::FindByHwnd(WindowId window) const {
+    for (const auto& [identity, frame] : frames_) {
+        if (frame->GetId() == window) return frame;
+    }
+    return nullptr;
+}
+
+std::optional<PopupWindowType> CPopupWindowPool::FindWindowType(WindowId window) {
+    const CChildFrame* frame = FindByHwnd(window);
+    return frame ? std::optional(frame->GetWindowType().first) : std::nullopt;
+}
+
+QStringList CPopupWindowPool::ListWindowsOfType(PopupWindowType type) const {
+    QStringList keys;
+    for (const auto& [identity, frame] : frames_) {
+        if (identity.first == type && !frame->IsSuspended()) keys.append(identity.second);
+    }
+    return keys;
+}
+
+void CPopupWindowPool::PostToType(PopupWindowType type, const QString& json) {
+    for (const auto& [identity, frame] : frames_) {
+        if (identity.first == type) frame->PostToPage(json);
+    }
+}
+
+void CPopupWindowPool::PostToPushTargets(const QString& json) {
+    for (const auto& [identity, frame] : frames_) {
+        if (IsPushTargetType(identity.first) && !frame->IsSuspended()) frame->PostToPage(json);
+    }
+}
+
+void CPopupWindowPool::PostToAll(const QString& json) {
+    for (const auto& [identity, frame] : frames_) {
+        if (!frame->IsSuspended()) frame->PostToPage(json);
+    }
+}
+
+void CPopupWindowPool::ExecuteScriptAll(const QString& script) {
+    for (const auto& [identity, frame] : frames_) frame->ExecuteScript(script);
+}
+
+void CPopupWindowPool::ExecuteScriptVisible(const QString& script) {
+    for (const auto& [identity, frame] : frames_) {
+        if (!frame->IsSuspended()) frame->ExecuteScript(script);
+    }
+}
+
+void CPopupWindowPool::ExecuteScriptPerWindow(const std::function<QString(WindowId)>& buildScript) {
+    for (const auto& [identity, frame] : frames_) frame->ExecuteScript(buildScript(frame->GetId()));
+}
+
+void CPopupWindowPool::ForEachWindowHandle(const std::function<void(WindowId)>& call) const {
+    for (const auto& [identity, frame] : frames_) call(frame->GetId());
+}
+
+void CPopupWindowPool::SetZoomAll(double factor) {
+    for (const auto& [identity, frame] : frames_) frame->SetZoom(factor);
+}
+
+void CPopupWindowPool::RepaintAllFrames() {
+    for (const auto& [identity, frame] : frames_) frame->RepaintFrame();
+}
+
+// The server may ask for it before this program can.
+void CPopupWindowPool::SetSuspendOnCloseMode(bool isOn) {
+    if (isOn) DebugLog("[WVLife] suspend-on-close 모드 — 아직 지원하지 않음, OFF 로 계속");
+}

@@ -1,0 +1,76 @@
+// All windows beside the main one but for the toast: whoever wants to open, find, close or reach one asks
+// here. Each is known by its type and key, and asked for again it comes to the front.
+//
+// The application owns the pool, from before the main window until after it; the web engine outlives both.
+// Nothing is made before a window is asked for. UI thread.
+#pragma once
+
+#include <QStringList>
+#include <functional>
+#include <map>
+
+#include "messenger/page/IJsBridge.h"
+#include "messenger/page/IPopupWindows.h"
+#include "messenger/windows/ChildFrame.h"
+#include "platform/web/PageHost.h"
+
+class CPopupWindowPool final : public IPopupWindows {
+public:
+    explicit CPopupWindowPool(PageHostFactory createPage) : createPage_(std::move(createPage)) {}
+    ~CPopupWindowPool() override;
+    CPopupWindowPool(const CPopupWindowPool&) = delete;
+    CPopupWindowPool& operator=(const CPopupWindowPool&) = delete;
+
+    // Who answers the windows' pages. Null when it goes: then no window opens any more.
+    void SetBridge(IJsBridge* bridge) { bridge_ = bridge; }
+
+    // IPopupWindows
+    bool OpenWindow(const PopupRequest& request) override;
+    void CloseWindow(PopupWindowType type, const QString& key) override;
+    std::optional<PopupWindowType> FindWindowType(WindowId window) override;
+    void SetSuspendOnCloseMode(bool isOn) override;
+    bool IsSuspendOnCloseEnabled() const { return suspendsOnClose_; }
+
+    // Null when there is none. Ask anew each time: a window may close whenever a page or the user wants it.
+    CChildFrame* FindWindow(PopupWindowType type, const QString& key) const;
+    CChildFrame* FindByHwnd(WindowId window) const;
+
+    // The keys of those that can be seen, in order.
+    QStringList ListWindowsOfType(PopupWindowType type) const;
+
+    // ---- To many windows at once
+
+    void PostToType(PopupWindowType type, const QString& json);  // suspended ones hear it too
+    void PostToPushTargets(const QString& json);                 // rooms, collections and panels
+    void PostToAll(const QString& json);                         // all but the suspended
+    void ExecuteScriptAll(const QString& script);                // suspended ones run it too
+    void ExecuteScriptVisible(const QString& script);
+    void ExecuteScriptPerWindow(const std::function<QString(WindowId window)>& buildScript);
+    void ForEachWindowHandle(const std::function<void(WindowId window)>& call) const;
+    void SetZoomAll(double factor);
+    void RepaintAllFrames();
+
+    // Of the notes on the desktop. Returns how many there are.
+    int SetPostitWindowsVisible(bool isVisible);
+
+    // ---- The session or the program ends
+
+    void DestroyAll();
+    void SuspendAllForLogout();
+
+    // ---- For the windows themselves
+
+    IJsBridge* GetBridge() const { return bridge_; }
+    std::unique_ptr<PageHost> CreatePage() const { return createPage_(); }
+    void OnFrameDestroyed(const CChildFrame& frame);
+    // The page that was asked for doesn't come. The request may be issued again, in another window.
+    enum class Reissue { No, Yes };
+    void OnFrameStalled(CChildFrame& frame, const QString& reason, Reissue reissue);
+    void OnQuarantineAlive(CChildFrame& frame);
+
+private:
+    PageHostFactory createPage_;
+    IJsBridge* bridge_ = nullptr;
+    std::map<CChildFrame::Identity, CChildFrame*> frames_;
+    bool suspendsOnClose_ = false;
+};

@@ -1,0 +1,87 @@
+#include "messenger/windows/WindowBounds.h"
+#include "tests/messenger/windows/PopupFixture.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class PopupWindowPool : public PopupFixture {};
+
+}  // namespace
+
+TEST_F(PopupWindowPool, ShowsAWindowWhenItsPageHasDrawnAndTheSameOneWhenAskedAgain) {
+    CChildFrame& frame = Open(Room("r1"));
+    EXPECT_TRUE(frame.isVisible()) << "else the page would never draw";
+    EXPECT_TRUE(frame.testAttribute(Qt::WA_DontShowOnScreen));
+    pages[0]->CompleteNavigation();
+    EXPECT_FALSE(frame.IsRevealed());
+    pages[0]->Draw();
+    EXPECT_TRUE(frame.IsRevealed());
+    EXPECT_FALSE(frame.testAttribute(Qt::WA_DontShowOnScreen));
+
+    PopupRequest again = Room("r1");
+    again.title = "new name";
+    EXPECT_EQ(&Open(again), &frame);
+    EXPECT_EQ(frame.windowTitle(), "new name");
+    EXPECT_NE(&Open(Room("r2")), &frame);
+}
+
+TEST_F(PopupWindowPool, ShowsAPageThatDoesNotDraw) {
+    CChildFrame& frame = Open(Room("r1"));
+    pages[0]->CompleteNavigation({.error = LoadError::Other});
+    clock.Advance(1s);
+    EXPECT_TRUE(frame.IsRevealed());
+}
+
+TEST_F(PopupWindowPool, TellsAPageWhatItIsForWhenItIsThereAndNothingBefore) {
+    Open(Room("r1")).ExecuteScript("too early");
+    pages[0]->CompleteNavigation();
+    ASSERT_EQ(pages[0]->scripts.size(), 1);
+    EXPECT_TRUE(pages[0]->scripts[0].contains(R"("channelCode":"r1")"));
+    EXPECT_EQ(pages[0]->documentScripts.back().second, R"(window._kelInitData={"channelCode":"r1"};)");
+    pool.PostToAll("{}");
+    EXPECT_EQ(pages[0]->posts, QStringList("{}"));
+}
+
+TEST_F(PopupWindowPool, PassesRequestsOnInTheNameOfTheirWindow) {
+    const CChildFrame& first = Open(Room("r1"));
+    const CChildFrame& second = Open(Room("r2"));
+    EXPECT_NE(first.GetId(), second.GetId());
+    pages[1]->SendMessage(R"({"action":"sendChat"})");
+    EXPECT_EQ(bridge.TakeHeard(),
+              QStringList(QString(R"(request from window %1 {"action":"sendChat"})").arg(second.GetId())));
+    EXPECT_EQ(pool.FindByHwnd(second.GetId()), &second);
+    EXPECT_EQ(pool.FindWindowType(second.GetId()), PopupWindowType::Chat);
+}
+
+TEST_F(PopupWindowPool, ForgetsAWindowThatItsPageClosesAndTellsAllPages) {
+    const WindowId id = Open(Room("a'b")).GetId();
+    pages[0]->SendMessage(R"({"action":"closeWindow","_callbackId":"1"})");
+    EXPECT_EQ(bridge.TakeHeard(),
+              QStringList(R"(script if(window._onPopupClosed)window._onPopupClosed("a'b"))"));
+    EXPECT_EQ(pool.FindWindow(PopupWindowType::Chat, "a'b"), nullptr);
+    EXPECT_EQ(pool.FindByHwnd(id), nullptr);
+    EXPECT_EQ(pool.FindWindowType(id), std::nullopt);
+}
+
+TEST_F(PopupWindowPool, PutsAWindowWhereTheLastOneOfItsPageWasAndFurtherOnesBesideIt) {
+    const auto open = [&](const QString& code) -> CChildFrame& {
+        CChildFrame& frame = Open(Room(code));
+        frame.Reveal();
+        return frame;
+    };
+    CChildFrame& first = open("r1");
+    EXPECT_EQ(first.GetBounds(), PlaceInTheMiddle({480, 640}, *first.screen()));
+    first.setGeometry(QRect(20, 30, 400, 400) + kWindowRim);
+    first.close();
+
+    EXPECT_EQ(open("r2").GetBounds(), QRect(20, 30, 400, 400));
+    EXPECT_EQ(open("r3").GetBounds(), QRect(48, 58, 400, 400));
+    EXPECT_EQ(pool.ListWindowsOfType(PopupWindowType::Chat), QStringList({"r2", "r3"}));
+}
+
+TEST_F(PopupWindowPool, OpensNoWindowWhenNobodyAnswersItsPage) {
+    pool.SetBridge(nullptr);
+    EXPECT_FALSE(pool.OpenWindow(Room("r1")));
+    EXPECT_TRUE(pages.empty());
+}

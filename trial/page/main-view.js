@@ -7,7 +7,7 @@ import { askOrganisation, clearOrganisation, showOrganisation } from './organisa
 import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
-import { closeRoom, openRoom } from './room.js';
+import { closeRoom, getOpenRoom, openRoom } from './room.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
 import { getMyId } from './session.js';
@@ -83,6 +83,11 @@ document.querySelector('#start-room').addEventListener('click', () => {
   chooseRoomMembers();
 });
 document.querySelector('#back').addEventListener('click', () => {
+  closeRoom();
+  showPane('greeting');
+});
+document.querySelector('#pop-out').addEventListener('click', () => {
+  tell('openWindow', { type: 'chat', channelCode: getOpenRoom(), width: 480, height: 640 });
   closeRoom();
   showPane('greeting');
 });

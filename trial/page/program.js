@@ -1,5 +1,7 @@
 // How this page talks to the program that shows it: requests out, answers and events in.
 
+// Answers reach all windows: each page gives its requests names of its own.
+const pageName = Math.random().toString(36).slice(2);
 let requests = 0;
 
 export const isInsideProgram = () => Boolean(window.WindowsBridge);
@@ -12,7 +14,7 @@ export function tell(action, details = {}) {
 // Resolves with the program's answer; rejects with its {errorCode, errorMessage}.
 export function ask(action, details = {}) {
   requests += 1;
-  const id = `page${requests}`;
+  const id = `${pageName}${requests}`;
   const answer = awaitAnswer(id);
   tell(action, { ...details, _callbackId: id });
   return answer;

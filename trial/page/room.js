@@ -1,8 +1,8 @@
-// The open room: its chats, more of them while one scrolls, and what arrives meanwhile.
+// The open room: its chats, more of them while one scrolls, and what arrives meanwhile. "roomchange" tells the rest of
+// the page when another one is open, or none.
 
 import { clearChats, getFirstCode, getLastCode, markFirstUnread, showChat, showUnread } from './chats.js';
 import { ask, onEvent, onPush, tell } from './program.js';
-import { markOpenRoom } from './rooms.js';
 import { getMyId } from './session.js';
 import { nameRoom } from './texts.js';
 import { showPane } from './views.js';
@@ -22,7 +22,7 @@ export async function openRoom(channelCode) {
   const opened = { channelCode, offsets: new Map(), hasMoreBefore: false, hasMoreAfter: false, isLoading: true };
   room = opened;
   clearChats();
-  markOpenRoom(channelCode);
+  document.dispatchEvent(new Event('roomchange'));
   const [channel, entry] = await Promise.all([ask('getChannel', { channelCode }), ask('getChatEntryWindow', { channelCode })]);
   if (room !== opened) return;
   showPane('room');
@@ -39,7 +39,7 @@ export async function openRoom(channelCode) {
 export function closeRoom() {
   room = null;
   clearChats();
-  markOpenRoom();
+  document.dispatchEvent(new Event('roomchange'));
 }
 
 function describe(channel) {

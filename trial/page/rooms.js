@@ -2,6 +2,7 @@
 
 import { makeAvatar } from './people.js';
 import { ask } from './program.js';
+import { getOpenRoom } from './room.js';
 import { getMyId } from './session.js';
 import { formatNews, nameRoom } from './texts.js';
 import { clearList, isNews, make } from './views.js';
@@ -12,12 +13,10 @@ const PAUSE = 1000; // ms between two requests for the list, which may be long
 
 let refresh = 0;
 let nextLoad = 0;
-let openCode;
 
-export function markOpenRoom(channelCode) {
-  openCode = channelCode;
+function markOpenRoom() {
   for (const line of list.querySelectorAll('.line')) {
-    line.toggleAttribute('aria-current', line.dataset.channelCode === openCode);
+    line.toggleAttribute('aria-current', line.dataset.channelCode === getOpenRoom());
   }
 }
 
@@ -40,7 +39,7 @@ export async function loadRooms() {
   for (const room of rooms) room.unreadCount = unread.get(room.channelCode) ?? room.unreadCount;
   if (!isNews(list, rooms)) return;
   list.replaceChildren(...rooms.sort((one, other) => other.lastChatDate - one.lastChatDate).map(makeRoomLine));
-  markOpenRoom(openCode);
+  markOpenRoom();
   if (!rooms.length) list.append(make('p', { className: 'hint' }, '아직 대화가 없습니다. 동료에게 먼저 말을 걸어 보세요.'));
 }
 
@@ -65,3 +64,5 @@ function makeRoomLine(room) {
     make('span', { className: 'role' }, room.lastChat),
     ...news);
 }
+
+document.addEventListener('roomchange', markOpenRoom);

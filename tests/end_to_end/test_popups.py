@@ -1,0 +1,44 @@
+from fixture import EndToEndTest
+from processes import wait_until
+
+ROOM = "이두리.*"  # the window's title begins with the name of the only other person in room r2
+
+
+class Popups(EndToEndTest):
+    """A room in a window of its own, beside the main one."""
+
+    def setUp(self):
+        super().setUp()
+        self.desktop = self.open_desktop()
+        self.messenger = self.start_messenger(desktop=self.desktop)
+        self.page = self.keep(self.messenger.page())
+        self.page.sign_in("hana")
+        self.page.wait_for_view("main")
+
+    def open_room(self):
+        """Its window and its page."""
+        self.page.click_when_there("#rooms [data-channel-code=r2]")
+        self.page.wait_for("document.querySelector('#chats .chat') != null")
+        self.page.click("#pop-out")
+        window = self.desktop.wait_for_window(ROOM)
+        page = self.keep(self.messenger.page("/chat.html"))
+        page.wait_for("document.querySelector('#chats .chat') != null")
+        return window, page
+
+    def wait_until_closed(self):
+        wait_until(lambda: not self.desktop.visible_window(ROOM), "the room's window is gone")
+
+    def test_talk_and_close(self):
+        window, page = self.open_room()
+        self.desktop.run("xdotool", "type", "--delay", "50", "hello from the popup")
+        self.desktop.run("xdotool", "key", "Return")
+        page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
+        self.assertIn("hello from the popup", page.run("document.querySelector('#chats').innerText"))
+        self.desktop.click(window, -25, 18)
+        self.wait_until_closed()
+
+    def test_close_when_the_user_signs_out(self):
+        self.open_room()
+        self.page.click("#sign-out")
+        self.wait_until_closed()
+        self.page.wait_for_view("sign-in")

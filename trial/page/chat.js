@@ -1,0 +1,7 @@
+// A room in a window of its own.
+
+import './composer.js';
+import { openRoom } from './room.js';
+
+// The program calls this when the page is there.
+window.initPage = ({ channelCode }) => openRoom(channelCode);

@@ -36,10 +36,10 @@ public:
     void Minimize() override;
     void Maximize() override { MaximizeWindow(); }
     void Restore() override { RestoreWindow(); }
-    void SetCaptionHeight(int height) override { view_.SetCaptionHeight(height); }
-    void OnPageMouseMove(int x, int y) override { view_.OnPageMouseMove(x, y); }
-    void OnPageMouseDown(int x, int y) override { view_.OnPageMouseDown(x, y); }
-    void ToggleMaximizeFromPage(int y) override { view_.ToggleMaximizeFromPage(y); }
+    void SetCaptionHeight(int height) override { view_.GetCaption().SetHeight(height); }
+    void OnPageMouseMove(int x, int y) override { view_.GetCaption().OnMouseMove(x, y); }
+    void OnPageMouseDown(int x, int y) override { view_.GetCaption().OnMouseDown(x, y); }
+    void ToggleMaximizeFromPage(int y) override { view_.GetCaption().ToggleMaximize(y); }
     void EnterMainLayout() override;
     void EnterLoginLayout() override;
     void SetTrayPresence(int presence) override;

@@ -46,6 +46,7 @@ void CMorvaneTalkView::HideErrorOverlay() {
 
 void CMorvaneTalkView::CreateErrorPage() {
     errorPage_ = createPage_();
+    errorCaption_.emplace(frame_, *errorPage_, 0);
     errorPage_->SetBackgroundColor(GetDesktopBackground());
     errorPage_->SetBrowserTools(GetBrowserTools());
     errorPage_->SetNavigationTest([](const NavigationStart& start) {
@@ -83,14 +84,14 @@ void CMorvaneTalkView::OnErrorPageMessage(const QString& text) {
     const QString action = JsonGetCString(message, "action");
     const int y = JsonGetInt(message, "y", -1);
     if (action == "mousedown") {
-        OnPageMouseDown(JsonGetInt(message, "x", -1), y);
+        errorCaption_->OnMouseDown(JsonGetInt(message, "x", -1), y);
     } else if (action == "windowToggleMaximize") {
-        ToggleMaximizeFromPage(y);
+        errorCaption_->ToggleMaximize(y);
     } else if (action == "windowMinimize") {
         frame_.Minimize();
     } else if (action == "closeApp") {
         frame_.HideWindow();
-    } else if (action == "setCaptionHeight" && IsCaptionHeight(JsonGetInt(message, "height"))) {
-        errorCaptionHeight_ = JsonGetInt(message, "height");
+    } else if (action == "setCaptionHeight") {
+        errorCaption_->SetHeight(JsonGetInt(message, "height"));
     }
 }

@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr QColor kBackground(208, 228, 248);
+constexpr int kCaptionHeight = 30;  // until the page says another one
 
 // A variant that an earlier front end stored is forgotten once in each session.
 constexpr char kVariantReset[] =
@@ -26,6 +27,7 @@ CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame
     : frame_(frame),
       createPage_(std::move(createPage)),
       page_(createPage_()),
+      caption_(frame, *page_, kCaptionHeight),
       onFirstLoad_(std::move(onFirstLoad)),
       bridge_(session, credentials, popups) {
     SetUpPage();

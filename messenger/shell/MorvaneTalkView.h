@@ -3,17 +3,18 @@
 //
 // While the page can't be shown, an error page of our own covers it.
 //
-// A topic a file: .Navigation.cpp (where the page goes, and what becomes of it), .ErrorPage.cpp, and
-// .Caption.cpp (the page draws the window's caption, and tells of the mouse there).
+// A topic a file: .Navigation.cpp (where the page goes, and what becomes of it) and .ErrorPage.cpp.
 #pragma once
 
 #include <QStackedWidget>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "messenger/bridge/WebView2Bridge.h"
+#include "messenger/windows/PageCaption.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/Timer.h"
 #include "platform/web/PageHost.h"
@@ -31,12 +32,10 @@ public:
     QWidget* GetWidget() { return &pages_; }
     CWebView2Bridge& GetBridge() { return bridge_; }
 
+    PageCaption& GetCaption() { return caption_; }
+
     // See IMainWindow.
     bool NavigateToIndexIfChanged();
-    void SetCaptionHeight(int height);
-    void OnPageMouseMove(int x, int y);
-    void OnPageMouseDown(int x, int y);
-    void ToggleMaximizeFromPage(int y);
 
 private:
     void SetUpPage();
@@ -59,21 +58,15 @@ private:
     void RetryFromErrorPage();
     void OnErrorPageMessage(const QString& text);
 
-    static bool IsCaptionHeight(int height) { return height >= 1 && height <= 300; }
-    bool IsInCaption(int y) const { return y < (IsErrorPageShown() ? errorCaptionHeight_ : captionHeight_); }
-    Qt::Edges HitTestPagePoint(int x, int y) const;
-
     CMainFrame& frame_;
-    int captionHeight_ = 30;
-    int errorCaptionHeight_ = 0;
-    Qt::Edges hitEdges_;  // under the mouse, as the page knows
-
     PageHostFactory createPage_;
     QStackedWidget pages_;  // the main page, and the error page over it
     ProcessFailedPolicyState processFailure_;
     ProcessFailedPolicyState errorPageFailure_;
     std::unique_ptr<PageHost> page_;
+    PageCaption caption_;
     std::unique_ptr<PageHost> errorPage_;  // from the first error on
+    std::optional<PageCaption> errorCaption_;
     QString errorReason_;
 
     QString appPageUrl_;                     // of the front end, as last loaded

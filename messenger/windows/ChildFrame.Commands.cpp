@@ -12,6 +12,15 @@ void CChildFrame::DispatchPageCommand(const QString& text) {
     using PageCommand = void (CChildFrame::*)(const Json::Value& request);
     static const std::map<QString, PageCommand> commands = {
         {"closeWindow", &CChildFrame::closeWindow},
+        {"windowMinimize", &CChildFrame::windowMinimize},
+        {"windowMaximize", &CChildFrame::windowMaximize},
+        {"windowRestore", &CChildFrame::windowRestore},
+        {"windowToggleMaximize", &CChildFrame::windowToggleMaximize},
+        {"setCaptionHeight", &CChildFrame::setCaptionHeight},
+        {"mousemove", &CChildFrame::mousemove},
+        {"mousedown", &CChildFrame::mousedown},
+        {"windowDrag", &CChildFrame::windowDrag},
+        {"windowResize", &CChildFrame::windowResize},
     };
     const Json::Value request = ParseJsonText(text);
     const auto command = commands.find(JsonGetCString(request, "action"));
@@ -21,4 +30,41 @@ void CChildFrame::DispatchPageCommand(const QString& text) {
 
 void CChildFrame::closeWindow(const Json::Value&) {
     close();
+}
+
+void CChildFrame::windowMinimize(const Json::Value&) {
+    showMinimized();
+}
+
+void CChildFrame::windowMaximize(const Json::Value&) {
+    MaximizeWindow();
+}
+
+void CChildFrame::windowRestore(const Json::Value&) {
+    RestoreWindow();
+}
+
+void CChildFrame::windowToggleMaximize(const Json::Value& request) {
+    const int y = JsonGetInt(request, "y", -1);
+    if (y >= 0) caption_.ToggleMaximize(y);
+}
+
+void CChildFrame::setCaptionHeight(const Json::Value& request) {
+    caption_.SetHeight(JsonGetInt(request, "height"));
+}
+
+void CChildFrame::mousemove(const Json::Value& request) {
+    caption_.OnMouseMove(JsonGetInt(request, "x", -1), JsonGetInt(request, "y", -1));
+}
+
+void CChildFrame::mousedown(const Json::Value& request) {
+    caption_.OnMouseDown(JsonGetInt(request, "x", -1), JsonGetInt(request, "y", -1));
+}
+
+void CChildFrame::windowDrag(const Json::Value&) {
+    StartMove();
+}
+
+void CChildFrame::windowResize(const Json::Value&) {
+    DebugLog("[Postit] windowResize 무시 — 포스트잇 창 아님 key=" + identity_.second);
 }

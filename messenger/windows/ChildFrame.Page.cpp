@@ -21,7 +21,6 @@ constexpr std::chrono::seconds kTimeToDraw(1);
 }  // namespace
 
 QWidget& CChildFrame::CreatePages() {
-    page_ = pool_.CreatePage();
     SetUpPage();
     if (contentUrl_.isEmpty()) return *page_->GetWidget();
 

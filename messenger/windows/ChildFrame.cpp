@@ -15,6 +15,7 @@ namespace {
 
 constexpr char kUntitled[] = "Morvane-Talk";
 constexpr QSize kSmallest(360, 320);
+constexpr int kCaptionHeight = 40;  // until the page says another one
 
 // A further window of the same type lies beside the one before; after five of them it begins anew.
 constexpr int kCascadeStep = 28;
@@ -41,7 +42,9 @@ CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
       identity_(request.type, request.key),
       pageName_(request.page),
       initData_(request.initData),
-      contentUrl_(request.contentUrl) {
+      contentUrl_(request.contentUrl),
+      page_(pool.CreatePage()),
+      caption_(*this, *page_, kCaptionHeight) {
     setWindowTitle(request.title.isEmpty() ? kUntitled : request.title);
     SetPage(CreatePages());
     PlaceWindow(request);

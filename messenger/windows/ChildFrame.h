@@ -17,6 +17,7 @@
 
 #include "messenger/page/IPopupWindows.h"
 #include "messenger/windows/FramelessWindow.h"
+#include "messenger/windows/PageCaption.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/Timer.h"
 #include "platform/web/PageHost.h"
@@ -101,6 +102,7 @@ public:
     void EndManualDrag(const QString& reason);
 
 protected:
+    void OnExitSizeMove() override { SaveBounds(); }
     void closeEvent(QCloseEvent* event) override;
 
 private:
@@ -123,6 +125,15 @@ private:
     // ChildFrame.Commands.cpp
     void DispatchPageCommand(const QString& text);
     void closeWindow(const Json::Value& request);
+    void windowMinimize(const Json::Value& request);
+    void windowMaximize(const Json::Value& request);
+    void windowRestore(const Json::Value& request);
+    void windowToggleMaximize(const Json::Value& request);
+    void setCaptionHeight(const Json::Value& request);
+    void mousemove(const Json::Value& request);
+    void mousedown(const Json::Value& request);
+    void windowDrag(const Json::Value& request);
+    void windowResize(const Json::Value& request);
 
     CPopupWindowPool& pool_;
     const WindowId id_;
@@ -132,6 +143,7 @@ private:
     QString contentUrl_;
 
     std::unique_ptr<PageHost> page_;
+    PageCaption caption_;
     std::unique_ptr<PageHost> contentPage_;  // of a Url window, below the other
     ProcessFailedPolicyState processFailure_;
     QUrl loadedAddress_;  // what the program itself has loaded

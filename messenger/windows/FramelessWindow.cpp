@@ -1,6 +1,5 @@
 #include "messenger/windows/FramelessWindow.h"
 
-#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QVBoxLayout>
@@ -89,20 +88,28 @@ void FramelessWindow::StartResize(Qt::Edges edges) {
 // A click must stay a click: the desktop takes over when the mouse moves. Asked at once, it may get to know
 // only after the button has been released, and the window would then hang on the mouse.
 void FramelessWindow::AwaitDrag(std::function<void(QWindow&)> startDrag) {
-    if (!isVisible() || !(QGuiApplication::mouseButtons() & Qt::LeftButton)) return;
+    const PointerState pointer = GetPointer();
+    if (!isVisible() || !pointer.isPressed) return;
     startDrag_ = std::move(startDrag);
-    pressedAt_ = QCursor::pos();
+    pressedAt_ = pointer.position;
     windowHandle()->installEventFilter(this);
 }
 
 bool FramelessWindow::eventFilter(QObject* window, QEvent* event) {
     if (window != windowHandle() || !startDrag_) return QWidget::eventFilter(window, event);
     if (event->type() == QEvent::MouseButtonRelease) startDrag_ = {};
-    if (event->type() == QEvent::MouseMove &&
-        (QCursor::pos() - pressedAt_).manhattanLength() >= kDragDistance) {
-        std::exchange(startDrag_, {})(*windowHandle());
-    }
+    if (event->type() == QEvent::MouseMove) BeginDrag();
     return false;
+}
+
+void FramelessWindow::BeginDrag() {
+    const PointerState pointer = GetPointer();
+    if ((pointer.position - pressedAt_).manhattanLength() < kDragDistance) return;
+    const auto startDrag = std::exchange(startDrag_, {});
+    if (!pointer.isPressed) return;  // released already: after a flick, the news of it comes last
+    OnEnterSizeMove();
+    drag_.Start(*windowHandle());
+    startDrag(*windowHandle());
 }
 
 void FramelessWindow::MaximizeWindow() {

@@ -7,6 +7,8 @@
 #include <QWidget>
 #include <functional>
 
+#include "platform/PointerWatch.h"
+
 class FramelessWindow : public QWidget {
 public:
     // The page, once.
@@ -35,6 +37,11 @@ public:
     void RestoreWindow();
 
 protected:
+    // The user has taken the window, or an edge of it; it follows the mouse; the user has let it go.
+    virtual void OnEnterSizeMove() {}
+    virtual void OnMoving(const PointerWatch::Step& /*step*/) {}
+    virtual void OnExitSizeMove() {}
+
     bool eventFilter(QObject* window, QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void moveEvent(QMoveEvent*) override { RememberGeometry(); }
@@ -49,6 +56,7 @@ private:
     void RememberGeometry();
     Qt::Edges FindEdges(QPoint point) const;
     void AwaitDrag(std::function<void(QWindow&)> startDrag);
+    void BeginDrag();
 
     std::function<void()> whenRestored_;  // gives a minimised window its new bounds
 
@@ -58,4 +66,6 @@ private:
 
     std::function<void(QWindow&)> startDrag_;  // while the button is down and the mouse rests
     QPoint pressedAt_;
+    PointerWatch drag_{[this](const PointerWatch::Step& step) { OnMoving(step); },
+                       [this] { OnExitSizeMove(); }};
 };

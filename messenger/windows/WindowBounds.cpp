@@ -4,6 +4,8 @@
 #include <QRegularExpression>
 #include <algorithm>
 
+#include "platform/WorkArea.h"
+
 QString FormatBounds(const QRect& bounds) {
     return QString("%1,%2,%3,%4").arg(bounds.x()).arg(bounds.y()).arg(bounds.width()).arg(bounds.height());
 }
@@ -37,11 +39,11 @@ const QScreen& FindMonitor(const QRect& rect) {
 }
 
 QSize ClampSizeToMonitor(QSize size, const QScreen& screen) {
-    return size.boundedTo(screen.availableSize().shrunkBy(kWindowRim));
+    return size.boundedTo(GetWorkArea(screen).size().shrunkBy(kWindowRim));
 }
 
 QRect MoveRectIntoWorkArea(const QRect& rect) {
-    const QRect area = FindMonitor(rect).availableGeometry() - kWindowRim;
+    const QRect area = GetWorkArea(FindMonitor(rect)) - kWindowRim;
     // Where it doesn't fit, the upper left corner counts.
     return {std::max(std::min(rect.x(), area.right() + 1 - rect.width()), area.x()),
             std::max(std::min(rect.y(), area.bottom() + 1 - rect.height()), area.y()), rect.width(),
@@ -50,6 +52,6 @@ QRect MoveRectIntoWorkArea(const QRect& rect) {
 
 QRect PlaceInTheMiddle(QSize size, const QScreen& screen) {
     QRect window({}, ClampSizeToMonitor(size, screen).grownBy(kWindowRim));
-    window.moveCenter(screen.availableGeometry().center());
+    window.moveCenter(GetWorkArea(screen).center());
     return window - kWindowRim;
 }

@@ -70,6 +70,16 @@ class Frame(EndToEndTest):
         self.open_window()
         self.wait_for_place(own_place, "back after a restart")
 
+    def test_does_not_hang_on_the_mouse_after_a_flick(self):
+        self.desktop = self.open_desktop()
+        self.open_window()
+        for _ in range(10):
+            self.desktop.run("xdotool", "mousemove", "--window", self.window, "200", "15", "sleep", "0.1",
+                             "mousedown", "1", "mousemove_relative", "30", "0", "mouseup", "1", "sleep", "0.2")
+            place = self.place()
+            self.desktop.run("xdotool", "mousemove_relative", "0", "60", "sleep", "0.1")
+            self.assertEqual(self.place(), place)
+
     def test_follows_the_mouse_and_comes_back_to_its_place(self):
         self.move_resize_maximize_and_start_again(scale=1)
 

@@ -10,10 +10,13 @@ class Popups(EndToEndTest):
     def setUp(self):
         super().setUp()
         self.desktop = self.open_desktop()
-        self.messenger = self.start_messenger(desktop=self.desktop)
-        self.page = self.keep(self.messenger.page())
+        self.start()
         self.page.sign_in("hana")
         self.page.wait_for_view("main")
+
+    def start(self):
+        self.messenger = self.start_messenger(desktop=self.desktop)
+        self.page = self.keep(self.messenger.page())
 
     def open_room(self):
         """Its window and its page."""
@@ -22,7 +25,7 @@ class Popups(EndToEndTest):
         self.page.click("#pop-out")
         window = self.desktop.wait_for_window(ROOM)
         page = self.keep(self.messenger.page("/chat.html"))
-        page.wait_for("document.querySelector('#chats .chat') != null")
+        page.wait_for("document.hasFocus() && document.activeElement.id == 'chat-text'")
         return window, page
 
     def wait_until_closed(self):
@@ -36,6 +39,20 @@ class Popups(EndToEndTest):
         self.assertIn("hello from the popup", page.run("document.querySelector('#chats').innerText"))
         self.desktop.click(window, -25, 18)
         self.wait_until_closed()
+
+    def test_stay_where_the_user_puts_them(self):
+        window, _ = self.open_room()
+        left, top, width, height = self.desktop.place_of(window)
+        self.desktop.drag(window, 100, 18, -70, 40)
+        place = (left - 70, top + 40, width, height)
+        wait_until(lambda: self.desktop.place_of(window) == place, "moved by its caption")
+        self.desktop.click(window, -25, 18)
+        self.wait_until_closed()
+        self.assertEqual(self.desktop.place_of(self.open_room()[0]), place)
+
+        self.assertEqual(self.messenger.stop(), 0)
+        self.start()
+        self.assertEqual(self.desktop.place_of(self.open_room()[0]), place)
 
     def test_close_when_the_user_signs_out(self):
         self.open_room()

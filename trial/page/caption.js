@@ -20,8 +20,8 @@ if (isInsideProgram()) {
   caption.addEventListener('mousemove', (event) => tellWhere('mousemove', event));
   caption.addEventListener('mouseleave', (event) => tellWhere('mousemove', event));
   caption.addEventListener('mousedown', onPress);
-  caption.addEventListener('click', ({ target }) => {
-    const button = target.closest('button');
-    if (button) tell(button.dataset.action);
+  caption.addEventListener('click', (event) => {
+    const button = event.target.closest('button');
+    if (button) tellWhere(button.dataset.action, event);
   });
 }

@@ -1,8 +1,10 @@
-// The page draws the caption, so it is the page that sees the mouse there and at the window's upper edge.
+#include "messenger/windows/PageCaption.h"
 
-#include "messenger/shell/MorvaneTalkView.h"
+#include <utility>
+
 #include "messenger/page/Preferences.h"
-#include "messenger/shell/MainFrame.h"
+#include "messenger/windows/FramelessWindow.h"
+#include "platform/web/PageHost.h"
 
 namespace {
 
@@ -23,33 +25,33 @@ const char* GetPagePointer(Qt::Edges edges) {
 
 }  // namespace
 
-void CMorvaneTalkView::SetCaptionHeight(int height) {
-    if (IsCaptionHeight(height)) captionHeight_ = height;
+void PageCaption::SetHeight(int height) {
+    if (height >= 1 && height <= 300) height_ = height;
 }
 
 // The edges that a press here resizes. The rim of the window has all but the upper one.
-Qt::Edges CMorvaneTalkView::HitTestPagePoint(int x, int y) const {
-    if (!frame_.IsResizable() || y < 0 || y >= kResizeBorder) return {};
-    const int right = static_cast<int>(pages_.width() / GetZoomFactor());
+Qt::Edges PageCaption::HitTestPagePoint(int x, int y) const {
+    if (!window_.IsResizable() || y < 0 || y >= kResizeBorder) return {};
+    const int right = static_cast<int>(page_.GetWidget()->width() / GetZoomFactor());
     if (x < kResizeBorder) return Qt::TopEdge | Qt::LeftEdge;
     if (x >= right - kResizeBorder) return Qt::TopEdge | Qt::RightEdge;
     return Qt::TopEdge;
 }
 
-void CMorvaneTalkView::OnPageMouseMove(int x, int y) {
+void PageCaption::OnMouseMove(int x, int y) {
     const Qt::Edges edges = HitTestPagePoint(x, y);
     if (edges == std::exchange(hitEdges_, edges)) return;
-    page_->RunScript(QString(kSetPagePointer).arg(GetPagePointer(edges)));
+    page_.RunScript(QString(kSetPagePointer).arg(GetPagePointer(edges)));
 }
 
-void CMorvaneTalkView::OnPageMouseDown(int x, int y) {
+void PageCaption::OnMouseDown(int x, int y) {
     if (const Qt::Edges edges = HitTestPagePoint(x, y)) {
-        frame_.StartResize(edges);
-    } else if (IsInCaption(y)) {
-        frame_.StartMove();
+        window_.StartResize(edges);
+    } else if (y < height_) {
+        window_.StartMove();
     }
 }
 
-void CMorvaneTalkView::ToggleMaximizeFromPage(int y) {
-    if (IsInCaption(y)) frame_.ToggleMaximize();
+void PageCaption::ToggleMaximize(int y) {
+    if (y < height_) window_.ToggleMaximize();
 }

@@ -1,0 +1,66 @@
+#include "platform/PointerWatch.h"
+
+#include <QCursor>
+#include <QGuiApplication>
+
+#include "platform/XServer.h"
+
+namespace {
+
+constexpr std::chrono::milliseconds kPeriod(10);
+
+ManualPointer* manualPointer = nullptr;
+
+// Qt has the size; the place comes from the server.
+QRect GetPlace(const QWindow& window) {
+    const XServer server = manualPointer ? XServer() : GetXServer();
+    if (!server) return window.geometry();
+    const auto request = xcb_translate_coordinates(server.connection, window.winId(), server.root, 0, 0);
+    const XReply<xcb_translate_coordinates_reply_t> reply(
+        xcb_translate_coordinates_reply(server.connection, request, nullptr));
+    return reply ? QRect(FromXPixels({reply->dst_x, reply->dst_y}), window.size()) : window.geometry();
+}
+
+}  // namespace
+
+PointerState GetPointer() {
+    if (manualPointer) return manualPointer->state;
+    const XServer server = GetXServer();
+    if (!server) return {QCursor::pos(), QGuiApplication::mouseButtons().testFlag(Qt::LeftButton)};
+    const auto request = xcb_query_pointer(server.connection, server.root);
+    const XReply<xcb_query_pointer_reply_t> reply(
+        xcb_query_pointer_reply(server.connection, request, nullptr));
+    if (!reply) return {};
+    return {FromXPixels({reply->root_x, reply->root_y}), (reply->mask & XCB_BUTTON_MASK_1) != 0};
+}
+
+void PointerWatch::Start(QWindow& window) {
+    window_ = &window;
+    last_ = {GetPointer().position, GetPlace(window)};
+    timer_.StartRepeating(kPeriod);
+}
+
+void PointerWatch::Stop() {
+    timer_.Stop();
+}
+
+void PointerWatch::Look() {
+    if (!window_) return Stop();
+    const PointerState pointer = GetPointer();
+    const Step step = {pointer.position, GetPlace(*window_)};
+    const Step before = std::exchange(last_, step);
+    if (pointer.isPressed) {
+        if (step != before) onStep_(step);
+    } else if (step.window == before.window) {
+        Stop();
+        onEnd_();
+    }
+}
+
+ManualPointer::ManualPointer() {
+    manualPointer = this;
+}
+
+ManualPointer::~ManualPointer() {
+    manualPointer = nullptr;
+}

@@ -1,0 +1,39 @@
+#include "platform/XServer.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <cstring>
+
+XServer GetXServer() {
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    xcb_connection_t* connection = x11 ? x11->connection() : nullptr;
+    if (!connection) return {};
+    return {connection, xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root};
+}
+
+xcb_atom_t FindXAtom(const XServer& server, const char* name) {
+    const auto request = xcb_intern_atom(server.connection, false, strlen(name), name);
+    const XReply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(server.connection, request, nullptr));
+    return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
+}
+
+std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, const char* name) {
+    constexpr uint32_t kLongest = 4096;
+    const auto request = xcb_get_property(server.connection, false, window, FindXAtom(server, name),
+                                          XCB_GET_PROPERTY_TYPE_ANY, 0, kLongest);
+    const XReply<xcb_get_property_reply_t> reply(xcb_get_property_reply(server.connection, request, nullptr));
+    if (!reply || reply->format != 32) return {};
+    const auto* values = static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
+    return {values, values + reply->value_len};
+}
+
+QPoint FromXPixels(QPoint point) {
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QPoint corner = screen->geometry().topLeft();
+        const QSizeF pixels = QSizeF(screen->size()) * screen->devicePixelRatio();
+        if (QRect(corner, pixels.toSize()).contains(point)) {
+            return corner + (QPointF(point - corner) / screen->devicePixelRatio()).toPoint();
+        }
+    }
+    return point;
+}

@@ -1,0 +1,34 @@
+// The X server behind Qt, for what Qt doesn't offer. Only for this folder: whoever needs more of it gets a
+// function here whose header doesn't know of X. UI thread.
+#pragma once
+
+#include <xcb/xcb.h>
+
+#include <QPoint>
+#include <cstdlib>
+#include <memory>
+#include <vector>
+
+struct XServer {
+    xcb_connection_t* connection = nullptr;  // null without a display, as in most tests
+    xcb_window_t root = XCB_WINDOW_NONE;
+
+    explicit operator bool() const { return connection; }
+};
+XServer GetXServer();
+
+xcb_atom_t FindXAtom(const XServer& server, const char* name);
+
+// A property's numbers, windows or atoms. None when it isn't set.
+std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, const char* name);
+
+// A point on the screens as Qt has it. Where everything is drawn larger, Qt scales each screen, but leaves
+// its upper left corner where it is.
+QPoint FromXPixels(QPoint point);
+
+// What the server answers, freed at the end.
+struct XReplyDeleter {
+    void operator()(void* reply) const { free(reply); }
+};
+template <typename Reply>
+using XReply = std::unique_ptr<Reply, XReplyDeleter>;

@@ -21,6 +21,14 @@ QRect GetPlace(const QWindow& window) {
     return reply ? QRect(FromXPixels({reply->dst_x, reply->dst_y}), window.size()) : window.geometry();
 }
 
+// A desktop that took the drag over in the moment in which the button was released doesn't know that it was:
+// the window would hang on the mouse. Any other has ended the drag before it hears this.
+void EndSystemMove(const QWindow& window) {
+    constexpr uint32_t kCancel = 11;
+    const XServer server = GetXServer();
+    if (server) AskWindowManager(server, window.winId(), "_NET_WM_MOVERESIZE", {0, 0, kCancel});
+}
+
 }  // namespace
 
 PointerState GetPointer() {
@@ -37,6 +45,7 @@ PointerState GetPointer() {
 void PointerWatch::Start(QWindow& window) {
     window_ = &window;
     last_ = {GetPointer().position, GetPlace(window)};
+    isReleased_ = false;
     timer_.StartRepeating(kPeriod);
 }
 
@@ -51,10 +60,12 @@ void PointerWatch::Look() {
     const Step before = std::exchange(last_, step);
     if (pointer.isPressed) {
         if (step != before) onStep_(step);
-    } else if (step.window == before.window) {
-        Stop();
-        onEnd_();
+        return;
     }
+    if (!std::exchange(isReleased_, true)) EndSystemMove(*window_);
+    if (step.window != before.window) return;
+    Stop();
+    onEnd_();
 }
 
 ManualPointer::ManualPointer() {

@@ -44,6 +44,7 @@ private:
     const std::function<void()> onEnd_;
     QPointer<QWindow> window_;
     Step last_;
+    bool isReleased_ = false;
     Timer timer_{[this] { Look(); }};
 };
 

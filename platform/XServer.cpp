@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <algorithm>
 #include <cstring>
 
 XServer GetXServer() {
@@ -25,6 +26,20 @@ std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, c
     if (!reply || reply->format != 32) return {};
     const auto* values = static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
     return {values, values + reply->value_len};
+}
+
+void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,
+                      const std::array<uint32_t, 5>& details) {
+    xcb_client_message_event_t message = {};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = window;
+    message.type = FindXAtom(server, request);
+    std::copy(details.begin(), details.end(), message.data.data32);
+    xcb_send_event(server.connection, false, server.root,
+                   XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                   reinterpret_cast<const char*>(&message));
+    xcb_flush(server.connection);
 }
 
 QPoint FromXPixels(QPoint point) {

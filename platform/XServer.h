@@ -5,6 +5,7 @@
 #include <xcb/xcb.h>
 
 #include <QPoint>
+#include <array>
 #include <cstdlib>
 #include <memory>
 #include <vector>
@@ -21,6 +22,10 @@ xcb_atom_t FindXAtom(const XServer& server, const char* name);
 
 // A property's numbers, windows or atoms. None when it isn't set.
 std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, const char* name);
+
+// Asks the window manager for something that concerns one of our windows.
+void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,
+                      const std::array<uint32_t, 5>& details);
 
 // A point on the screens as Qt has it. Where everything is drawn larger, Qt scales each screen, but leaves
 // its upper left corner where it is.

@@ -12,6 +12,7 @@ namespace {
 
 constexpr int kCorner = 16;  // how far from a corner an edge resizes in both directions
 constexpr int kDragDistance = 3;
+constexpr std::chrono::milliseconds kFlickTime(10);
 
 // The rim: a line outside, the rest of it hardly to be seen beside a light page.
 constexpr QColor kActiveBorder(0xB4, 0xB4, 0xB4);
@@ -85,8 +86,9 @@ void FramelessWindow::StartResize(Qt::Edges edges) {
     if (IsResizable()) AwaitDrag([=](QWindow& window) { window.startSystemResize(edges); });
 }
 
-// A click must stay a click: the desktop takes over when the mouse moves. Asked at once, it may get to know
-// only after the button has been released, and the window would then hang on the mouse.
+// A click must stay a click, and a flick too: the desktop takes over when the mouse has moved and the button
+// is still down a moment later. Asked at once, it may get to know only after the button has been released,
+// and the window would then hang on the mouse.
 void FramelessWindow::AwaitDrag(std::function<void(QWindow&)> startDrag) {
     const PointerState pointer = GetPointer();
     if (!isVisible() || !pointer.isPressed) return;
@@ -98,15 +100,15 @@ void FramelessWindow::AwaitDrag(std::function<void(QWindow&)> startDrag) {
 bool FramelessWindow::eventFilter(QObject* window, QEvent* event) {
     if (window != windowHandle() || !startDrag_) return QWidget::eventFilter(window, event);
     if (event->type() == QEvent::MouseButtonRelease) startDrag_ = {};
-    if (event->type() == QEvent::MouseMove) BeginDrag();
+    const bool isDrag = event->type() == QEvent::MouseMove &&
+                        (GetPointer().position - pressedAt_).manhattanLength() >= kDragDistance;
+    if (isDrag && !handOver_.IsActive()) handOver_.StartOnce(kFlickTime);
     return false;
 }
 
 void FramelessWindow::BeginDrag() {
-    const PointerState pointer = GetPointer();
-    if ((pointer.position - pressedAt_).manhattanLength() < kDragDistance) return;
     const auto startDrag = std::exchange(startDrag_, {});
-    if (!pointer.isPressed) return;  // released already: after a flick, the news of it comes last
+    if (!startDrag || !GetPointer().isPressed) return;
     OnEnterSizeMove();
     drag_.Start(*windowHandle());
     startDrag(*windowHandle());

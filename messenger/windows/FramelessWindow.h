@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "platform/PointerWatch.h"
+#include "platform/Timer.h"
 
 class FramelessWindow : public QWidget {
 public:
@@ -66,6 +67,7 @@ private:
 
     std::function<void(QWindow&)> startDrag_;  // while the button is down and the mouse rests
     QPoint pressedAt_;
+    Timer handOver_{[this] { BeginDrag(); }};
     PointerWatch drag_{[this](const PointerWatch::Step& step) { OnMoving(step); },
                        [this] { OnExitSizeMove(); }};
 };

@@ -75,7 +75,8 @@ class Frame(EndToEndTest):
         self.open_window()
         for _ in range(10):
             self.desktop.run("xdotool", "mousemove", "--window", self.window, "200", "15", "sleep", "0.1",
-                             "mousedown", "1", "mousemove_relative", "30", "0", "mouseup", "1", "sleep", "0.2")
+                             "mousedown", "1", "sleep", "0.1", "mousemove_relative", "30", "0", "mouseup", "1",
+                             "sleep", "0.2")
             place = self.place()
             self.desktop.run("xdotool", "mousemove_relative", "0", "60", "sleep", "0.1")
             self.assertEqual(self.place(), place)

@@ -41,6 +41,7 @@ void CChildFrame::SetUpPage() {
     page_->SetBrowserTools(hasTools ? BrowserTools::On : BrowserTools::Off);
     page_->SetBackgroundColor(Qt::white);
     page_->SetZoomFactor(GetZoomFactor());
+    page_->SetWindow(id_);
     InstallPageScripts(*page_);
     page_->SetDocumentScript("init data",
                              initData_.isEmpty() ? "" : "window._kelInitData=" + initData_ + ";");

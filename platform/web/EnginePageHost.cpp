@@ -15,6 +15,7 @@
 #include <algorithm>
 
 #include "platform/web/LaunchScheme.h"
+#include "platform/web/RequestOwner.h"
 
 namespace {
 
@@ -123,7 +124,7 @@ EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launche
       isTrusted_(std::move(isTrusted)),
       inbox_([this](const QString& text) { OnText(text); }),
       view_(new PageView),
-      page_(new QWebEnginePage(&profile, view_)) {
+      page_(new EnginePage(profile, *view_)) {
     view_->setPage(page_);
     SetBrowserTools(BrowserTools::Off);
     auto* channel = new QWebChannel(page_);
@@ -148,7 +149,11 @@ EnginePageHost::~EnginePageHost() {
     if (!view_) return;
     view_->hide();
     view_->setParent(nullptr);
-    view_->deleteLater();
+    page_->DeleteView();
+}
+
+void EnginePageHost::SetWindow(uint64_t window) {
+    page_->setUrlRequestInterceptor(new RequestOwner(window, page_));
 }
 
 void EnginePageHost::SetDocumentScript(const QString& name, const QString& source) {

@@ -7,13 +7,13 @@
 #pragma once
 
 #include <QPointer>
-#include <QWebEnginePage>
 #include <QWebEngineView>
 #include <utility>
 #include <vector>
 
 #include "platform/Timer.h"
 #include "platform/UiThread.h"
+#include "platform/web/EnginePage.h"
 #include "platform/web/PageHost.h"
 
 class LaunchScheme;
@@ -56,6 +56,7 @@ public:
     ~EnginePageHost() override;
 
     QWidget* GetWidget() override { return view_; }
+    void SetWindow(uint64_t window) override;
     void SetDocumentScript(const QString& name, const QString& source) override;
 
     void Load(const QUrl& address) override { Open(address, Owner::Program); }
@@ -100,7 +101,7 @@ private:
 
     // Both go together when the event loop comes round, after this object.
     QPointer<PageView> view_;
-    QPointer<QWebEnginePage> page_;
+    QPointer<EnginePage> page_;
     Timer drawingTimer_{[this] { AwaitDrawing(); }};
     QPointer<QPrintDialog> printDialog_;  // until the page has been printed
 

@@ -7,6 +7,8 @@
 #include <QWebEngineUrlRequestJob>
 #include <memory>
 
+#include "platform/web/RequestOwner.h"
+
 namespace {
 
 // The file that the path names below the folder, with every "..", encoded slash and symbolic link resolved;
@@ -26,16 +28,19 @@ QByteArray ContentTypeOf(const QString& path) {
 
 }  // namespace
 
-LocalFileScheme::LocalFileScheme(std::map<QString, QString> foldersByHost)
-    : foldersByHost_(std::move(foldersByHost)) {}
+QString LocalFileScheme::FindFile(const QWebEngineUrlRequestJob& job) const {
+    const QUrl address = job.requestUrl();
+    const auto folder = foldersByHost_.find(address.host());
+    if (folder != foldersByHost_.end()) return FindFileIn(folder->second, address.path(QUrl::FullyDecoded));
+    const auto finder = findersByHost_.find(address.host());
+    return finder == findersByHost_.end()
+               ? QString()
+               : finder->second({address, job.initiator(), RequestOwner::FindWindow(job)});
+}
 
 void LocalFileScheme::requestStarted(QWebEngineUrlRequestJob* job) {
     if (job->requestMethod() != "GET") return job->fail(QWebEngineUrlRequestJob::RequestDenied);
-
-    const auto folder = foldersByHost_.find(job->requestUrl().host());
-    const QString path = folder == foldersByHost_.end()
-                             ? QString()
-                             : FindFileIn(folder->second, job->requestUrl().path(QUrl::FullyDecoded));
+    const QString path = FindFile(*job);
     auto file = std::make_unique<QFile>(path);
     if (path.isEmpty() || !file->open(QIODevice::ReadOnly)) {
         return job->fail(QWebEngineUrlRequestJob::UrlNotFound);

@@ -1,17 +1,35 @@
 // Answers requests for local files: "scheme://host/path" is a file of the folder that the host stands for,
-// and nothing outside of it. UI thread.
+// and nothing outside of it. Other hosts have a function that decides about each request. UI thread.
 #pragma once
 
 #include <QString>
+#include <QUrl>
 #include <QWebEngineUrlSchemeHandler>
+#include <cstdint>
+#include <functional>
 #include <map>
+
+// A page wants a file that not every page may have.
+struct LocalFileRequest {
+    QUrl address;
+    QUrl initiator;       // the origin of the document that asks
+    uint64_t window = 0;  // whose page it is, as PageHost::SetWindow() has been told
+};
+
+// The path of the file; empty refuses.
+using LocalFileFinder = std::function<QString(const LocalFileRequest& request)>;
 
 class LocalFileScheme : public QWebEngineUrlSchemeHandler {
 public:
-    explicit LocalFileScheme(std::map<QString, QString> foldersByHost);
+    LocalFileScheme(std::map<QString, QString> foldersByHost,
+                    std::map<QString, LocalFileFinder> findersByHost)
+        : foldersByHost_(std::move(foldersByHost)), findersByHost_(std::move(findersByHost)) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override;
 
 private:
+    QString FindFile(const QWebEngineUrlRequestJob& job) const;
+
     std::map<QString, QString> foldersByHost_;
+    std::map<QString, LocalFileFinder> findersByHost_;
 };

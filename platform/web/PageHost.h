@@ -6,6 +6,7 @@
 #include <QColor>
 #include <QString>
 #include <QUrl>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <utility>
@@ -48,6 +49,9 @@ public:
 
     // What the window places and shows. It belongs to this object, whatever its parent is.
     virtual QWidget* GetWidget() = 0;
+
+    // Whose page this is, for the functions that choose local files (WebEngine). 0 until it is told.
+    virtual void SetWindow(uint64_t window) = 0;
 
     // Runs at the start of every new document that is trusted, before the page's own scripts, in the order
     // in which the names were first added. The same name again replaces the script for later documents; an

@@ -8,7 +8,6 @@
 
 #include "platform/web/EnginePageHost.h"
 #include "platform/web/LaunchScheme.h"
-#include "platform/web/LocalFileScheme.h"
 
 namespace {
 
@@ -47,7 +46,7 @@ WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     profile_ = std::make_unique<QWebEngineProfile>("pages");
     profile_->setPersistentStoragePath(settings_.storageFolder);
     profile_->setCachePath(settings_.storageFolder);
-    localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost);
+    localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost);
     profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
     launches_ = std::make_unique<LaunchScheme>(settings_.launchSchemes);
     for (const QByteArray& scheme : settings_.launchSchemes) {

@@ -9,11 +9,11 @@
 #include <map>
 #include <memory>
 
+#include "platform/web/LocalFileScheme.h"
 #include "platform/web/PageHost.h"
 
 class QWebEngineProfile;
 class LaunchScheme;
-class LocalFileScheme;
 
 class WebEngine {
 public:
@@ -28,6 +28,8 @@ public:
         // for. Its pages are as secure as https ones.
         QByteArray localScheme;
         std::map<QString, QString> foldersByHost;
+        // Hosts where a function chooses the file, or none, for each request and whoever makes it.
+        std::map<QString, LocalFileFinder> findersByHost = {};
 
         // Opening an address of these schemes is a request to the program (PageHost::SetLaunchHandler).
         QByteArrayList launchSchemes;

@@ -16,6 +16,7 @@ public:
     QStringList scripts;
     QStringList posts;
     QUrl address;
+    uint64_t window = 0;
     int reloads = 0;
     bool isSuspended = false;
     double zoomFactor = 1;
@@ -58,6 +59,7 @@ public:
 
     QWidget* GetWidget() override { return &widget_; }
 
+    void SetWindow(uint64_t newWindow) override { window = newWindow; }
     void SetDocumentScript(const QString& name, const QString& source) override {
         const auto known = std::find_if(documentScripts.begin(), documentScripts.end(),
                                         [&](const auto& script) { return script.first == name; });

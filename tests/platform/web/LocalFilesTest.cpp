@@ -38,20 +38,47 @@ TEST_F(LocalFilesTest, ALocalPageLoadsWithItsPartsAndTalksToTheProgram) {
     EXPECT_TRUE(WaitUntil([&] { return messages_.join(' ') == "local"; }));
 }
 
-// As a page of the server sees them.
-TEST_F(LocalFilesTest, OnlyTheFoldersOwnFilesAreServedAndWithTheirTypes) {
-    server_.Serve("page", R"html(<script>
-        function ask(address, method) {
+constexpr char kAsk[] = R"html(<script>
+        function ask(address, method, headers) {
             const request = new XMLHttpRequest();
             try {
                 request.open(method || 'GET', address, false);
+                for (const name in headers) request.setRequestHeader(name, headers[name]);
                 request.send();
             } catch (error) {
                 return 'refused';
             }
             return request.getResponseHeader('Content-Type') + ' ' + request.responseText.length;
         }
-    </script>)html");
+    </script>)html";
+
+TEST_F(LocalFilesTest, APrivateFileGoesToTheWindowThatMayHaveItAndToNoOther) {
+    findPrivateFile = [this](const LocalFileRequest& request) {
+        const bool isOurs = request.initiator == server_.GetUrl("").adjusted(QUrl::RemovePath);
+        return isOurs && request.window == 7 && request.address.path() == "/picture"
+                   ? GetLocalFolder() + "/picture.svg"
+                   : QString();
+    };
+    server_.Serve("page", kAsk);
+    const auto ask = [&](const QString& rest) { return LookInto("ask('morvane://private/" + rest + ")"); };
+    const QString picture = "image/svg+xml; charset=utf-8 41";
+    page_->SetWindow(7);
+    Load("page");
+    EXPECT_EQ(ask("picture'"), picture);
+    EXPECT_EQ(ask("other'"), "refused");
+
+    MakePage();
+    Load("page");
+    EXPECT_EQ(ask("picture'"), "refused");
+    page_->SetWindow(8);
+    EXPECT_EQ(ask("picture'"), "refused");
+    EXPECT_EQ(ask("picture', 'GET', {'Page-Window': '7'}"), "refused");
+    findPrivateFile = {};
+}
+
+// As a page of the server sees them.
+TEST_F(LocalFilesTest, OnlyTheFoldersOwnFilesAreServedAndWithTheirTypes) {
+    server_.Serve("page", kAsk);
     Load("page");
     for (const auto& [name, answer] : std::vector<std::pair<QString, QString>>{
              {"html/sub/code.js", "/javascript; charset=utf-8 33"},

@@ -88,6 +88,20 @@ TEST_F(PageHostTest, AHiddenPageKeepsWorkingAndASuspendedOneStops) {
     EXPECT_GT(countFor(500), 5) << "resumed";
 }
 
+TEST_F(PageHostTest, APageDrawsInAWindowThatNobodySeesAndSaysSo) {
+    server_.Serve("page", "<h1>Hello</h1>");
+    QWidget window;
+    window.setAttribute(Qt::WA_DontShowOnScreen);
+    page_->GetWidget()->setParent(&window);
+    window.show();
+    int drawn = 0;
+    page_->SetDrawnHandler([&] { ++drawn; });
+    Load("page");
+    EXPECT_TRUE(WaitUntil([&] { return drawn == 1; }));
+    page_->LoadForeign(server_.GetUrl("page"));
+    EXPECT_TRUE(WaitUntil([&] { return drawn == 2; }));
+}
+
 TEST_F(PageHostTest, AFailedProcessIsReportedAndTheReloadedPageWorks) {
     server_.Serve("page", "<script>chrome.webview.postMessage('up');</script>");
     Load("page");

@@ -23,6 +23,7 @@ public:
             .switches = "--disable-gpu --use-fake-device-for-media-stream",
             .localScheme = "morvane",
             .foldersByHost = {{"html", GetLocalFolder()}},
+            .findersByHost = {{"private", [](const auto& request) { return findPrivateFile(request); }}},
             .launchSchemes = {"qzremote"},
             .isTrusted = [](const QUrl& address) { return address.port() == trustedPort; }});
     }
@@ -47,7 +48,12 @@ QString GetLocalFolder() {
     return QDir::home().filePath("html");
 }
 
-PageTest::PageTest() : page_(Engine::engine->CreatePage()) {
+PageTest::PageTest() {
+    MakePage();
+}
+
+void PageTest::MakePage() {
+    page_ = Engine::engine->CreatePage();
     trustedPort = server_.GetUrl("").port();
     page_->SetMessageHandler([this](const QString& text) { messages_.append(text); });
     page_->SetNavigationCompletedHandler(

@@ -8,11 +8,15 @@
 #include <memory>
 #include <vector>
 
+#include "platform/web/LocalFileScheme.h"
 #include "platform/web/PageHost.h"
 #include "tests/platform/web/PageServer.h"
 
 bool WaitUntil(const std::function<bool()>& isDone, int ms = 20000);
 void Wait(int ms);
+
+// Chooses the files of "morvane://private/". A test sets it.
+inline LocalFileFinder findPrivateFile;
 
 // The folder that "morvane://html/" stands for.
 QString GetLocalFolder();
@@ -20,6 +24,9 @@ QString GetLocalFolder();
 class PageTest : public ::testing::Test {
 protected:
     PageTest();
+
+    // In place of the one that there was.
+    void MakePage();
 
     void Load(const QString& name) {
         page_->Load(server_.GetUrl(name));

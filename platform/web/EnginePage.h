@@ -1,0 +1,38 @@
+// The engine's page, whose questions to the user end with it. A script's alert(), confirm() and prompt() and
+// the choice of files each run an event loop of their own, and meanwhile anything may happen: the window may
+// close, the user may be signed out. But the engine still waits for the answer, so the page must outlive the
+// question.
+#pragma once
+
+#include <QPointer>
+#include <QWebEnginePage>
+#include <utility>
+
+class QMessageBox;
+class QWebEngineView;
+
+class EnginePage : public QWebEnginePage {
+public:
+    EnginePage(QWebEngineProfile& profile, QWebEngineView& view);
+
+    // Ends what it asks and deletes the view, and itself with it, as soon as nobody waits for an answer.
+    void DeleteView();
+
+protected:
+    // The script goes on at once: there is nothing to answer.
+    void javaScriptAlert(const QUrl& origin, const QString& text) override;
+    bool javaScriptConfirm(const QUrl& origin, const QString& text) override;
+    bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset,
+                          QString* answer) override;
+    QStringList chooseFiles(FileSelectionMode mode, const QStringList& oldFiles,
+                            const QStringList& acceptedMimeTypes) override;
+
+private:
+    template <typename Question>
+    auto Ask(Question question);
+
+    QWebEngineView& view_;
+    QPointer<QMessageBox> notice_;
+    int openQuestions_ = 0;
+    bool isDeleted_ = false;
+};

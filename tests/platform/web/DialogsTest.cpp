@@ -1,0 +1,68 @@
+// What a page's scripts ask the user, and what becomes of it when the page goes meanwhile.
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "platform/Timer.h"
+#include "tests/platform/web/PageTest.h"
+
+namespace {
+
+class DialogsTest : public PageTest {
+protected:
+    DialogsTest() { server_.Serve("page", "<script>answer = 'none';</script>"); }
+
+    // In a page whose window is open, and not before the caller waits for it.
+    void Run(const QString& script) {
+        window_.show();
+        page_->GetWidget()->setParent(&window_);
+        page_->GetWidget()->show();
+        GetEnginePage().runJavaScript("setTimeout(() => { answer = String(" + script + "); });");
+    }
+
+    static QDialog* FindDialog() {
+        for (QWidget* widget : QApplication::topLevelWidgets()) {
+            auto* dialog = qobject_cast<QDialog*>(widget);
+            if (dialog && dialog->isVisible()) return dialog;
+        }
+        return nullptr;
+    }
+
+    QWidget window_;
+};
+
+TEST_F(DialogsTest, AQuestionIsAnsweredAndANoticeHoldsNothingUp) {
+    Load("page");
+    Run("confirm('really?')");
+    Timer accept([] {
+        if (auto* question = qobject_cast<QMessageBox*>(FindDialog()))
+            question->button(QMessageBox::Ok)->click();
+    });
+    accept.StartRepeating(std::chrono::milliseconds(10));
+    EXPECT_TRUE(WaitUntil([&] { return LookInto("answer") == "true"; }));
+    accept.Stop();
+
+    Run("[alert('one'), alert('two')]");
+    ASSERT_TRUE(WaitUntil([&] { return LookInto("answer") == ","; }));
+    const auto* notice = qobject_cast<QMessageBox*>(FindDialog());
+    ASSERT_TRUE(notice);
+    EXPECT_EQ(notice->text(), "one\n\ntwo");
+}
+
+TEST_F(DialogsTest, APageMayGoWhileItWaitsForAnAnswer) {
+    for (const char* question : {"alert('?')", "confirm('?')", "prompt('?')"}) {
+        if (!page_) MakePage();
+        Load("page");
+        Run(question);
+        Timer close([&] {
+            if (FindDialog()) page_.reset();
+        });
+        close.StartRepeating(std::chrono::milliseconds(10));
+        EXPECT_TRUE(WaitUntil([&] { return !page_ && !FindDialog(); })) << question;
+        close.Stop();
+        Wait(50);
+    }
+}
+
+}  // namespace

@@ -55,6 +55,13 @@ void CWebView2Bridge::broadcastPush(const JsRequestContext& context, const Json:
     EmitKelPush(event.toStdString(), payload.isObject() ? payload : Json::objectValue);
 }
 
+void CWebView2Bridge::TellPopupChannels() {
+    QStringList codes;
+    for (const QString& code : popups_.ListWindowsOfType(PopupWindowType::Chat))
+        codes += JsStringLiteral(code);
+    if (!codes.isEmpty()) ExecuteScriptInMain("window._popupChannelsSet=new Set([" + codes.join(',') + "])");
+}
+
 void CWebView2Bridge::hardReload(const JsRequestContext&, const Json::Value&) {
     ResetPresenceSubscriptions();
     if (mainPage_) mainPage_->Reload();

@@ -54,6 +54,9 @@ public:
     // A new document is in the main window. It subscribes to the people whom it shows by itself.
     void ResetPresenceSubscriptions();
 
+    // The new document may want to know which rooms stand in windows of their own.
+    void TellPopupChannels();
+
     // First step of the program's end: closes the popups, and stops whatever could still begin work or reach
     // the server.
     void OnAppExit();

@@ -17,6 +17,9 @@ void CLoginHandler::ApplyServerSettings(const CSyncConfigResponse& reply) {
     const auto applied = userDirectory_.SetSearchKeys(searchKeys.toStdString());
     DebugLog("[SearchKeys] server='" + searchKeys + "' → applied=" + QString::fromStdString(applied.list) +
              (applied.isDefault ? " (기본값)" : ""));
+
+    const QString suspends = stores.GetConfig("quorvel.win.webviewSuspendOnClose").trimmed().toLower();
+    bridge_->GetPopups().SetSuspendOnCloseMode(suspends == "true" || suspends == "1");
 }
 
 void CLoginHandler::StashDisabledFeatures(const Json::Value& reply, const QString& userId,

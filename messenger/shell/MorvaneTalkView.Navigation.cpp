@@ -82,6 +82,7 @@ void CMorvaneTalkView::OnNavigationCompleted(const NavigationResult& result) {
 void CMorvaneTalkView::OnMainPageLoaded() {
     frontendRepaired_ = false;
     bridge_.ResetPresenceSubscriptions();
+    bridge_.TellPopupChannels();
     FollowLoadedVersion();
     page_->RunScript(kRootProbe, [this](const QString& answer) {
         if (answer == "\"1\"") return HideErrorOverlay();
@@ -93,8 +94,10 @@ void CMorvaneTalkView::OnMainPageLoaded() {
     });
 }
 
-// The server may not have the version that its settings name. Once, the page is loaded without it.
+// The server may not have the version that its settings name. Once, the page is loaded without it. That
+// another page is missing, to which a link led, says nothing of versions.
 bool CMorvaneTalkView::RepairFrontendVersion() {
+    if (page_->GetAddress() != QUrl(appPageUrl_)) return false;
     if (!IsFrontendVersionUsable(frontendRepaired_)) {
         DebugLog("[SPA] 메인 문서 404 — 자가복구 소진, 안내 화면 (url=" + appPageUrl_ + ")");
         return false;

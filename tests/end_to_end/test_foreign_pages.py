@@ -51,6 +51,21 @@ class ForeignPages(EndToEndTest):
                 time.sleep(0.5)  # nothing tells that nothing will come
                 self.assertEqual(page.run("heard"), [])
 
+    def test_hear_nothing_and_command_nothing_in_a_window_of_their_own(self):
+        messenger = self.start_messenger()
+        main_page = self.sign_in_and_catch_up(messenger)
+        main_page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'openWindow', type: 'chat', channelCode: 'r1' }))")
+        page = self.keep(messenger.page("/chat.html"))
+        page.wait_for("document.querySelector('#chats .chat') != null")
+        for address in self.foreign_addresses.values():
+            page.run(ASK_AND_LEAVE % address)
+            page.wait_for("Array.isArray(window.heard)")
+            page.run("commandTheProgram({ action: 'getAppInfo' })")
+            page.run("commandTheProgram({ action: 'closeWindow' })")
+            self.make_program_send_an_event()
+            time.sleep(0.5)  # nothing tells that nothing will come
+            self.assertEqual(page.run("[heard, window._kelInitData]"), [[], None])
+
     def leave_while_answers_come(self, page, address):
         page.wait_for_view("sign-in")
         page.run(ASK_AND_LEAVE % address)

@@ -54,6 +54,21 @@ class Popups(EndToEndTest):
         self.start()
         self.assertEqual(self.desktop.place_of(self.open_room()[0]), place)
 
+    def test_close_when_the_server_signs_the_user_out_while_they_ask_something(self):
+        for question in ("alert('?')", "confirm('?')", "prompt('?')", "input.click()"):
+            with self.subTest(question):
+                window, page = self.open_room()
+                shown = self.desktop.visible_windows_of("Morvane-Talk")
+                page.run(f"""
+                    const input = Object.assign(document.createElement('input'), {{ type: 'file' }});
+                    onkeydown = () => {question};""")
+                self.desktop.run("xdotool", "key", "F2")
+                wait_until(lambda: self.desktop.visible_windows_of("Morvane-Talk") - shown, "the question")
+                self.organisation.kel.kick("u1")
+                self.wait_until_closed()
+                self.page.sign_in("hana")
+                self.page.wait_for_view("main")
+
     def test_close_when_the_user_signs_out(self):
         self.open_room()
         self.page.click("#sign-out")

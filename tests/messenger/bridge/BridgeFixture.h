@@ -30,7 +30,8 @@ protected:
     }
 
     // The page functions that the program has called since the last time, in order, as "name(argument)".
-    QStringList TakeCalls() {
+    QStringList TakeCalls() { return TakeCalls(page); }
+    static QStringList TakeCalls(FakePageHost& page) {
         QJSEngine engine;
         engine.evaluate(
             "calls = [];"

@@ -151,8 +151,16 @@ TEST_F(Navigation, LoadsThePageOnceWithoutAVersionThatTheServerLacks) {
     DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://front.example");
     DBMgr::GetInstance().SetConfig("FRONTEND_VERSION", "ver-9");
     ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
-    EXPECT_TRUE(page_->address.path().endsWith("/ver-9/index.html"));
+    const QUrl ownAddress = page_->address;
+    EXPECT_TRUE(ownAddress.path().endsWith("/ver-9/index.html"));
 
+    page_->address = QUrl("https://elsewhere.example/a-dead-link");
+    page_->CompleteNavigation({.error = LoadError::Other, .httpStatus = 404});
+    EXPECT_EQ(ShownError(), "unavailable");
+    EXPECT_EQ(GetEffectiveFrontendVersion(), "ver-9");
+
+    page_->address = ownAddress;
+    page_->CompleteNavigation();
     page_->CompleteNavigation({.error = LoadError::Other, .httpStatus = 404});
     EXPECT_FALSE(page_->address.path().contains("ver-9"));
     EXPECT_EQ(ShownError(), "");

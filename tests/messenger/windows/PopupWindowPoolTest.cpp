@@ -1,3 +1,5 @@
+#include "messenger/common/Config.h"
+#include "messenger/page/FrontendUrls.h"
 #include "messenger/windows/WindowBounds.h"
 #include "tests/messenger/windows/PopupFixture.h"
 
@@ -78,6 +80,39 @@ TEST_F(PopupWindowPool, PutsAWindowWhereTheLastOneOfItsPageWasAndFurtherOnesBesi
     EXPECT_EQ(open("r2").GetBounds(), QRect(20, 30, 400, 400));
     EXPECT_EQ(open("r3").GetBounds(), QRect(48, 58, 400, 400));
     EXPECT_EQ(pool.ListWindowsOfType(PopupWindowType::Chat), QStringList({"r2", "r3"}));
+}
+
+TEST_F(PopupWindowPool, ShowsOutsidePagesThatNobodyTrusts) {
+    PopupRequest request{.type = PopupWindowType::Url, .key = "1", .page = "HTTPS://outside.example/"};
+    Open(request);
+    EXPECT_EQ(pages[0]->address, QUrl("HTTPS://outside.example/"));
+    EXPECT_FALSE(pages[0]->isTrusted);
+
+    request = {.type = PopupWindowType::Url,
+               .key = "2",
+               .page = "header.html",
+               .contentUrl = "https://outside.example/"};
+    Open(request);
+    EXPECT_TRUE(pages[1]->isTrusted);
+    EXPECT_EQ(pages[2]->address, QUrl("https://outside.example/"));
+    EXPECT_FALSE(pages[2]->isTrusted);
+}
+
+TEST_F(PopupWindowPool, LeavesOutAVersionOnlyWhenTheServerLacksThePageItWasAskedFor) {
+    std::map<QString, QString> config = {{"FRONTEND_VERSION", "ver-9"}};
+    ProvideConfig({.get = [&](const QString& key) { return config[key]; },
+                   .set = [&](const QString& key, const QString& value) { config[key] = value; }});
+    Open(Room("r1"));
+    const QUrl address = pages[0]->address;
+    EXPECT_TRUE(address.path().endsWith("/ver-9/chat.html"));
+    pages[0]->address = QUrl("https://front.example/a-dead-link");
+    pages[0]->CompleteNavigation({.httpStatus = 404});
+    EXPECT_EQ(GetEffectiveFrontendVersion(), "ver-9");
+
+    pages[0]->address = address;
+    pages[0]->CompleteNavigation({.httpStatus = 404});
+    EXPECT_FALSE(pages[0]->address.path().contains("ver-9"));
+    ProvideConfig({});
 }
 
 TEST_F(PopupWindowPool, OpensNoWindowWhenNobodyAnswersItsPage) {

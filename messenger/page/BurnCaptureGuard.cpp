@@ -1,0 +1,36 @@
+#include "messenger/page/BurnCaptureGuard.h"
+
+#include <algorithm>
+
+#include "messenger/common/Log.h"
+
+CBurnCaptureGuard& CBurnCaptureGuard::Instance() {
+    static CBurnCaptureGuard guard;
+    return guard;
+}
+
+void CBurnCaptureGuard::Acquire(const std::string& channelCode, const std::string& chatCode,
+                                int64_t deadline) {
+    if (channelCode.empty() || chatCode.empty() || deadline < 1) return;
+    const bool wasActive = IsActive();
+    int64_t& kept = deadlines_.try_emplace({channelCode, chatCode}, deadline).first->second;
+    kept = std::min(kept, deadline);
+    if (wasActive) return;
+    DebugLog("[Burn] 화면 캡처 보호 ON");
+    if (onStarted_) onStarted_();
+}
+
+void CBurnCaptureGuard::Release(const std::string& channelCode, const std::string& chatCode) {
+    if (deadlines_.erase({channelCode, chatCode}) && !IsActive()) DebugLog("[Burn] 화면 캡처 보호 OFF");
+}
+
+void CBurnCaptureGuard::ReleaseExpired(int64_t now) {
+    const auto isExpired = [now](const auto& message) { return message.second <= now; };
+    if (std::erase_if(deadlines_, isExpired) && !IsActive()) DebugLog("[Burn] 화면 캡처 보호 OFF (마감)");
+}
+
+void CBurnCaptureGuard::ReleaseAll() {
+    if (!IsActive()) return;
+    deadlines_.clear();
+    DebugLog("[Burn] 화면 캡처 보호 OFF (전체 해제)");
+}

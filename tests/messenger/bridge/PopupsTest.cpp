@@ -1,0 +1,135 @@
+// The windows beside the main one: how pages open them, and that their pages are served as the main one is.
+
+#include "messenger/common/Json.h"
+#include "messenger/page/WindowCapsRegistry.h"
+#include "messenger/store/ChatDB.h"
+#include "tests/messenger/bridge/SignInFixture.h"
+
+namespace {
+
+class Popups : public SignInFixture {
+protected:
+    Popups() { CompleteLogin(); }
+
+    // The page of the window that this request opens.
+    FakePageHost& Open(const QString& request) {
+        Ask((R"({"action":"openWindow",)" + request + "}").toUtf8());
+        SettleDbJobs();
+        popupPages.back()->CompleteNavigation();
+        TakeCalls();
+        page.posts.clear();
+        popupPages.back()->scripts.clear();
+        return *popupPages.back();
+    }
+
+    static Json::Value GetInitData(const FakePageHost& popup) {
+        const QString script = popup.documentScripts.back().second;
+        return ParseJsonText(script.section('=', 1).chopped(1));
+    }
+};
+
+}  // namespace
+
+TEST_F(Popups, ShowThePageThatTheRequestNames) {
+    for (const auto& [request, type, key, page] :
+         std::vector<std::tuple<QString, PopupWindowType, QString, QString>>{
+             {R"("type":"chat","channelCode":"r1")", PopupWindowType::Chat, "r1", "chat.html"},
+             {R"("windowType":"CHAT","entityKey":"e")", PopupWindowType::Chat, "e", "CHAT.html"},
+             {R"("type":"issue","issueCode":7,"entityKey":"e")", PopupWindowType::Issue, "7", "issue.html"},
+             {R"("type":"messageRead","messageCode":"m")", PopupWindowType::Message, "m", "message.html"},
+             {R"("type":"panel","nav":"notes","entityKey":"e")", PopupWindowType::Panel, "panel_notes",
+              "index.html"},
+             {R"("type":"memberPicker","htmlFile":"p.html","entityKey":"e")", PopupWindowType::Other, "e",
+              "p.html"}}) {
+        const QString path = Open(request).address.path();
+        EXPECT_TRUE(popups.FindWindow(type, key)) << request.toStdString();
+        EXPECT_EQ(path.section('/', -1), page);
+    }
+    const size_t count = popupPages.size();
+    Ask(R"({"action":"openWindow","type":"panel","nav":"../notes"})");
+    Ask(R"({"action":"openWindow","type":"postit","id":5})");
+    EXPECT_EQ(TakeCalls(),
+              QStringList({R"(_openWindowReject({"errorCode":-1,"errorMessage":"invalid nav"}))",
+                           R"(_openWindowReject({"errorCode":-1,"errorMessage":"not supported: postit"}))"}));
+    EXPECT_EQ(popupPages.size(), count);
+}
+
+TEST_F(Popups, LearnWhatTheyAreForAndWhoWorksWithThem) {
+    const FakePageHost& popup = Open(R"("type":"chat","channelCode":"r1","width":500,"view":"list")");
+    EXPECT_EQ(JsonToCString(GetInitData(popup)),
+              R"({"channelCode":"r1","loginUserId":"u1","token":"A-u1","type":"chat","view":"list"})");
+}
+
+TEST_F(Popups, OpenTheRoomThatTheMembersHaveAlready) {
+    CChatDB& store = *DBMgr::GetInstance().GetChatDB();
+    store.UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"dm","channelType":"DM"}])"));
+    for (const char* userId : {"u1", "u2"}) store.AddMember("dm", userId, 0);
+    for (const char* members : {"\"u2\"", R"("u1,u2")", R"([{"userId":"u2"}])"}) {
+        Open(QString(R"("type":"channel","members":)") + members);
+        CChildFrame* frame = popups.FindWindow(PopupWindowType::Chat, "dm");
+        ASSERT_TRUE(frame) << members;
+        frame->DestroyWindow();
+    }
+    Open(R"("type":"channel","members":"u3","entityKey":"dm_u3")");
+    EXPECT_TRUE(popups.FindWindow(PopupWindowType::Chat, "dm_u3"));
+}
+
+TEST_F(Popups, HearAnswersAndEventsAndOnlyTheOneThatAskedHearsItsOwn) {
+    FakePageHost& first = Open(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& second = Open(R"("type":"chat","channelCode":"r2")");
+    first.SendMessage(R"({"action":"jsLog","_callbackId":"c1"})");
+    for (FakePageHost* window : {&page, &first, &second}) {
+        EXPECT_EQ(TakeCalls(*window), QStringList("_c1Resolve(true)"));
+    }
+    Bridge().BroadcastEvent("{}");
+    for (const FakePageHost* window : {&page, &first, &second}) EXPECT_EQ(window->posts, QStringList("{}"));
+
+    const WindowId id = popups.FindWindow(PopupWindowType::Chat, "r2")->GetId();
+    EXPECT_TRUE(Bridge().ResolveToSource({.sourceWindow = id, .action = "do"}, 1));
+    EXPECT_TRUE(Bridge().PostToSource({.sourceWindow = id}, "[]"));
+    EXPECT_EQ(TakeCalls(second), QStringList("_doResolve(1)"));
+    EXPECT_EQ(second.posts.last(), "[]");
+    EXPECT_EQ(TakeCalls() + TakeCalls(first), QStringList());
+}
+
+TEST_F(Popups, GetDisappearingMessagesOnlyWhereThePageKnowsThem) {
+    FakePageHost& knowing = Open(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& other = Open(R"("type":"chat","channelCode":"r2")");
+    const WindowId id = popups.FindWindow(PopupWindowType::Chat, "r1")->GetId();
+    WindowCapsRegistry::Instance().SetWindowBurnCaps(id, "doc", WindowCapsRegistry::BurnCaps::Yes);
+    const Json::Value chat = ParseJsonUtf8(R"({"chatType":32770,"contents":"secret"})");
+    Bridge().Resolve({.action = "ask"}, chat);
+    Bridge().BroadcastEvent(JsonToCString(chat));
+    EXPECT_EQ((TakeCalls(knowing) + knowing.posts).filter("secret").size(), 2);
+    EXPECT_EQ((TakeCalls(other) + other.posts + TakeCalls() + page.posts).filter("secret").size(), 0);
+}
+
+TEST_F(Popups, RelayWhatTheirKindMayTellTheOthers) {
+    FakePageHost& issue = Open(R"("type":"issue","issueCode":"i")");
+    FakePageHost& room = Open(R"("type":"chat","channelCode":"r1")");
+    for (FakePageHost* popup : {&issue, &room}) {
+        popup->SendMessage(R"({"action":"broadcastPush","event":"attachmentUploadRequested"})");
+    }
+    EXPECT_EQ(page.posts,
+              QStringList(R"({"command":"attachmentUploadRequested","data":{},"event":"kelPush"})"));
+}
+
+TEST_F(Popups, GetTheNewTokenOfTheirOwnUser) {
+    FakePageHost& popup = Open(R"("type":"chat","channelCode":"r1")");
+    for (const auto& [user, isTheirs] : {std::pair("u1", true), std::pair("u2", false)}) {
+        const QByteArray payload = QByteArray(R"({"sub":")") + user + "\"}";
+        const QString token = "head." + payload.toBase64(QByteArray::Base64UrlEncoding) + ".end";
+        httpClient.SetAccessToken(token);
+        QJSEngine engine;
+        engine.evaluate("window = {_kelInitData: {loginUserId: 'u1', token: 'old'}}");
+        engine.evaluate(popup.scripts.takeLast());
+        EXPECT_EQ(engine.evaluate("window._kelInitData.token").toString(), isTheirs ? token : "old");
+    }
+}
+
+TEST_F(Popups, GoWhenTheUserSignsOutEvenByTheirOwnPage) {
+    Open(R"("type":"chat","channelCode":"r1")");
+    Open(R"("type":"chat","channelCode":"r2")").SendMessage(R"({"action":"logout"})");
+    EXPECT_EQ(popups.ListWindowsOfType(PopupWindowType::Chat), QStringList());
+    EXPECT_EQ(TakeCalls().last(), "_logoutResolve({})");
+}

@@ -1,5 +1,6 @@
 #include "messenger/store/DbKeyProvider.h"
 
+#include <QFileInfo>
 #include <QRandomGenerator>
 #include <algorithm>
 #include <array>
@@ -45,9 +46,10 @@ std::optional<std::string> ReadKey(Keyring& keyring, bool mayMakeOne) {
     return keyring.Write(name, key) ? std::optional(key) : std::nullopt;
 }
 
-// SQLite takes any key: only reading shows whether it is the right one.
+// SQLite takes any key: only reading shows whether it is the right one. A file that has lost its content
+// would prove each of them right.
 bool OpenAndRead(SqliteConnection& connection, const QString& path, const std::string& key) {
-    if (key.empty()) return false;
+    if (key.empty() || QFileInfo(path).size() == 0) return false;
     connection.OpenWithKey(path, key);
     try {
         connection.ExecDml("SELECT count(*) FROM sqlite_master");
@@ -147,7 +149,8 @@ void DbKeyProvider::NoteOpened(const QString& path, const QByteArray& keyHolder)
     if (ReadStoreNote(path, StoreNote::Key) != keyHolder) WriteStoreNote(path, StoreNote::Key, keyHolder);
     const std::lock_guard lock(lock_);
     if (keyHolder == kInstallation) isInstallationKeyRight_ = true;
-    trouble_ = Trouble::None;
+    // What the keyring opens says nothing of the installation's key.
+    if (keyHolder == kInstallation || trouble_ == Trouble::NoKey) trouble_ = Trouble::None;
 }
 
 std::string DbKeyProvider::GetInstallationKey() const {

@@ -164,8 +164,9 @@ TEST_F(StoreOpening, MovesADamagedFileAsideThoughTheKeyringIsSilent) {
 }
 
 TEST_F(StoreOpening, MakesADamagedTemplateAnew) {
-    for (const int at : {500, 5000}) {
-        Open("other.db");
+    Open("other.db");
+    const int size = static_cast<int>(QFile(folder.filePath("common/other.db")).size());
+    for (int at = 0; at < size - 100; at += 1500) {
         Damage(folder.filePath("common/other.db"), at);
         QFile::remove(folder.filePath("account/other.db"));
         const auto store = Open("other.db");
@@ -312,6 +313,32 @@ TEST_F(StoreOpening, TouchesNothingWithoutTheRightInstallationKey) {
     UseKey("raw:" + QString("11").repeated(32));
     EXPECT_EQ(ReadNotes(), QueryRows({{"old"}}));
     EXPECT_EQ(GetTrouble(), Trouble::None);
+}
+
+TEST_F(StoreOpening, TakesAnEmptyFileForNoProofThatTheKeyIsRight) {
+    Open()->AddNote("old");
+    Open("empty.db");
+    ASSERT_TRUE(QFile::resize(folder.filePath("account/empty.db"), 0));
+    UseKey("raw:" + QString("22").repeated(32));
+    EXPECT_FALSE(Open("empty.db")->IsOpen());
+    EXPECT_FALSE(Open()->IsOpen());
+    EXPECT_EQ(GetTrouble(), Trouble::WrongKey);
+
+    UseKey("raw:" + QString("11").repeated(32));
+    EXPECT_EQ(ReadNotes(), QueryRows({{"old"}}));
+    EXPECT_TRUE(Open("empty.db")->AddNote("new"));
+}
+
+TEST_F(StoreOpening, GoesOnSayingThatTheKeyIsMissingWhenTheKeyringOpensOtherFiles) {
+    UseKey("");
+    Open("keyring.db");
+    UseKey("raw:" + QString("11").repeated(32));
+    Open("installation.db");
+
+    UseKey("");
+    EXPECT_FALSE(Open("installation.db")->IsOpen());
+    EXPECT_TRUE(Open("keyring.db")->IsOpen());
+    EXPECT_EQ(GetTrouble(), Trouble::MissingKey);
 }
 
 TEST_F(StoreOpening, MakesAKeyInTheKeyringWhenTheInstallationHasNone) {

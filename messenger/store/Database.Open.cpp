@@ -39,16 +39,24 @@ void ThrowUnless(bool done, const std::string& failure, const QString& path) {
 
 // Whether the file is there and open now, with nothing known against it.
 bool OpenSound(SqliteConnection& connection, const QString& path) {
-    return QFileInfo::exists(path) && ReadStoreNote(path, StoreNote::Damage).isEmpty() &&
+    return QFileInfo::exists(path) && !HasStoreNote(path, StoreNote::Damage) &&
            DbKeyProvider::GetInstance().OpenExisting(connection, path);
 }
 
 void MakeRoom(const QString& path) {
-    const bool isDamaged = !ReadStoreNote(path, StoreNote::Damage).isEmpty();
+    const bool isDamaged = HasStoreNote(path, StoreNote::Damage);
     ThrowUnless(MoveStoreFileAside(path), "can't move aside", path);
     DebugLog(QString(isDamaged ? "[DB] 손상되어 옮겨 보관함 — 새로 만든다: %1"
                                : "[DbKey] 어떤 비밀번호로도 안 열려 옮겨 보관함 — 새로 만든다: %1")
                  .arg(path));
+}
+
+// Whether another file has taken its name since: what is found out now says nothing of that one.
+bool HasSuccessor(const SqliteConnection& connection) {
+    int hasMoved = 0;
+    if (connection.GetHandle())
+        sqlite3_file_control(connection.GetHandle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    return hasMoved != 0;
 }
 
 // The query's first value, if it gives any.
@@ -208,6 +216,7 @@ void Database::Open() {
 
 void Database::NoteResult(int result) {
     if (!IsUnreadableFile(result) || isDamaged_.exchange(true)) return;
+    if (HasSuccessor(connection_)) return;
     WriteStoreNote(location_.file, StoreNote::Damage, sqlite3_errstr(result));
     DebugLog(QString("[DB] 손상 발견 — 다음에 열 때 새로 만든다: %1").arg(location_.file));
 }

@@ -90,6 +90,10 @@ bool PlaceStoreFile(const QString& path) {
     return SyncToDisk(QFileInfo(path).path());
 }
 
+bool HasStoreNote(const QString& path, StoreNote note) {
+    return QFile::exists(GetNotePath(path, note));
+}
+
 QByteArray ReadStoreNote(const QString& path, StoreNote note) {
     QFile file(GetNotePath(path, note));
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();

@@ -22,7 +22,8 @@ enum class StoreNote {
     Key,     // whose key opened it last
     Damage,  // what reading it has failed with
 };
-QByteArray ReadStoreNote(const QString& path, StoreNote note);  // empty without one
+bool HasStoreNote(const QString& path, StoreNote note);
+QByteArray ReadStoreNote(const QString& path, StoreNote note);  // empty without one, and from a full disk
 void WriteStoreNote(const QString& path, StoreNote note, const QByteArray& text);
 
 // The stores that lie in the folders of these files.

@@ -1,10 +1,12 @@
 // Files that the disk, or another program, has damaged somewhere.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <csignal>
 #include <random>
 
 #include "messenger/store/StoreFactory.h"
@@ -131,4 +133,37 @@ TEST_F(DamagedStore, MakesRoomWhileAJobStillHasItOpen) {
     successor = Open(store);
     EXPECT_EQ(CountRows(*successor, store.table), kRows);
     EXPECT_EQ(successor->GetSyncVersion("cursor"), 9);
+}
+
+TEST_F(DamagedStore, IsRememberedThoughTheDiskIsFull) {
+    const FilledStore& store = kStores[0];
+    Fill(store);
+    Damage(store, 0.5);
+    auto damaged = Open(store);
+    // As on a full disk, files can be made but hold nothing.
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    rlimit before = {};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full = {0, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    ReadEverything(*damaged);
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, handler);
+    ASSERT_TRUE(damaged->IsDamaged());
+
+    damaged.reset();
+    EXPECT_EQ(Open(store)->GetSyncVersion("cursor"), 0);
+}
+
+TEST_F(DamagedStore, SaysNothingAgainstTheFileThatFollowedIt) {
+    const FilledStore& store = kStores[0];
+    Fill(store);
+    Damage(store, 0.5);
+    const auto old = Open(store);
+    ReadEverything(*Open(store));
+    Open(store)->SetSyncVersion(8, "cursor");
+
+    EXPECT_FALSE(old->Exec("UPDATE chats SET contents = contents || 'x'"));
+    EXPECT_TRUE(old->IsDamaged());
+    EXPECT_EQ(Open(store)->GetSyncVersion("cursor"), 8);
 }

@@ -2,6 +2,8 @@
 
 CUserSettingDB::CUserSettingDB(const StoreLocation& location) : Database(location, "setting") {
     Open();
+    // DBMgr reads it only once. Damage shows already here, so that the file is replaced before.
+    Prepare("SELECT * FROM config").Execute();
 }
 
 void CUserSettingDB::FillSchema(SchemaStatements& schema) const {

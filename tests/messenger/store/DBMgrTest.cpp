@@ -208,6 +208,20 @@ TEST_F(DBMgrTest, ADamagedStoreIsNewAfterTheNextSignIn) {
     EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "");
 }
 
+// What is missing then, such as the device's id, would be made anew and written over the old one.
+TEST_F(DBMgrTest, ReadsWhatADamagedConfigurationStillHoldsAtTheSameStart) {
+    constexpr int kKeys = 300;
+    for (int key = 0; key < kKeys; ++key) stores_.SetConfig(QString("key/%1").arg(key), QString(300, 'v'));
+    stores_.Shutdown();
+    GetAppExitingFlag() = false;
+    QFile file(DBMgr::GetCommonFolder() + "/common.db");
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(file.size() / 2) && file.write("damage"));
+    file.close();
+
+    stores_.OpenCommonStore();
+    EXPECT_GT(stores_.GetConfigJson("key/").size(), kKeys - 20u);  // all but one page
+}
+
 TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
     FakeKeyring keyring;
     keyring.answers = false;

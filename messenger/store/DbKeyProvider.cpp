@@ -125,6 +125,7 @@ DbKeyProvider::Trouble DbKeyProvider::JudgeInstallationKey(const QStringList& st
 
     bool hasKeyringOpened = false;
     Trouble trouble = Trouble::WrongKey;
+    std::optional<SqliteException> failure;  // a file that doesn't open now, whatever the key
     for (const QString& store : stores) {
         try {
             SqliteConnection connection;
@@ -132,12 +133,17 @@ DbKeyProvider::Trouble DbKeyProvider::JudgeInstallationKey(const QStringList& st
             if (IsInstallationKeyRight()) return Trouble::None;
             hasKeyringOpened = true;
         } catch (const SqliteException& error) {
-            if (error.GetCode() == SQLITE_AUTH)
+            if (error.GetCode() == SQLITE_AUTH) {
                 trouble = Trouble::NoKey;  // the keyring may have the right one
+            } else {
+                failure = error;
+            }
         }
     }
     // A key that is new opens no file yet: they are all the keyring's.
-    return hasKeyringOpened && !isNeeded ? Trouble::None : trouble;
+    if (hasKeyringOpened && !isNeeded) return Trouble::None;
+    if (failure) throw *failure;
+    return trouble;
 }
 
 bool DbKeyProvider::IsInstallationKeyRight() const {

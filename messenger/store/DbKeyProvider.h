@@ -54,7 +54,8 @@ public:
     void OpenNew(SqliteConnection& connection, const QString& path);
 
     // Whether the installation's key opens none of the stores that exist, or is gone. Then neither may an
-    // unreadable file make room for a new one nor a new one be made.
+    // unreadable file make room for a new one nor a new one be made. Throws SqliteException when the disk
+    // keeps it from being told.
     bool IsKeyWrong(const QStringList& stores);
 
 private:

@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <csignal>
 #include <latch>
 #include <thread>
 
@@ -327,6 +328,21 @@ TEST_F(StoreOpening, TakesAnEmptyFileForNoProofThatTheKeyIsRight) {
     UseKey("raw:" + QString("11").repeated(32));
     EXPECT_EQ(ReadNotes(), QueryRows({{"old"}}));
     EXPECT_TRUE(Open("empty.db")->AddNote("new"));
+}
+
+TEST_F(StoreOpening, DoesNotBlameTheKeyForAFullDisk) {
+    Open();
+    Open("other.db");
+    Damage(folder.filePath("account/notes.db"));
+    UseKey("raw:" + QString("11").repeated(32));
+    {
+        const auto handler = signal(SIGXFSZ, SIG_IGN);
+        const ResourceLimit full(RLIMIT_FSIZE, 0);
+        EXPECT_FALSE(Open()->IsOpen());
+        signal(SIGXFSZ, handler);
+    }
+    EXPECT_EQ(GetTrouble(), Trouble::None);
+    EXPECT_TRUE(Open()->AddNote("new"));
 }
 
 TEST_F(StoreOpening, GoesOnSayingThatTheKeyIsMissingWhenTheKeyringOpensOtherFiles) {

@@ -35,8 +35,8 @@ class Popups(EndToEndTest):
         window, page = self.open_room()
         self.desktop.run("xdotool", "type", "--delay", "50", "hello from the popup")
         self.desktop.run("xdotool", "key", "Return")
+        page.wait_for("document.querySelector('#chats').innerText.includes('hello from the popup')")
         page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
-        self.assertIn("hello from the popup", page.run("document.querySelector('#chats').innerText"))
         self.desktop.click(window, -25, 18)
         self.wait_until_closed()
 

@@ -8,8 +8,8 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/shell/MainFrame.h"
-#include "platform/ManualClock.h"
 #include "messenger/windows/PopupWindowPool.h"
+#include "platform/ManualClock.h"
 #include "tests/platform/FakeKeyring.h"
 #include "tests/platform/web/FakePageHost.h"
 

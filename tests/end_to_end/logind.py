@@ -21,7 +21,8 @@ class Logind:
         self._await_answer()
 
     def tell(self, event):
-        """"sleep", "wake", "shutdown", "stay" (it was called off), "lock", "unlock", "leave" (for another user's session) or "return".
+        """"sleep", "wake", "shutdown", "stay" (it was called off), "lock", "unlock", "leave" (for another user's session)
+        or "return". Waits for a program that listens.
 
         Sleep and shutdown begin when no program holds them up any more, or after five seconds.
         """

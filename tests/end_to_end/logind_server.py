@@ -17,12 +17,15 @@ class Manager(ServiceInterface):
     def __init__(self):
         super().__init__("org.freedesktop.login1.Manager")
         self._delays = []
+        self.has_listener = asyncio.Event()
 
     @method()
     def Inhibit(self, what: "s", who: "s", why: "s", mode: "s") -> "h":
         ours, theirs = os.pipe()
         self._delays.append(ours)
-        asyncio.get_running_loop().call_later(0.2, os.close, theirs)  # it has been sent by then
+        loop = asyncio.get_running_loop()
+        loop.call_later(0.2, os.close, theirs)  # it has been sent by then
+        loop.call_later(0.2, self.has_listener.set)  # and the program has subscribed to all events
         return theirs
 
     @signal()
@@ -83,6 +86,7 @@ async def main():
     }
     print("done", flush=True)
     while event := (await asyncio.to_thread(sys.stdin.readline)).strip():
+        await manager.has_listener.wait()
         events[event]()
         if event in ("sleep", "shutdown"):
             await manager.await_delays()

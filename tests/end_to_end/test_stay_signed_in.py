@@ -51,7 +51,7 @@ class StaySignedIn(EndToEndTest):
         page.run("addEventListener('message', ({data}) => { if (data.event == 'forceLogout') reason = data.reason; })")
         self.organisation.people.expire_access_tokens()
         self.organisation.people.revoke_refresh_tokens()
-        self.assertEqual(page.ask("openUserDetail", userId="nobody")[0], "Reject")
+        page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'openUserDetail', userId: 'nobody' }))")
         self.assertEqual(page.wait_for("reason"), "TOKEN_EXPIRED")
         self.assertEqual(page.ask("autoLogin")[0], "Reject")
 

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QWindow>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -97,8 +98,10 @@ void CChildFrame::Reveal() {
     if (isRevealed_ || isDestroyed_) return;
     isRevealed_ = true;
     revealFallback_.Stop();
-    hide();
+    // Only the window itself, since its widgets are shown already. Hidden and shown again, they would be
+    // black until the page draws its next picture.
     setAttribute(Qt::WA_DontShowOnScreen, false);
+    windowHandle()->show();
     ShowAndActivateWindow();
 }
 

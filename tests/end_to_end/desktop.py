@@ -15,7 +15,8 @@ KEYRING_PASSWORD = "password"
 class Desktop:
     """There until `close()`. `environment` is what programs need to find it."""
 
-    def __init__(self, size="1920x1200", tray=True, scale=1):
+    def __init__(self, size="1920x1200", tray=True, scale=1, monitors=1, compositor=False):
+        """Two monitors stand side by side, each with one half of the screen."""
         self._running = contextlib.ExitStack()
         try:
             home = self._running.enter_context(tempfile.TemporaryDirectory(prefix="desktop"))
@@ -27,7 +28,13 @@ class Desktop:
                 "dbus-daemon", "--session", "--nofork", "--print-address=1", env=os.environ | self.environment)
             self.run("xprop", "-root", "-f", "RESOURCE_MANAGER", "8s", "-set", "RESOURCE_MANAGER",
                      f"Xft.dpi:\t{scale * 96:.0f}\n")
+            if monitors == 2:
+                width, height = map(int, size.split("x"))
+                for name, left, output in (("left", 0, "screen"), ("right", width // 2, "none")):
+                    self.run("xrandr", "--setmonitor", name, f"{width // 2}/200x{height}/250+{left}+0", output)
             self._start_window_manager(home, tray)
+            if compositor:
+                self._start_compositor()
             self._start_keyring(home)
         except BaseException:
             self.close()
@@ -130,6 +137,11 @@ class Desktop:
             env=os.environ | self.environment | {"HOME": home, "ICEWM_PRIVCFG": home})
         self._running.callback(processes.stop, manager)
         processes.wait_until(lambda: "0x" in self.run("xprop", "-root", "_NET_SUPPORTING_WM_CHECK"), "icewm is up")
+
+    def _start_compositor(self):
+        compositor = processes.start(["picom", "--backend", "xrender", "--config", os.devnull],
+                                     stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, env=os.environ | self.environment)
+        self._running.callback(processes.stop, compositor)
 
     def _start_keyring(self, home):
         keyring = processes.start(

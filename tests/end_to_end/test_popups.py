@@ -9,7 +9,7 @@ class Popups(EndToEndTest):
 
     def setUp(self):
         super().setUp()
-        self.desktop = self.open_desktop()
+        self.desktop = self.open_desktop(monitors=2)
         self.start()
         self.page.sign_in("hana")
         self.page.wait_for_view("main")
@@ -43,9 +43,9 @@ class Popups(EndToEndTest):
     def test_stay_where_the_user_puts_them(self):
         window, _ = self.open_room()
         left, top, width, height = self.desktop.place_of(window)
-        self.desktop.drag(window, 100, 18, -70, 40)
-        place = (left - 70, top + 40, width, height)
-        wait_until(lambda: self.desktop.place_of(window) == place, "moved by its caption")
+        self.desktop.drag(window, 100, 18, 800, 40)
+        place = (left + 800, top + 40, width, height)
+        wait_until(lambda: self.desktop.place_of(window) == place, "moved by its caption, to the other monitor")
         self.desktop.click(window, -25, 18)
         self.wait_until_closed()
         self.assertEqual(self.desktop.place_of(self.open_room()[0]), place)

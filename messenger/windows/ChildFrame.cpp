@@ -65,7 +65,7 @@ void CChildFrame::PlaceWindow(const PopupRequest& request) {
         place.setSize(ClampSizeToMonitor(place.size(), screen).expandedTo(minimum));
         place.moveCenter(middle);
     }
-    const int others = static_cast<int>(pool_.ListWindowsOfType(identity_.first).size());
+    const auto others = IsPostit() ? 0 : static_cast<int>(pool_.ListWindowsOfType(identity_.first).size());
     const int step = others % kCascadeLength * kCascadeStep;
     place.translate(step, step);
     // Where the user has put the window it stays, even if it lies half outside.
@@ -98,6 +98,7 @@ void CChildFrame::Reveal() {
     if (isRevealed_ || isDestroyed_) return;
     isRevealed_ = true;
     revealFallback_.Stop();
+    page_->SetDrawnHandler({});
     // Only the window itself, since its widgets are shown already. Hidden and shown again, they would be
     // black until the page draws its next picture.
     setAttribute(Qt::WA_DontShowOnScreen, false);

@@ -291,10 +291,11 @@ void EnginePageHost::OnLoadingChanged(const QWebEngineLoadingInfo& info) {
     const UiAnchor::Target host = anchor_.GetTarget();
     if (isSilent && info.status() != QWebEngineLoadingInfo::LoadStoppedStatus) Call(onContentLoading_);
     if (host.IsAlive()) Call(onCompleted_, ToResult(info));
-    if (host.IsAlive() && onDrawn_) AwaitDrawing();
+    if (host.IsAlive()) AwaitDrawing();
 }
 
 void EnginePageHost::AwaitDrawing() {
+    if (!onDrawn_) return;
     page_->runJavaScript(kHasDrawn, QWebEngineScript::ApplicationWorld,
                          [this, host = anchor_.GetTarget()](const QVariant& hasDrawn) {
                              if (!host.IsAlive()) return;

@@ -75,7 +75,8 @@ public:
     }
 
     // The page has drawn itself for the first time since it was loaded: a window that is shown now shows it
-    // at once. A page draws only in a window that is shown; Qt::WA_DontShowOnScreen is enough.
+    // at once. A page draws only in a window that is shown; Qt::WA_DontShowOnScreen is enough. While there is
+    // a handler, the page is asked over and over.
     void SetDrawnHandler(std::function<void()> handler) { onDrawn_ = std::move(handler); }
 
     void SetProcessFailedHandler(std::function<void(const ProcessFailure&)> handler) {

@@ -11,16 +11,23 @@ const char* __asan_default_options() {
     return "new_delete_type_mismatch=0:detect_stack_use_after_return=1";
 }
 
+// The search for leaks crashes now and then when it looks into the thread-local memory of threads that are
+// just ending. What only such memory holds is a leak then: the last three, of the printer's library and of
+// the loader.
+//
 // The first three leak in a program that does nothing but show an empty page; GLib leaks 8 bytes for each
 // item that the keyring finds.
 const char* __lsan_default_options() {
-    return "print_suppressions=0";
+    return "print_suppressions=0:use_tls=0";
 }
 const char* __lsan_default_suppressions() {
     return "leak:libQt6WebEngineCore\n"
            "leak:libfontconfig\n"
            "leak:libudev\n"
-           "leak:g_malloc0\n";
+           "leak:g_malloc0\n"
+           "leak:libcups\n"
+           "leak:_dl_map_object_deps\n"
+           "leak:add_to_global_resize\n";
 }
 
 // A plugin that Qt unloads at the end takes the last pointers to its memory with it. It stays loaded instead.

@@ -17,7 +17,6 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/page/Answers.h"
 #include "messenger/page/Preferences.h"
-#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -59,7 +58,6 @@ void CWebView2Bridge::StartAutoSync() {
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
     popups_.SetZoomAll(GetZoomFactor());
-    PostDbJob(DBQueue::Lane::Chat, [] { DBMgr::GetInstance().GetChatDB(); });  // so that it is open in time
     roomSyncTimer_.StartOnce(kPatienceWithPeople);
     orgSync_->StartInitialSync();
 }

@@ -11,6 +11,7 @@
 #include "messenger/store/Database.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/store/StoreFiles.h"
+#include "messenger/store/StoreJson.h"
 #include "messenger/store/StoreRescue.h"
 #include "platform/Folders.h"
 
@@ -65,7 +66,8 @@ std::optional<std::string> ReadValue(SqliteConnection& connection, const char* s
     int result = sqlite3_prepare_v2(connection.GetHandle(), sql, -1, &statement, nullptr);
     if (result == SQLITE_OK) result = sqlite3_step(statement);
     std::optional<std::string> value;
-    if (result == SQLITE_ROW) value = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
+    const unsigned char* text = result == SQLITE_ROW ? sqlite3_column_text(statement, 0) : nullptr;
+    if (text) value = reinterpret_cast<const char*>(text);
     sqlite3_finalize(statement);
     if (IsUnreadableFile(result)) throw SqliteException(result, sqlite3_errstr(result));
     return value;
@@ -73,7 +75,7 @@ std::optional<std::string> ReadValue(SqliteConnection& connection, const char* s
 
 // -1 when a base table is missing.
 int ReadSchemaVersion(SqliteConnection& connection) {
-    return std::stoi(ReadValue(connection, kReadVersion).value_or("-1"));
+    return static_cast<int>(LeadingNumber(ReadValue(connection, kReadVersion).value_or("-1")));
 }
 
 // What an entry says that another way has already done.

@@ -44,7 +44,7 @@ CChatDB& OpenNewAccount() {
     }
     SetAccountUserId(kOwnUser);
     stores.InitPath(kOwnUser);
-    return *stores.GetChatDB();
+    return *stores.Get<CChatDB>();
 }
 
 void PrintRow(const char* name, double ours, double bare) {

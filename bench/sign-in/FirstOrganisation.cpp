@@ -54,7 +54,7 @@ double FetchOrganisation(const std::vector<std::string>& pages, const QString& u
     });
     servers.SignIn(userId);
     DBMgr::GetInstance().InitPath(userId);
-    OrgDB* store = DBMgr::GetInstance().GetOrgDB();
+    OrgDB* store = DBMgr::GetInstance().Get<OrgDB>();
 
     FakeJsBridge bridge;
     CUserDirectory directory;

@@ -187,8 +187,8 @@ void BenchOpen(Report& report) {
     DBMgr& stores = DBMgr::GetInstance();
     const auto openOurs = [&] {
         stores.InitPath(kUser);
-        return stores.GetChatDB() && stores.GetMessageDB() && stores.GetNotiDB() &&
-               stores.GetAttachmentDB() && stores.GetSettingDB() && stores.GetOrgDB();
+        return stores.Get<CChatDB>() && stores.Get<CMessageDB>() && stores.Get<CNotiDB>() &&
+               stores.GetAttachmentDB() && stores.Get<CUserSettingDB>() && stores.Get<OrgDB>();
     };
     if (!openOurs()) return;  // made now
     const QDir folder(stores.GetAccountFolder());

@@ -39,7 +39,7 @@ bool HasUser(const Json::Value& users, const std::string& userId) {
 
 // 0 when the chat isn't stored here.
 int64_t GetChatSendDate(const Json::Value& push) {
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    CChatDB* store = DBMgr::GetInstance().Get<CChatDB>();
     return store ? store->GetChatSendDate(JsonGetString(push, "channelCode"), JsonGetString(push, "chatCode"))
                  : 0;
 }

@@ -156,7 +156,7 @@ void CChatHandler::peekChatList(const JsRequestContext& context, const Json::Val
 
 void CChatHandler::ReadChatList(const JsRequestContext& context, const ChatListQuery& query) {
     const std::string userId = GetOwnUserId().toStdString();
-    if (!DBMgr::GetInstance().GetChatDB() || userId.empty()) {
+    if (!DBMgr::GetInstance().Get<CChatDB>() || userId.empty()) {
         query.Log("SYNCING-REJECT: DB 미초기화");
         return RefuseChatSyncNotReady(context);
     }

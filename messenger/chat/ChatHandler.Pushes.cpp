@@ -131,7 +131,7 @@ void CChatHandler::EmitFirstChatOfEmptyDm(const std::string& channelCode) {
         return DebugLog("[EmptyDM] notify skip: 캐시에 채널 없음 ch=" + code + " → MakeChannelEvent 미발행");
     }
     if (!IsDirectRoom(code)) return;
-    CChatDB* store = DBMgr::GetInstance().GetChatDB();
+    CChatDB* store = DBMgr::GetInstance().Get<CChatDB>();
     if (!store) return DebugLog("[EmptyDM] notify skip: chatDB null ch=" + code);
     if (store->RoomHasChats(channelCode)) {
         return DebugLog("[EmptyDM] notify skip: 이미 chats 있음 ch=" + code + " (첫 chat 아님 판정)");

@@ -46,7 +46,7 @@ void COrgSyncHandler::StoreChanges(OrgChanges changes, std::function<void(OrgDB&
         const auto noteFailure = [&] {
             if (run) run->storeFailed = true;
         };
-        OrgDB* org = DBMgr::GetInstance().GetOrgDB();
+        OrgDB* org = DBMgr::GetInstance().Get<OrgDB>();
         const bool isCommitted = org && org->RunInTransaction([&] {
             const int written = std::min({org->DeleteDepts(changes->removedDeptIds),
                                           org->DeleteUsers(changes->removedUserIds),

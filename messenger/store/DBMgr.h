@@ -21,15 +21,6 @@
 #include "messenger/store/StoreFactory.h"
 #include "platform/UiThread.h"
 
-class CAssistDB;
-class CAttachmentDB;
-class CChatDB;
-class CMessageDB;
-class CNotiDB;
-class CProjectDB;
-class CUserSettingDB;
-class OrgDB;
-
 // A counter of changes taken over from the server, each a row of one store.
 enum class SyncVersionKind {
     Chat = 0,
@@ -79,50 +70,15 @@ public:
     // when the store can't be opened now, and when the account has just changed: skip the work then. Ask anew
     // for each piece of work; nobody may keep the pointer. One that didn't open is tried again after a while.
     //
-    // Include the store's own header where you call its getter.
+    //     if (CChatDB* store = DBMgr::GetInstance().Get<CChatDB>()) store->SetUnreadCount(code, 0);
 
     template <typename Store>
     Store* Get() {
         return static_cast<Store*>(GetStore(Store::kKind));
     }
-    template <typename Store = CChatDB>
-    Store* GetChatDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Chat));
-    }
-    template <typename Store = CMessageDB>
-    Store* GetMessageDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Message));
-    }
-    template <typename Store = CNotiDB>
-    Store* GetNotiDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Noti));
-    }
-    template <typename Store = OrgDB>
-    Store* GetOrgDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Org));
-    }
-    template <typename Store = CUserSettingDB>
-    Store* GetSettingDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Setting));
-    }
-    template <typename Store = CAssistDB>
-    Store* GetAssistDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Assist));
-    }
-    template <typename Store = CAttachmentDB>
-    Store* GetAttachmentDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Attachment));
-    }
-    template <typename Store = CProjectDB>
-    Store* GetProjectDB() {
-        return static_cast<Store*>(GetStore(StoreKind::Project));
-    }
 
     // The installation's, the same for every account.
-    template <typename Store = CUserSettingDB>
-    Store* GetCommonDB() {
-        return static_cast<Store*>(GetCommonStore());
-    }
+    Database* GetCommonStore();
 
     // Database::Settle() for all that are open.
     void SettleStores();
@@ -181,7 +137,6 @@ private:
     DBMgr() = default;
 
     Database* GetStore(StoreKind kind);
-    Database* GetCommonStore();
 
     Account* FindAccount() const;
     static Slot OpenSlot(StoreKind kind, const StoreLocation& location);

@@ -49,7 +49,7 @@ public:
     }
 
     DBQueue::Lane DbLane() const override { return DBQueue::Lane::Noti; }
-    Database* Store() const override { return DBMgr::GetInstance().GetNotiDB(); }
+    Database* Store() const override { return DBMgr::GetInstance().Get<CNotiDB>(); }
 
     bool ApplyDiffPage(Database& store, const std::string&, const Json::Value& events,
                        SyncSeqAfter&) const override {
@@ -89,7 +89,7 @@ public:
     }
 
     DBQueue::Lane DbLane() const override { return DBQueue::Lane::Message; }
-    Database* Store() const override { return DBMgr::GetInstance().GetMessageDB(); }
+    Database* Store() const override { return DBMgr::GetInstance().Get<CMessageDB>(); }
 
     bool ApplyDiffPage(Database& store, const std::string&, const Json::Value& events,
                        SyncSeqAfter& after) const override {
@@ -176,7 +176,7 @@ public:
     bool IsTombstone(const Json::Value&) const override { return false; }
 
     DBQueue::Lane DbLane() const override { return DBQueue::Lane::Chat; }
-    Database* Store() const override { return DBMgr::GetInstance().GetChatDB(); }
+    Database* Store() const override { return DBMgr::GetInstance().Get<CChatDB>(); }
 
     bool ApplyDiffPage(Database& store, const std::string&, const Json::Value& events,
                        SyncSeqAfter& after) const override {
@@ -232,7 +232,7 @@ public:
     }
 
     DBQueue::Lane DbLane() const override { return DBQueue::Lane::Chat; }
-    Database* Store() const override { return DBMgr::GetInstance().GetChatDB(); }
+    Database* Store() const override { return DBMgr::GetInstance().Get<CChatDB>(); }
 
     CChatDB::OwnMembership MembershipState(Database& store, const std::string& room) const override {
         return Chats(store).GetOwnMembership(room, GetCurrentUserId().toStdString());

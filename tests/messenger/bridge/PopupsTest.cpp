@@ -61,7 +61,7 @@ TEST_F(Popups, LearnWhatTheyAreForAndWhoWorksWithThem) {
 }
 
 TEST_F(Popups, OpenTheRoomThatTheMembersHaveAlready) {
-    CChatDB& store = *DBMgr::GetInstance().GetChatDB();
+    CChatDB& store = *DBMgr::GetInstance().Get<CChatDB>();
     store.UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"dm","channelType":"DM"}])"));
     for (const char* userId : {"u1", "u2"}) store.AddMember("dm", userId, 0);
     for (const char* members : {"\"u2\"", R"("u1,u2")", R"([{"userId":"u2"}])"}) {

@@ -30,7 +30,7 @@ protected:
         handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
     }
 
-    CChatDB& GetChatDB() { return *DBMgr::GetInstance().GetChatDB(); }
+    CChatDB& GetChatDB() { return *DBMgr::GetInstance().Get<CChatDB>(); }
     std::string GetStoredRooms() { return SelectValues(GetChatDB(), "channelCode", "channels"); }
 
     CChannelCache cache;

@@ -45,7 +45,7 @@ protected:
         return isApplied;
     }
 
-    static CChatDB& Store() { return *DBMgr::GetInstance().GetChatDB(); }
+    static CChatDB& Store() { return *DBMgr::GetInstance().Get<CChatDB>(); }
     static std::string StoredChats() { return SelectValues(Store(), "chatCode || '=' || contents", "chats"); }
     // Last chat and badge, as the cache and the store have them.
     std::string CachedRoom(const std::string& code) {

@@ -22,12 +22,12 @@ protected:
         return SelectValues(GetOrgDB(), "buddyId || '<' || buddyParent || ':' || buddyName", "buddies");
     }
     int GetRoomState() {
-        return std::stoi(SelectValues(*DBMgr::GetInstance().GetChatDB(), "state", "channels"));
+        return std::stoi(SelectValues(*DBMgr::GetInstance().Get<CChatDB>(), "state", "channels"));
     }
 };
 
 TEST_F(Buddies, AreStoredOnceTheOrganisationIsThere) {
-    CChatDB& chat = *DBMgr::GetInstance().GetChatDB();
+    CChatDB& chat = *DBMgr::GetInstance().Get<CChatDB>();
     chat.ExecBound("INSERT INTO channels (channelCode, state) VALUES ('room', 1)");
     GetOrgDB().UpsertBuddies(ParseJsonUtf8(R"([{"buddyId":"old","buddyParent":"0"}])"));
 

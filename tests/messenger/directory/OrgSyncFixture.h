@@ -46,7 +46,7 @@ protected:
 
     // The body of the SyncOrg request that waits.
     Json::Value GetOrgRequest() { return servers.GetWaiting("SyncOrg"); }
-    OrgDB& GetOrgDB() { return *DBMgr::GetInstance().GetOrgDB(); }
+    OrgDB& GetOrgDB() { return *DBMgr::GetInstance().Get<OrgDB>(); }
     std::string GetStoredIds() {
         return SelectValues(GetOrgDB(), "deptId", "depts") + SelectValues(GetOrgDB(), "userId", "users");
     }

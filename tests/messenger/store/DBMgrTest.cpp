@@ -52,7 +52,7 @@ protected:
     }
 
     std::vector<Database*> GetStores() {
-        return {stores_.GetChatDB(), stores_.GetOrgDB(), stores_.GetSettingDB()};
+        return {stores_.Get<CChatDB>(), stores_.Get<OrgDB>(), stores_.Get<CUserSettingDB>()};
     }
 
     ManualClock clock_;
@@ -80,7 +80,7 @@ std::string ReadMarks(Database& store) {
 
 TEST_F(DBMgrTest, AJobKeepsItsOwnAccountsStoresAfterAnotherHasSignedIn) {
     SignIn("kim");
-    CChatDB* kims = stores_.GetChatDB();
+    CChatDB* kims = stores_.Get<CChatDB>();
     LeaveMark(*kims, "kim");
     const QString kimsFolder = stores_.GetAccountFolder();
 
@@ -88,22 +88,22 @@ TEST_F(DBMgrTest, AJobKeepsItsOwnAccountsStoresAfterAnotherHasSignedIn) {
     PostDbJob(Lane::Chat, [&] {
         running.set_value();
         lee.get_future().wait();
-        EXPECT_EQ(stores_.GetChatDB(), kims);
+        EXPECT_EQ(stores_.Get<CChatDB>(), kims);
         EXPECT_EQ(stores_.GetAccountFolder(), kimsFolder);
-        LeaveMark(*stores_.GetOrgDB(), "kim");  // opened only now
+        LeaveMark(*stores_.Get<OrgDB>(), "kim");  // opened only now
     });
     running.get_future().wait();
     SignIn("lee");
-    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "");
-    LeaveMark(*stores_.GetOrgDB(), "lee");
+    EXPECT_EQ(ReadMarks(*stores_.Get<CChatDB>()), "");
+    LeaveMark(*stores_.Get<OrgDB>(), "lee");
     lee.set_value();
 
     // SQLite removes the log with the last connection.
     EXPECT_TRUE(WaitUntil([&] { return !QFileInfo::exists(kimsFolder + "/chats.db-wal"); }));
-    EXPECT_EQ(ReadMarks(*stores_.GetOrgDB()), "lee");
+    EXPECT_EQ(ReadMarks(*stores_.Get<OrgDB>()), "lee");
     SignIn("kim");
-    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "kim");
-    EXPECT_EQ(ReadMarks(*stores_.GetOrgDB()), "kim");
+    EXPECT_EQ(ReadMarks(*stores_.Get<CChatDB>()), "kim");
+    EXPECT_EQ(ReadMarks(*stores_.Get<OrgDB>()), "kim");
 }
 
 TEST_F(DBMgrTest, NobodySeesAnothersRowsHoweverQuicklyAccountsChange) {
@@ -140,12 +140,12 @@ TEST_F(DBMgrTest, NobodySeesAnothersRowsHoweverQuicklyAccountsChange) {
 }
 
 TEST_F(DBMgrTest, TheSameAccountKeepsItsStores) {
-    EXPECT_EQ(stores_.GetChatDB(), nullptr);
+    EXPECT_EQ(stores_.Get<CChatDB>(), nullptr);
     SignIn("kim");
-    const CChatDB* open = stores_.GetChatDB();
+    const CChatDB* open = stores_.Get<CChatDB>();
     EXPECT_TRUE(open);
     SignIn("kim");
-    EXPECT_EQ(stores_.GetChatDB(), open);
+    EXPECT_EQ(stores_.Get<CChatDB>(), open);
 }
 
 // With a connection of its own, a thread would wait for all that another one writes.
@@ -160,9 +160,9 @@ TEST_F(DBMgrTest, OpensAStoreOnceHoweverManyAskForIt) {
         });
     SignIn("kim");
     for (const Lane lane : {Lane::Chat, Lane::Noti, Lane::Org}) {
-        PostDbJob(lane, [&] { EXPECT_TRUE(stores_.GetOrgDB()); });
+        PostDbJob(lane, [&] { EXPECT_TRUE(stores_.Get<OrgDB>()); });
     }
-    EXPECT_TRUE(stores_.GetOrgDB());
+    EXPECT_TRUE(stores_.Get<OrgDB>());
     WaitForPendingDbJobs(3'600'000);
     EXPECT_EQ(opened, 1);
     SetStoreFactory(StoreKind::Org, factory);
@@ -182,18 +182,18 @@ TEST_F(DBMgrTest, TriesAStoreThatDoesNotOpenAgainAfterAWhileOrAtTheNextSignIn) {
     SignIn("kim");
     EXPECT_TRUE(askForAccount().contains("org.db"));
     const int before = tries;
-    EXPECT_TRUE(WaitUntil([&] { return !stores_.GetOrgDB() && tries > before; }));
+    EXPECT_TRUE(WaitUntil([&] { return !stores_.Get<OrgDB>() && tries > before; }));
 
     SetStoreFactory(StoreKind::Org, factory);
     SignIn("kim");
     EXPECT_EQ(askForAccount(), "");
-    EXPECT_TRUE(stores_.GetOrgDB());
+    EXPECT_TRUE(stores_.Get<OrgDB>());
 }
 
 TEST_F(DBMgrTest, ADamagedStoreIsNewAfterTheNextSignIn) {
     SignIn("kim");
-    stores_.GetChatDB()->Exec("CREATE TABLE big AS SELECT zeroblob(1000000)");
-    LeaveMark(*stores_.GetChatDB(), "kim");
+    stores_.Get<CChatDB>()->Exec("CREATE TABLE big AS SELECT zeroblob(1000000)");
+    LeaveMark(*stores_.Get<CChatDB>(), "kim");
     const QString file = stores_.GetAccountFolder() + "/chats.db";
     WaitForPendingDbJobs(3'600'000);
     stores_.CloseAccountStores();
@@ -202,10 +202,10 @@ TEST_F(DBMgrTest, ADamagedStoreIsNewAfterTheNextSignIn) {
     damaged.close();
 
     SignIn("kim");
-    EXPECT_FALSE(stores_.GetChatDB()->Query("SELECT * FROM big"));
-    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "kim");
+    EXPECT_FALSE(stores_.Get<CChatDB>()->Query("SELECT * FROM big"));
+    EXPECT_EQ(ReadMarks(*stores_.Get<CChatDB>()), "kim");
     SignIn("kim");
-    EXPECT_EQ(ReadMarks(*stores_.GetChatDB()), "");
+    EXPECT_EQ(ReadMarks(*stores_.Get<CChatDB>()), "");
 }
 
 // What is missing then, such as the device's id, would be made anew and written over the old one.
@@ -227,11 +227,11 @@ TEST_F(DBMgrTest, SaysWhyNoStoreOpensAndOpensThemOnceThereIsAKey) {
     keyring.answers = false;
     const KeyringOnly machine(keyring);
     SignIn("kim");
-    EXPECT_EQ(stores_.GetChatDB(), nullptr);
+    EXPECT_EQ(stores_.Get<CChatDB>(), nullptr);
     EXPECT_FALSE(GetTrouble().isEmpty());
 
     keyring.answers = true;
-    EXPECT_TRUE(WaitUntil([&] { return stores_.GetChatDB() != nullptr; }));
+    EXPECT_TRUE(WaitUntil([&] { return stores_.Get<CChatDB>() != nullptr; }));
     EXPECT_EQ(GetTrouble(), "");
 }
 
@@ -264,8 +264,8 @@ TEST_F(DBMgrTest, SyncVersionsLieInTheStoreOfTheirKind) {
     stores_.SetSyncVersion(SyncVersionKind::Chat, 6);
     stores_.SetSyncVersion(SyncVersionKind::ServerConfig, 8);
     EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::Chat), 7);
-    EXPECT_EQ(stores_.GetChatDB()->GetSyncVersion("channel"), 5);
-    EXPECT_EQ(stores_.GetCommonDB()->GetSyncVersion(), 8);
+    EXPECT_EQ(stores_.Get<CChatDB>()->GetSyncVersion("channel"), 5);
+    EXPECT_EQ(stores_.GetCommonStore()->GetSyncVersion(), 8);
     EXPECT_EQ(stores_.GetSyncVersion(static_cast<SyncVersionKind>(5)), -1);
 
     EXPECT_TRUE(stores_.ResetSyncVersion(SyncVersionKind::Chat));
@@ -297,12 +297,12 @@ TEST_F(DBMgrTest, ConfigurationOfTheInstallationGoesBeforeTheAccounts) {
 
 TEST_F(DBMgrTest, AValueThatCouldNotBeStoredIsWrittenAgain) {
     SignIn("kim");
-    for (Database* store : {stores_.GetCommonDB(), stores_.GetSettingDB()})
+    for (Database* store : {stores_.GetCommonStore(), stores_.Get<CUserSettingDB>()})
         store->Exec("PRAGMA query_only=1");
     EXPECT_FALSE(stores_.SetConfig("common", "x"));
     EXPECT_FALSE(stores_.SetUserConfig("own", "x"));
     EXPECT_EQ(stores_.GetConfig("own"), "x");
-    for (Database* store : {stores_.GetCommonDB(), stores_.GetSettingDB()})
+    for (Database* store : {stores_.GetCommonStore(), stores_.Get<CUserSettingDB>()})
         store->Exec("PRAGMA query_only=0");
     EXPECT_TRUE(stores_.SetConfig("common", "x"));
     EXPECT_TRUE(stores_.SetUserConfig("own", "x"));
@@ -317,7 +317,7 @@ TEST_F(DBMgrTest, TheServersConfigurationIsStoredWholeOrNotAtAll) {
         const char* sql =
             "SELECT group_concat(key || '=' || value || '(' || category || ')', ' ') "
             "FROM (SELECT * FROM config ORDER BY key)";
-        return stores_.GetCommonDB()->Query(sql)->at(0).at(0);
+        return stores_.GetCommonStore()->Query(sql)->at(0).at(0);
     };
     Json::Value categories;
     categories["a"] = "first";
@@ -329,7 +329,7 @@ TEST_F(DBMgrTest, TheServersConfigurationIsStoredWholeOrNotAtAll) {
     EXPECT_EQ(readRows(), "a=5(first) b=2()");
     EXPECT_EQ(stores_.GetSyncVersion(SyncVersionKind::ServerConfig), 9);
 
-    stores_.GetCommonDB()->Exec(
+    stores_.GetCommonStore()->Exec(
         "CREATE TRIGGER full BEFORE INSERT ON config WHEN NEW.key='c' BEGIN SELECT RAISE(FAIL,'full'); END");
     EXPECT_FALSE(stores_.StoreServerConfig(ParseJsonUtf8(R"({"a":"6","c":"7"})"), {}, 10));
     EXPECT_FALSE(stores_.StoreServerConfig(ParseJsonUtf8("[]"), {}, 10));

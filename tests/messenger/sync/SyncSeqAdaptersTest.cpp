@@ -25,9 +25,9 @@ protected:
         SetCurrentUserId({});
     }
 
-    static CChatDB& Chats() { return *DBMgr::GetInstance().GetChatDB(); }
-    static CMessageDB& Notes() { return *DBMgr::GetInstance().GetMessageDB(); }
-    static CNotiDB& Notis() { return *DBMgr::GetInstance().GetNotiDB(); }
+    static CChatDB& Chats() { return *DBMgr::GetInstance().Get<CChatDB>(); }
+    static CMessageDB& Notes() { return *DBMgr::GetInstance().Get<CMessageDB>(); }
+    static CNotiDB& Notis() { return *DBMgr::GetInstance().Get<CNotiDB>(); }
 
     static void PutCursor(Database& store, const std::string& stream, int64_t seq) {
         ASSERT_TRUE(store.PutSyncStream({.stream = stream, .gen = "g1", .seq = seq, .state = "LIVE"}, 1));

@@ -188,7 +188,7 @@ void BenchOpen(Report& report) {
     const auto openOurs = [&] {
         stores.InitPath(kUser);
         return stores.Get<CChatDB>() && stores.Get<CMessageDB>() && stores.Get<CNotiDB>() &&
-               stores.GetAttachmentDB() && stores.Get<CUserSettingDB>() && stores.Get<OrgDB>();
+               stores.Get<CAttachmentDB>() && stores.Get<CUserSettingDB>() && stores.Get<OrgDB>();
     };
     if (!openOurs()) return;  // made now
     const QDir folder(stores.GetAccountFolder());

@@ -297,13 +297,12 @@ TEST_F(DBMgrTest, ConfigurationOfTheInstallationGoesBeforeTheAccounts) {
 
 TEST_F(DBMgrTest, AValueThatCouldNotBeStoredIsWrittenAgain) {
     SignIn("kim");
-    for (Database* store : {stores_.GetCommonStore(), stores_.Get<CUserSettingDB>()})
-        store->Exec("PRAGMA query_only=1");
+    const std::vector<Database*> stores = {stores_.GetCommonStore(), stores_.Get<CUserSettingDB>()};
+    for (Database* store : stores) store->Exec("PRAGMA query_only=1");
     EXPECT_FALSE(stores_.SetConfig("common", "x"));
     EXPECT_FALSE(stores_.SetUserConfig("own", "x"));
     EXPECT_EQ(stores_.GetConfig("own"), "x");
-    for (Database* store : {stores_.GetCommonStore(), stores_.Get<CUserSettingDB>()})
-        store->Exec("PRAGMA query_only=0");
+    for (Database* store : stores) store->Exec("PRAGMA query_only=0");
     EXPECT_TRUE(stores_.SetConfig("common", "x"));
     EXPECT_TRUE(stores_.SetUserConfig("own", "x"));
 

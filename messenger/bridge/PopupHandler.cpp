@@ -98,7 +98,8 @@ void CPopupHandler::OpenWindow(const JsRequestContext& context, const QString& t
     window.size = {JsonGetInt(request, "width", spec.size.width()),
                    JsonGetInt(request, "height", spec.size.height())};
     window.title = title;
-    if (!bridge_->GetPopups().OpenWindow(window)) Refuse(context, -1, "no window");
+    if (!bridge_->GetPopups().OpenWindow(window)) return Refuse(context, -1, "no window");
+    context.Settle();
 }
 
 QString CPopupHandler::GetWindowTitle(const QString& typeName, const Json::Value& request) const {

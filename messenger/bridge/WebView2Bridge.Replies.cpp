@@ -23,18 +23,22 @@ bool IsLoginCallbackName(const QString& name) {
 }  // namespace
 
 void CWebView2Bridge::Resolve(const JsRequestContext& context, const Json::Value& value) {
+    context.Settle();
     ExecuteCallback(context.CallbackName(Outcome::Resolve), JsonToCString(value));
 }
 
 void CWebView2Bridge::ResolveRaw(const JsRequestContext& context, const std::string& json) {
+    context.Settle();
     ExecuteCallback(context.CallbackName(Outcome::Resolve), QString::fromStdString(json));
 }
 
 void CWebView2Bridge::Reject(const JsRequestContext& context, const Json::Value& error) {
+    context.Settle();
     ExecuteCallback(context.CallbackName(Outcome::Reject), JsonToCString(error));
 }
 
 void CWebView2Bridge::ResolveInMain(const JsRequestContext& context, const Json::Value& value) {
+    context.Settle();
     const QString json = RedactBurnForWindow(kMainWindow, JsonToCString(value));
     ExecuteScriptInMain(BuildCallbackScript(context.CallbackName(Outcome::Resolve), json));
 }
@@ -99,6 +103,7 @@ bool CWebView2Bridge::RejectToSource(const JsRequestContext& context, const Json
 
 bool CWebView2Bridge::CallInSource(const JsRequestContext& context, Outcome outcome,
                                    const Json::Value& value) {
+    context.Settle();
     const QString script = BuildCallbackScript(context.CallbackName(outcome), JsonToCString(value));
     if (!context.HasSourceWindow()) {
         ExecuteScriptInMain(script);

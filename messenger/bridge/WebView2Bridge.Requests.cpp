@@ -34,11 +34,24 @@ void CWebView2Bridge::DispatchWithContext(const JsRequestContext& origin, const 
     const Json::Value request = ParseJsonText(text);
     if (!request.isObject()) return;
 
-    JsRequestContext context = origin;
+    JsRequestContext context{.sourceWindow = origin.sourceWindow, .callbackId = origin.callbackId};
     if (!context.HasCallbackId()) context.callbackId = GetCallbackId(request);
     context.action = JsonGetCString(request, "action");
     if (context.action == "getChannel") LogChannelRequest(context);
+    context.openRequest = std::make_shared<OpenRequest>(MakeRefusal(context));
     RunCommand(context, request);
+    // Who hasn't kept the context has answered, or never will: a page doesn't wait for "mousemove".
+    if (context.openRequest.use_count() == 1) context.Settle();
+}
+
+std::function<void()> CWebView2Bridge::MakeRefusal(const JsRequestContext& context) {
+    return [this, context, bridge = anchor_.GetTarget()] {
+        PostToUi(bridge, [this, context] {
+            DebugLog("[Bridge] 답 없이 버려진 요청 거절: " + context.action + " (cb=" + context.callbackId +
+                     ")");
+            Reject(context, ErrorAnswer(-1, "session changed"));
+        });
+    };
 }
 
 void CWebView2Bridge::RunCommand(const JsRequestContext& context, const Json::Value& request) {

@@ -106,6 +106,8 @@ private:
     void LetGoOfSession();
     void BuildCommandTable(const CExtensionRegistry& extensions);
     void RunCommand(const JsRequestContext& context, const Json::Value& request);
+    // What answers a request that everybody has forgotten.
+    std::function<void()> MakeRefusal(const JsRequestContext& context);
     void RejectUnknownAction(const JsRequestContext& context);
 
     void ExecuteCallback(const QString& name, const QString& json);

@@ -72,16 +72,17 @@ KnownRooms CChannelSyncHandler::GetKnownRooms(std::shared_ptr<const UserNames> n
 
 void CChannelSyncHandler::getChannelList(const JsRequestContext& context, const Json::Value&) {
     if (!channelListReady_) return Refuse(context, -1, "channel sync not completed");
-    listRequests_.push_back(context);
-    if (!isWritingList_) WriteChannelList();
+    if (const auto next = nextListRequests_.lock()) return next->push_back(context);
+    WriteChannelList({context});
 }
 
-void CChannelSyncHandler::WriteChannelList() {
-    isWritingList_ = true;
-    const auto answer = [this, requests = std::exchange(listRequests_, {})](const std::string& list) {
-        isWritingList_ = false;
+void CChannelSyncHandler::WriteChannelList(const std::vector<JsRequestContext>& requests) {
+    const auto next = std::make_shared<std::vector<JsRequestContext>>();
+    nextListRequests_ = next;
+    const auto answer = [=, this](const std::string& list) {
+        nextListRequests_.reset();
         for (const JsRequestContext& context : requests) bridge_->ResolveRaw(context, list);
-        if (!listRequests_.empty()) WriteChannelList();
+        if (!next->empty()) WriteChannelList(*next);
     };
     const auto known = std::make_shared<const KnownRooms>(GetKnownRooms(GetAllNames()));
     using Facts = std::shared_ptr<const StoredRoomFacts>;

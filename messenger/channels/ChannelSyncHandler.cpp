@@ -37,8 +37,7 @@ void CChannelSyncHandler::OnReset() {
     channelReadyTimer_.Stop();
     channelListReady_ = false;
     channelSyncDone_ = false;
-    listRequests_.clear();
-    isWritingList_ = false;
+    nextListRequests_.reset();
     channelCache_.Clear();
     const auto repair = std::exchange(chatRepair_, {});
     if (repair && repair->done) repair->done(false);

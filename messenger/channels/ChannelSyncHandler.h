@@ -258,7 +258,7 @@ private:
     // For a job that describes rooms, with the names of those in them.
     KnownRooms GetKnownRooms(std::shared_ptr<const UserNames> names) const;
     std::shared_ptr<const UserNames> GetAllNames();
-    void WriteChannelList();
+    void WriteChannelList(const std::vector<JsRequestContext>& requests);
     struct RoomText;
     void ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then);
     void GetChannelFromServer(const JsRequestContext& context, const QString& channelCode);
@@ -302,9 +302,9 @@ private:
     std::shared_ptr<const UserNames> userNames_;
     int userNamesRevision_ = -1;  // of the user directory
 
-    // Pages may ask faster than a long list is written. Those that ask meanwhile get the next one.
-    std::vector<JsRequestContext> listRequests_;
-    bool isWritingList_ = false;
+    // Pages may ask faster than a long list is written. Those that ask meanwhile get the next one: the job
+    // that writes the list holds them.
+    std::weak_ptr<std::vector<JsRequestContext>> nextListRequests_;
 
     Timer chatRepairTimer_{[this] { RunAutoChatRepair(); }};
     Timer channelReadyTimer_{[this] { RaiseReady("channelReady"); }};

@@ -1,3 +1,4 @@
+#include <QCoreApplication>
 #include <stdexcept>
 
 #include "messenger/common/Json.h"
@@ -45,6 +46,30 @@ TEST_F(BridgeTest, RejectsARequestWhoseCommandThrowsAndGoesOn) {
               QStringList(R"(_2Reject({"errorCode":-1}))"));
 
     Bridge().Resolve({.action = "later"}, true);
+    EXPECT_EQ(TakeCalls(), QStringList("_laterResolve(true)"));
+}
+
+TEST_F(BridgeTest, RefusesARequestThatNobodyWillAnswerAnyMore) {
+    std::vector<JsRequestContext> kept;
+    extensions.AddCommand("later", [&](const JsRequestContext& context, const Json::Value&) {
+        kept = {context, context.WithoutCallbackId()};
+    });
+    extensions.AddCommand("silent", [](const JsRequestContext&, const Json::Value&) {});
+    EXPECT_EQ(CallsAfter(R"({"action":"silent","_callbackId":"1"})"), QStringList());
+
+    const QString refusal = R"(_2Reject({"errorCode":-1,"errorMessage":"session changed"}))";
+    EXPECT_EQ(CallsAfter(R"({"action":"later","_callbackId":"2"})"), QStringList());
+    kept.pop_back();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(TakeCalls(), QStringList());
+    kept.clear();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(TakeCalls(), QStringList(refusal));
+
+    CallsAfter(R"({"action":"later","_callbackId":"3"})");
+    Bridge().Resolve(kept.back(), true);
+    kept.clear();
+    QCoreApplication::processEvents();
     EXPECT_EQ(TakeCalls(), QStringList("_laterResolve(true)"));
 }
 

@@ -4,7 +4,9 @@
 #include <QDebug>
 #include <QEvent>
 #include <QThread>
+#include <atomic>
 #include <exception>
+#include <memory>
 #include <utility>
 
 namespace {
@@ -33,8 +35,12 @@ class CallReceiver : public QObject {
 public:
     CallReceiver() {
         moveToThread(qApp->thread());
-        // What nobody will run any more is destroyed before the application is gone.
-        qAddPostRoutine([] { QCoreApplication::removePostedEvents(&Get()); });
+        // What nobody will run any more is destroyed before the application is gone, and whatever that posts
+        // in its turn: Qt's own clearing up holds the lock that posting needs.
+        qAddPostRoutine([] {
+            hasEnded_ = true;
+            QCoreApplication::removePostedEvents(&Get());
+        });
     }
 
     // Never destroyed: threads may post to the very end.
@@ -43,11 +49,18 @@ public:
         return receiver;
     }
 
+    void Post(std::unique_ptr<PostedCall> call) {
+        if (!hasEnded_) QCoreApplication::postEvent(this, call.release());
+    }
+
     bool event(QEvent* event) override {
         if (event->type() != PostedCall::GetType()) return QObject::event(event);
         static_cast<const PostedCall*>(event)->Run();
         return true;
     }
+
+private:
+    static inline std::atomic_bool hasEnded_ = false;
 };
 
 }  // namespace
@@ -69,5 +82,5 @@ void RunGuarded(const std::function<void()>& call) {
 }
 
 void PostToUi(UiAnchor::Target receiver, std::function<void()> call) {
-    QCoreApplication::postEvent(&CallReceiver::Get(), new PostedCall(std::move(receiver), std::move(call)));
+    CallReceiver::Get().Post(std::make_unique<PostedCall>(std::move(receiver), std::move(call)));
 }

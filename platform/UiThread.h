@@ -43,5 +43,5 @@ private:
 void RunGuarded(const std::function<void()>& call);
 
 // Runs the call on the UI thread, guarded, and never before this function has returned. It is destroyed
-// there, too.
+// there, too; once the application has ended, at once.
 void PostToUi(UiAnchor::Target receiver, std::function<void()> call);

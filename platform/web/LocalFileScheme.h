@@ -8,12 +8,13 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 
 // A page wants a file that not every page may have.
 struct LocalFileRequest {
     QUrl address;
-    QUrl initiator;       // the origin of the document that asks
-    uint64_t window = 0;  // whose page it is, as PageHost::SetWindow() has been told
+    QUrl initiator;                  // the origin of the document that asks
+    std::optional<uint64_t> window;  // whose page it is, if PageHost::SetWindow() has been told
 };
 
 // The path of the file; empty refuses.

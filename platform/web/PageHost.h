@@ -50,7 +50,7 @@ public:
     // What the window places and shows. It belongs to this object, whatever its parent is.
     virtual QWidget* GetWidget() = 0;
 
-    // Whose page this is, for the functions that choose local files (WebEngine). 0 until it is told.
+    // Whose page this is, for the functions that choose local files (WebEngine).
     virtual void SetWindow(uint64_t window) = 0;
 
     // Runs at the start of every new document that is trusted, before the page's own scripts, in the order

@@ -23,7 +23,8 @@ void RequestOwner::interceptRequest(QWebEngineUrlRequestInfo& request) {
     if (isLocal) request.setHttpHeader(kHeader, mark_);
 }
 
-uint64_t RequestOwner::FindWindow(const QWebEngineUrlRequestJob& request) {
+std::optional<uint64_t> RequestOwner::FindWindow(const QWebEngineUrlRequestJob& request) {
     const QByteArray mark = request.requestHeaders().value(kHeader);
-    return mark.startsWith(GetPrefix()) ? mark.sliced(GetPrefix().size()).toULongLong() : 0;
+    if (!mark.startsWith(GetPrefix())) return std::nullopt;
+    return mark.sliced(GetPrefix().size()).toULongLong();
 }

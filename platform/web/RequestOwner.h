@@ -4,6 +4,7 @@
 
 #include <QWebEngineUrlRequestInterceptor>
 #include <cstdint>
+#include <optional>
 
 class QWebEngineUrlRequestJob;
 
@@ -13,8 +14,8 @@ public:
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override;
 
-    // 0 for a page that nobody has marked.
-    static uint64_t FindWindow(const QWebEngineUrlRequestJob& request);
+    // Nothing for a page that nobody has marked.
+    static std::optional<uint64_t> FindWindow(const QWebEngineUrlRequestJob& request);
 
 private:
     const QByteArray mark_;

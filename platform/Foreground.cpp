@@ -4,6 +4,17 @@
 
 #include "platform/XServer.h"
 
+namespace {
+
+xcb_window_t FindKeyboardOwner(const XServer& server) {
+    const auto request = xcb_get_input_focus(server.connection);
+    const XReply<xcb_get_input_focus_reply_t> reply(
+        xcb_get_input_focus_reply(server.connection, request, nullptr));
+    return reply ? reply->focus : xcb_window_t{XCB_WINDOW_NONE};
+}
+
+}  // namespace
+
 void SetForegroundWindow(QWindow& window) {
     window.requestActivate();
 
@@ -12,4 +23,16 @@ void SetForegroundWindow(QWindow& window) {
     constexpr uint32_t kFromTaskBar = 2;
     const XServer server = GetXServer();
     if (server) AskWindowManager(server, window.winId(), "_NET_ACTIVE_WINDOW", {kFromTaskBar});
+}
+
+KeyboardLoan::KeyboardLoan(QWindow& window)
+    : borrower_(static_cast<uint32_t>(window.winId())),
+      owner_(GetXServer() ? FindKeyboardOwner(GetXServer()) : xcb_window_t{XCB_WINDOW_NONE}) {
+    window.requestActivate();
+}
+
+KeyboardLoan::~KeyboardLoan() {
+    const XServer server = GetXServer();
+    if (!server || FindKeyboardOwner(server) != borrower_) return;
+    xcb_set_input_focus(server.connection, XCB_INPUT_FOCUS_PARENT, owner_, XCB_CURRENT_TIME);
 }

@@ -3,7 +3,23 @@
 // program again. UI thread.
 #pragma once
 
+#include <cstdint>
+
 class QWindow;
 
 // Brings a shown window to the front and gives it the keyboard.
 void SetForegroundWindow(QWindow& window);
+
+// The keyboard in a window that the desktop doesn't manage. The desktop goes on believing that the window
+// before has it, and wouldn't give it back. So this does, unless somebody else has taken it meanwhile.
+class KeyboardLoan {
+public:
+    explicit KeyboardLoan(QWindow& window);
+    ~KeyboardLoan();
+    KeyboardLoan(const KeyboardLoan&) = delete;
+    KeyboardLoan& operator=(const KeyboardLoan&) = delete;
+
+private:
+    const uint32_t borrower_;
+    const uint32_t owner_;
+};

@@ -7,6 +7,7 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/page/Answers.h"
+#include "messenger/windows/CaptureHandler.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
     using Bridge = CWebView2Bridge;
@@ -34,6 +35,10 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"finishApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::finishApp)},
 
         {"openWindow", ofSession(CommandOf(popupHandler_.get(), &CPopupHandler::openWindow))},
+
+        {"captureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::captureArea)},
+        {"cancelCaptureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::cancelCaptureArea)},
+        {"releaseCaptureTemp", CommandOf(captureHandler_.get(), &CCaptureHandler::releaseCaptureTemp)},
 
         {"login", CommandOf(this, &Bridge::login)},
         {"autoLogin", CommandOf(this, &Bridge::autoLogin)},

@@ -12,6 +12,7 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "messenger/windows/CaptureHandler.h"
 #include "messenger/windows/PopupWindowPool.h"
 
 CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& credentials,
@@ -28,8 +29,10 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                                            *channelSync_, *syncEngine_)),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session)),
-      handlers_{login_.get(), orgSync_.get(),           channelSync_.get(),
-                chat_.get(),  mainWindowHandler_.get(), popupHandler_.get()},
+      captureHandler_(std::make_unique<CCaptureHandler>(popups)),
+      handlers_{login_.get(),         orgSync_.get(),           channelSync_.get(),
+                chat_.get(),          mainWindowHandler_.get(), popupHandler_.get(),
+                captureHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

@@ -29,6 +29,7 @@
 #include "platform/web/PageHost.h"
 
 // The features stay out of this header, so that work on one of them doesn't build anew what uses the bridge.
+class CCaptureHandler;
 class CChannelSyncHandler;
 class CChatHandler;
 class CLoginHandler;
@@ -170,6 +171,7 @@ private:
     const std::unique_ptr<CChatHandler> chat_;
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
     const std::unique_ptr<CPopupHandler> popupHandler_;
+    const std::unique_ptr<CCaptureHandler> captureHandler_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

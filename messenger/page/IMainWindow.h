@@ -8,6 +8,9 @@ public:
     // Brings the window to the front, from wherever it is: hidden, minimised or behind others.
     virtual void ShowAndActivateWindow() = 0;
 
+    // Neither hidden nor minimised.
+    virtual bool IsOnScreen() const = 0;
+
     // Takes the window away while the program goes on: into the tray, or minimised where there is none.
     virtual void HideWindow() = 0;
 

@@ -32,6 +32,7 @@ public:
 
     // IMainWindow
     void ShowAndActivateWindow() override;
+    bool IsOnScreen() const override { return isVisible() && !isMinimized(); }
     void HideWindow() override;
     void Minimize() override;
     void Maximize() override { MaximizeWindow(); }

@@ -18,6 +18,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"
+#include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/PagePolicies.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/ExitSignals.h"
@@ -66,6 +67,7 @@ bool CMorvaneTalkApp::InitInstance() {
     // The keyring answers while the web engine starts.
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
+    CaptureStore::CleanupLeftovers();
     StartWebEngine();
     session_ = std::make_unique<ServerSession>();
     DBMgr::GetInstance().OpenCommonStore([this] {
@@ -105,6 +107,10 @@ void CMorvaneTalkApp::StartWebEngine() {
         .switches = BuildBrowserArguments(),
         .localScheme = kLocalPageScheme,
         .foldersByHost = {{kLocalPageHost, GetProgramDir() + "/html"}},
+        .findersByHost = {{CaptureStore::kHost,
+                           [](const LocalFileRequest& request) {
+                               return CaptureStore::Instance().OnResourceRequested(request);
+                           }}},
         .launchSchemes = {kRemoteControlScheme, kRetryScheme},
         .isTrusted = [](const QUrl& address) { return IsTrustedPageOrigin(address.toString()); },
     });

@@ -6,6 +6,7 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/shell/MainFrame.h"
+#include "messenger/windows/CaptureStore.h"
 
 using namespace std::chrono_literals;
 
@@ -46,6 +47,7 @@ CMorvaneTalkView::~CMorvaneTalkView() {
 void CMorvaneTalkView::SetUpPage() {
     page_->SetBrowserTools(GetBrowserTools());
     page_->SetBackgroundColor(kBackground);
+    page_->SetWindow(kMainWindow);
     bridge_.Attach(*page_, frame_);
     InstallPageScripts(*page_);
     page_->SetDocumentScript("variant reset", kVariantReset);
@@ -56,7 +58,10 @@ void CMorvaneTalkView::SetUpPage() {
         *page_, processFailure_, "main", [this] { page_->Reload(); },
         [this] { ShowErrorPage("render-crash"); });
     page_->SetNavigationTest([this](const NavigationStart& start) { return OnNavigationStarting(start); });
-    page_->SetContentLoadingHandler([] { WindowCapsRegistry::Instance().Forget(kMainWindow); });
+    page_->SetContentLoadingHandler([] {
+        WindowCapsRegistry::Instance().Forget(kMainWindow);
+        CaptureStore::Instance().OnOwnerGone(kMainWindow, CaptureStore::OwnerGone::Navigated);
+    });
     page_->SetNavigationCompletedHandler(
         [this](const NavigationResult& result) { OnNavigationCompleted(result); });
 }

@@ -7,6 +7,7 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/page/WindowCapsRegistry.h"
+#include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/ChildFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/Clock.h"
@@ -51,7 +52,10 @@ void CChildFrame::SetUpPage() {
     InstallProcessFailedPolicy(
         *page_, processFailure_, "popup", [this] { page_->Reload(); }, [this] { close(); });
     page_->SetMessageHandler([this](const QString& text) { DispatchPageCommand(text); });
-    page_->SetContentLoadingHandler([this] { WindowCapsRegistry::Instance().Forget(id_); });
+    page_->SetContentLoadingHandler([this] {
+        WindowCapsRegistry::Instance().Forget(id_);
+        CaptureStore::Instance().OnOwnerGone(id_, CaptureStore::OwnerGone::Navigated);
+    });
     page_->SetNavigationCompletedHandler(
         [this](const NavigationResult& result) { OnNavigationCompleted(result); });
     page_->SetDrawnHandler([this] { Reveal(); });

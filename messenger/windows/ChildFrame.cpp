@@ -8,6 +8,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
@@ -129,6 +130,7 @@ void CChildFrame::DestroyWindow() {
     DebugLog("[WVLife:popup] OnDestroy begin key=" + identity_.second);
     SaveBounds();
     WindowCapsRegistry::Instance().Forget(id_);
+    CaptureStore::Instance().OnOwnerGone(id_, CaptureStore::OwnerGone::Destroyed);
     pool_.OnFrameDestroyed(*this);
     page_.reset();
     contentPage_.reset();

@@ -10,8 +10,10 @@ public:
     QStringList asked;
     int presence = 0;
     bool isIndexUrlChanged = false;
+    bool isOnScreen = true;
 
     void ShowAndActivateWindow() override { asked += "show"; }
+    bool IsOnScreen() const override { return isOnScreen; }
     void HideWindow() override { asked += "hide"; }
     void Minimize() override { asked += "minimize"; }
     void Maximize() override { asked += "maximize"; }

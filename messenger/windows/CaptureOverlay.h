@@ -1,0 +1,54 @@
+// Lets the user pick a part of the screen. Every monitor stands still and dimmed, in front of everything,
+// until the user has dragged a rectangle on one of them, or clicked to take all of it; or until something
+// ends it. UI thread.
+#pragma once
+
+#include <QImage>
+#include <QScreen>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/Foreground.h"
+#include "platform/Timer.h"
+
+class MonitorShot;
+
+class CCaptureOverlay {
+public:
+    using Camera = std::function<QImage(QScreen& monitor)>;
+    explicit CCaptureOverlay(Camera takePicture) : takePicture_(std::move(takePicture)) {}
+    ~CCaptureOverlay() { Close(); }
+    CCaptureOverlay(const CCaptureOverlay&) = delete;
+    CCaptureOverlay& operator=(const CCaptureOverlay&) = delete;
+
+    enum class End { Selected, Cancelled, Deactivated, TimedOut, DisplayChanged };
+
+    // What was selected, in the monitor's own pixels; the picture knows their scale. Null for other ends.
+    using Completion = std::function<void(End end, const QImage& shot)>;
+
+    // False when it is open already, or when a monitor's picture can't be had. Else the completion is called
+    // once, unless Close() comes first; the overlay is gone by then.
+    bool Show(Completion onEnd);
+    void Close();
+
+    int CountMonitors() const { return static_cast<int>(monitors_.size()); }
+
+    // ---- For the monitors' windows
+
+    void TouchActivity();
+    void Finish(End end, const QImage& shot = {});
+
+private:
+    void WatchDesktop();
+    void OnKeyboardMoved();
+
+    const Camera takePicture_;
+    std::vector<MonitorShot*> monitors_;  // none while it is closed
+    Completion onEnd_;
+    std::unique_ptr<QObject> watch_;  // ends what the desktop tells
+    std::optional<KeyboardLoan> keyboard_;
+    bool hadKeyboard_ = false;
+    Timer patience_{[this] { Finish(End::TimedOut); }};
+};

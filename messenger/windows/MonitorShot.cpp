@@ -21,11 +21,6 @@ QImage WithoutScale(QImage picture) {
     return picture;
 }
 
-QImage Dim(QImage picture) {
-    QPainter(&picture).fillRect(picture.rect(), kShade);
-    return picture;
-}
-
 // Between the window's own measure and the monitor's pixels.
 QRect Resize(const QRect& area, double factor) {
     return QTransform::fromScale(factor, factor).mapRect(QRectF(area)).toAlignedRect();
@@ -34,10 +29,7 @@ QRect Resize(const QRect& area, double factor) {
 }  // namespace
 
 MonitorShot::MonitorShot(CCaptureOverlay& overlay, QScreen& monitor, QImage picture)
-    : overlay_(overlay),
-      picture_(WithoutScale(std::move(picture))),
-      scale_(monitor.devicePixelRatio()),
-      dimmed_(Dim(picture_)) {
+    : overlay_(overlay), picture_(WithoutScale(std::move(picture))), scale_(monitor.devicePixelRatio()) {
     // No window manager places it: it lies over the panels, too.
     setFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
              Qt::X11BypassWindowManagerHint);
@@ -96,6 +88,7 @@ QPoint MonitorShot::GetPoint(const QMouseEvent& event) const {
 }
 
 QRect MonitorShot::GetSelection() const {
+    if (!drag_) return {};
     const auto [left, right] = std::minmax({drag_->anchor.x(), drag_->current.x()});
     const auto [top, bottom] = std::minmax({drag_->anchor.y(), drag_->current.y()});
     return {left, top, right - left, bottom - top};
@@ -125,7 +118,8 @@ void MonitorShot::paintEvent(QPaintEvent* event) {
     painter.scale(1 / scale_, 1 / scale_);
     const QRect area = Resize(event->region().boundingRect(), scale_);
     painter.setClipRect(area);
-    painter.drawImage(area, dimmed_, area);
+    painter.drawImage(area, picture_, area);
+    for (const QRect& dark : QRegion(area) - GetSelection()) painter.fillRect(dark, kShade);
     if (drag_) return DrawSelection(painter);
     const QSize box = GetBoxSize(kHint, {14, 8});
     DrawLabel(painter, {QPoint((picture_.width() - box.width()) / 2, Scale(24)), box}, kHint);
@@ -134,7 +128,6 @@ void MonitorShot::paintEvent(QPaintEvent* event) {
 void MonitorShot::DrawSelection(QPainter& painter) const {
     const QRect selection = GetSelection();
     if (selection.isEmpty()) return;
-    painter.drawImage(selection, picture_, selection);
     painter.setPen(Qt::black);
     painter.drawRect(selection.adjusted(-2, -2, 1, 1));
     painter.setPen(Qt::white);

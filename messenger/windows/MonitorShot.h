@@ -45,7 +45,6 @@ private:
     CCaptureOverlay& overlay_;
     const QImage picture_;
     const double scale_;
-    QImage dimmed_;
     QFont font_;
     std::optional<Drag> drag_;
     QRect drawn_;  // what the selection covered when it was last drawn

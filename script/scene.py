@@ -9,8 +9,9 @@ import sys
 from pathlib import Path
 
 from desktop import Desktop
-from installation import Installation
+from installation import PROGRAM, Installation
 from page import ScriptError
+from processes import wait_until
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
@@ -46,7 +47,7 @@ def play_scene(installations, log):
         for scene in (first_day, next_morning):
             messenger = installations["hana"].start(desktop=desktop.environment, stderr=log)
             with messenger, messenger.page() as page:
-                scene(page, lambda name: take_picture(desktop, name))
+                scene(page, desktop)
                 exit_code = messenger.stop()
             if exit_code != 0:
                 break
@@ -78,10 +79,10 @@ def take_picture(desktop, name):
     print(f"  {file}")
 
 
-def first_day(page, take_picture):
+def first_day(page, desktop):
     page.fill_in_sign_in("hana")
     print("Somebody signs in:")
-    take_picture("sign-in")
+    take_picture(desktop, "sign-in")
     page.click("#sign-in-button")
 
     page.wait_for_view("main")
@@ -90,20 +91,34 @@ def first_day(page, take_picture):
     page.click_when_there("#organisation [data-user-id=u2]")
     page.wait_for("document.querySelector('#profile h1').innerText == '이두리'")
     print("She looks at a colleague of her department:")
-    take_picture("organisation")
+    take_picture(desktop, "organisation")
 
     page.click("#search")
     page.type("민서")
     people = page.wait_for("[...document.querySelectorAll('#search-results .name')].map((name) => name.innerText)")
     print(f"She looks for somebody, and finds {', '.join(people)}:")
-    take_picture("search")
+    take_picture(desktop, "search")
 
     page.click("#rooms-tab")
     open_room(page)
     write(page, "두리 씨, 회의 자료 보셨어요?")
     page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
     print(f"She writes to a colleague, who answers: {page.run(LAST_CHAT)}")
-    take_picture("room")
+    take_picture(desktop, "room")
+
+    capture(page, desktop)
+    print("She captures a part of the screen, to show it to him:")
+    take_picture(desktop, "capture")
+
+
+def capture(page, desktop):
+    """A piece of the list of rooms."""
+    windows = desktop.visible_windows_of(PROGRAM)
+    page.click("#capture-area")
+    wait_until(lambda: desktop.visible_windows_of(PROGRAM) - windows, "the screen waits for the mouse")
+    left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
+    desktop.sweep(left + 15, top + 200, left + 310, top + 370)
+    page.wait_for("document.querySelector('#capture img').naturalWidth == 295")
 
 
 def open_room(page):
@@ -123,11 +138,11 @@ def wait_for_last_chat(page, text):
     page.wait_for(f"{LAST_CHAT} == {json.dumps(text)}")
 
 
-def next_morning(page, take_picture):
+def next_morning(page, desktop):
     page.wait_for_view("main")
     page.wait_for("document.querySelector('#rooms .room') != null")
     print("At the second start the messenger signs in by itself:")
-    take_picture("second-start")
+    take_picture(desktop, "second-start")
 
 
 def main():

@@ -102,6 +102,11 @@ class Desktop:
         self.run("xdotool", "mousemove", "--window", window, str(x % width), str(y % height),
                  "click", "--repeat", str(times), "--delay", "80", str(button))
 
+    def sweep(self, left, top, right, bottom):
+        """Holds the mouse button from one point of the screen to the other."""
+        self.run("xdotool", "mousemove", str(left), str(top), "mousedown", "1",
+                 "mousemove", str((left + right) // 2), str(bottom), "mousemove", str(right), str(bottom), "mouseup", "1")
+
     def take_picture(self, file, window=None):
         """Of the window with its frame, else of the whole screen."""
         if window:

@@ -51,14 +51,9 @@ class Capture(EndToEndTest):
     def overlays(self):
         return self.desktop.visible_windows_of("Morvane-Talk")
 
-    def drag(self, left, top, right, bottom):
-        self.desktop.run("xdotool", "mousemove", str(left), str(top), "mousedown", "1",
-                         "mousemove", str((left + right) // 2), str(bottom), "mousemove", str(right), str(bottom),
-                         "mouseup", "1")
-
     def capture(self, page=None):
         self.begin(page)
-        self.drag(1700, 100, 1837, 211)
+        self.desktop.sweep(1700, 100, 1837, 211)
         return (page or self.page).wait_for("window.outcome")["capture"]
 
     def files(self):

@@ -1,4 +1,7 @@
-"""Signing in, the tokens, and what a client is told about the servers."""
+"""Signing in, the tokens, and what a client is told about the servers.
+
+`organisation.settings` holds further settings that clients get when they sign in, by name.
+"""
 
 from trial.people import now_ms
 from trial.rest import TOKEN_REFUSED, RestError
@@ -8,6 +11,7 @@ WRONG_PASSWORD = 1001
 
 def join(organisation):
     people, addresses = organisation.people, organisation.addresses
+    organisation.settings = {}
 
     def log_in(body):
         found = people.log_in(body.get("loginId"), body.get("password"))
@@ -31,7 +35,7 @@ def join(organisation):
     def describe_servers(*_):
         host, port = addresses["kel"].split(":")
         configuration = {"quorvel.server.bridge.host": host, "quorvel.server.bridge.port": port,
-                         "quorvel.rest.base-url": addresses["rest"]}
+                         "quorvel.rest.base-url": addresses["rest"]} | organisation.settings
         return {"lastSyncTime": now_ms(),
                 "configs": [{"key": key, "value": value} for key, value in configuration.items()]}
 

@@ -1,6 +1,6 @@
-// The least that a program can be which shows a picture of the screen: what the messenger's captures are measured
-// against. Each line of its input makes it take one and show it over everything, with a red corner; an empty line
-// takes the window away.
+// The least that a program can be which shows a picture of the screen: what the messenger's captures are
+// measured against. Each line of its input makes it take one and show it over everything, with a red corner;
+// an empty line takes the window away.
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPixmap>

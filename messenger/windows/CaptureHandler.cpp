@@ -4,7 +4,6 @@
 #include <QFileInfo>
 #include <QScopeGuard>
 #include <QThreadPool>
-#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -24,11 +23,6 @@ namespace {
 constexpr auto kPreparation = 50ms;
 
 constexpr int64_t kLargestFile = 64 << 20;
-
-// CapturePhase, for the log.
-const char* GetPhaseName(auto phase) {
-    return std::array{"preparing", "selecting", "saving"}.at(static_cast<size_t>(phase));
-}
 
 // The page chooses the id, and a log line must stay one.
 QString LogSafeRequestId(const Json::Value& request) {
@@ -67,6 +61,10 @@ CCaptureHandler::~CCaptureHandler() {
     CBurnCaptureGuard::Instance().SetProtectionStartedCallback({});
 }
 
+const char* CCaptureHandler::CapturePhaseName(CapturePhase phase) {
+    return std::array{"preparing", "selecting", "saving"}.at(static_cast<size_t>(phase));
+}
+
 void CCaptureHandler::captureArea(const JsRequestContext& context, const Json::Value& request) {
     DebugLog(QString("[Capture] captureArea recv req=%1 from=%2")
                  .arg(LogSafeRequestId(request), DescribeRequestWindow(context.sourceWindow)));
@@ -92,7 +90,7 @@ std::optional<CCaptureHandler::Refusal> CCaptureHandler::FindRefusal(const JsReq
     if (active_) {
         DebugLog(QString("[Capture] busy req=%1 active=%2 phase=%3")
                      .arg(LogSafeRequestId(request), LogSafeRequestId(active_->arguments),
-                          GetPhaseName(active_->phase)));
+                          CapturePhaseName(active_->phase)));
         return Refusal{"busy", "another capture is in progress"};
     }
     if (GetAppExitingFlag()) return Refusal{"failed", "app is shutting down"};
@@ -234,7 +232,7 @@ void CCaptureHandler::EndRequest(const QString& outcome, const Json::Value& resu
     startTimer_.Stop();
     overlay_.Close();
     DebugLog(QString("[Capture] end outcome=%1 req=%2 phase=%3%4")
-                 .arg(outcome, LogSafeRequestId(request.arguments), GetPhaseName(request.phase),
+                 .arg(outcome, LogSafeRequestId(request.arguments), CapturePhaseName(request.phase),
                       reply == Reply::No ? " reply=omitted" : ""));
     if (reply == Reply::Yes)
         bridge_->ResolveToSource(request.context, WithRequestId(result, request.arguments));

@@ -33,6 +33,7 @@ protected:
 
 private:
     enum class CapturePhase { Preparing, Selecting, Saving };
+    static const char* CapturePhaseName(CapturePhase phase);  // for the log
     struct CaptureRequest {
         int number = 0;  // tells its file from one that comes too late
         JsRequestContext context = {};

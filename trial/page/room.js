@@ -124,6 +124,11 @@ function markRead() {
   if (room && document.hasFocus() && !room.hasMoreAfter) tell('readChat', { channelCode: room.channelCode });
 }
 
+// Who reads the last chat goes on seeing it when something else needs room.
+let isFollowing = true;
+scroller.addEventListener('scroll', () => { isFollowing = isAtEnd(); });
+new ResizeObserver(() => isFollowing && scrollToEnd()).observe(scroller);
+
 scroller.addEventListener('scroll', loadMore);
 window.addEventListener('focus', markRead);
 onEvent('channelReady', reload);

@@ -41,15 +41,16 @@ class Capture(EndToEndTest):
 
     def begin(self, page=None):
         """From here on the whole screen waits for the user."""
-        shown = self.overlays()
         (page or self.page).run("""
             window.outcome = null;
             window._captureAreaResolve = (answer) => { window.outcome = answer; };
             WindowsBridge.postMessage('{"action":"captureArea","requestId":7}');""")
-        wait_until(lambda: len(self.overlays() - shown) == 2, "both monitors are dimmed")
+        wait_until(self.is_dimmed, "both monitors are dimmed, and one has the keyboard")
 
-    def overlays(self):
-        return self.desktop.visible_windows_of("Morvane-Talk")
+    def is_dimmed(self):
+        monitors = {window for window in self.desktop.visible_windows_of("Morvane-Talk")
+                    if self.desktop.place_of(window)[3] == 1200}
+        return len(monitors) == 2 and self.desktop.run("xdotool", "getwindowfocus") in monitors
 
     def capture(self, page=None):
         self.begin(page)

@@ -18,7 +18,7 @@ void ServerSession::OnNetworkChange(NetworkChange change, const QString& text) {
     DebugLog((isRestored ? "[NetChange] 네트워크 복구 (" : "[NetChange] 경로 변경 (") + text + ")");
     SessionLog((isRestored ? "[System] 네트워크 복구 (" : "[System] 네트워크 경로 변경 (") + text +
                QString(") connected=%1").arg(kelClient_.IsConnected()));
-    httpPool_.ForgetConnections();
+    ForgetConnections();
     if (kelClient_.IsConnected()) {
         kelClient_.OnNetworkChange(text);
     } else if (listener_) {
@@ -59,7 +59,7 @@ void ServerSession::OnShutdownCalledOff() {
 }
 
 void ServerSession::OnPowerResume() {
-    httpPool_.ForgetConnections();
+    ForgetConnections();
     kelClient_.OnResume();
     if (listener_) listener_->OnPowerResume();
 }

@@ -9,17 +9,31 @@
 
 ServerSession::ServerSession(const Servers& played)
     : kelClient_(played.kelLine ? *played.kelLine : kelLine_),
-      httpClient_(played.sendHttp ? played.sendHttp
-                                  : [this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
-                                        httpPool_.Send(std::move(request), std::move(onAnswer));
-                                    }) {
+      httpClient_(played.sendHttp
+                      ? played.sendHttp
+                      : [this](HttpRequest request,
+                               std::function<void(HttpAnswer)>
+                                   onAnswer) { httpPool_.Send(std::move(request), std::move(onAnswer)); }),
+      transferClient_(httpClient_, played.files.send ? played.files : GetFileNetwork()) {
     networkMonitor_.Start();
     kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
-    kelClient_.SetOnLineLost([this] { httpPool_.ForgetConnections(); });
+    kelClient_.SetOnLineLost([this] { ForgetConnections(); });
     kelClient_.SetHandshakeSetting([] { return GetConfig("HANDSHAKE"); });
     router_.SetDefaultMode(RequestRoad::Rest);
     router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);
     router_.SetCommandMode(KelCommand::Unsubscribe, RequestRoad::Kel);
+}
+
+CTransferClient::Network ServerSession::GetFileNetwork() {
+    return {[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
+                return filePool_.Send(std::move(request), std::move(onAnswer));
+            },
+            [this](HttpPool::Id id) { filePool_.Cancel(id); }};
+}
+
+void ServerSession::ForgetConnections() {
+    httpPool_.ForgetConnections();
+    filePool_.ForgetConnections();
 }
 
 void ServerSession::OnConfigReadable() {

@@ -17,6 +17,7 @@
 #include "messenger/net/NetworkManager.h"
 #include "messenger/net/NetworkMonitor.h"
 #include "messenger/net/RequestRouter.h"
+#include "messenger/net/TransferClient.h"
 #include "platform/SystemEvents.h"
 #include "platform/net/HttpPool.h"
 #include "platform/net/NetworkThread.h"
@@ -29,6 +30,7 @@ public:
     struct Servers {
         IKelTransport* kelLine = nullptr;
         CHttpClient::Sender sendHttp = {};
+        CTransferClient::Network files = {};
     };
     explicit ServerSession(const Servers& played);
 
@@ -49,11 +51,14 @@ public:
 
     KelClient& GetKelClient() { return kelClient_; }
     CHttpClient& GetHttpClient() { return httpClient_; }
+    CTransferClient& GetTransferClient() { return transferClient_; }
     CRequestRouter& GetRouter() { return router_; }
     CUserDirectory& GetUserDirectory() { return userDirectory_; }
     CChannelCache& GetChannelCache() { return channelCache_; }
 
 private:
+    CTransferClient::Network GetFileNetwork();
+    void ForgetConnections();
     void OnNetworkChange(NetworkChange change, const QString& text);
     void OnSystemEvent(SystemEvent event);
     void OnPowerResume();
@@ -61,9 +66,11 @@ private:
 
     NetworkThread network_;
     HttpPool httpPool_;
+    HttpPool filePool_;
     NetworkManager kelLine_{network_};
     KelClient kelClient_;
     CHttpClient httpClient_;
+    CTransferClient transferClient_;
     CRequestRouter router_{kelClient_, httpClient_};
     CUserDirectory userDirectory_;
     CChannelCache channelCache_;

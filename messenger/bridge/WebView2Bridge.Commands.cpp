@@ -5,7 +5,12 @@
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/files/FileHandler.h"
+#include "messenger/files/UploadChunkHandler.h"
+#include "messenger/files/UrlMetaHandler.h"
 #include "messenger/login/LoginHandler.h"
+#include "messenger/notes/MessageHandler.h"
+#include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
 #include "messenger/windows/CaptureHandler.h"
 
@@ -73,6 +78,56 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"getChatWindowAfter", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowAfter))},
         {"createChatRoom", ofSession(CommandOf(chat_.get(), &CChatHandler::createChatRoom))},
         {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
+
+        {"sendMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::sendMessage))},
+        {"syncMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::syncMessage))},
+        {"readMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::readMessage))},
+        {"readAllMessages", ofSession(CommandOf(notes_.get(), &CMessageHandler::readAllMessages))},
+        {"deleteMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::deleteMessage))},
+        {"retrieveMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::retrieveMessage))},
+        {"getMessageDetail", ofSession(CommandOf(notes_.get(), &CMessageHandler::getMessageDetail))},
+        {"getMessageCounts", ofSession(CommandOf(notes_.get(), &CMessageHandler::getMessageCounts))},
+        {"searchMessageListByUser",
+         ofSession(CommandOf(notes_.get(), &CMessageHandler::searchMessageListByUser))},
+        {"openMessageSendWindow",
+         ofSession(CommandOf(notes_.get(), &CMessageHandler::openMessageSendWindow))},
+
+        {"syncNoti", ofSession(CommandOf(notifications_.get(), &CNotiHandler::syncNoti))},
+        {"getNotiCounts", ofSession(CommandOf(notifications_.get(), &CNotiHandler::getNotiCounts))},
+        {"loadMoreNotis", ofSession(CommandOf(notifications_.get(), &CNotiHandler::loadMoreNotis))},
+        {"readNoti", ofSession(CommandOf(notifications_.get(), &CNotiHandler::readNoti))},
+        {"readAllNotis", ofSession(CommandOf(notifications_.get(), &CNotiHandler::readAllNotis))},
+        {"deleteNoti", ofSession(CommandOf(notifications_.get(), &CNotiHandler::deleteNoti))},
+
+        {"uploadFile", ofSession(CommandOf(files_.get(), &CFileHandler::uploadFile))},
+        {"uploadProfilePhoto", ofSession(CommandOf(files_.get(), &CFileHandler::uploadProfilePhoto))},
+        {"deleteProfilePhoto", ofSession(CommandOf(files_.get(), &CFileHandler::deleteProfilePhoto))},
+        {"uploadFileChunked", ofSession(CommandOf(files_.get(), &CFileHandler::uploadFileChunked))},
+        {"pauseUpload", ofSession(CommandOf(files_.get(), &CFileHandler::pauseUpload))},
+        {"resumeUpload", ofSession(CommandOf(files_.get(), &CFileHandler::resumeUpload))},
+        {"cancelUpload", ofSession(CommandOf(files_.get(), &CFileHandler::cancelUpload))},
+        {"pickFile", ofSession(CommandOf(files_.get(), &CFileHandler::pickFile))},
+        {"resolveDroppedFiles", ofSession(CommandOf(files_.get(), &CFileHandler::resolveDroppedFiles))},
+        {"downloadFileResumable", ofSession(CommandOf(files_.get(), &CFileHandler::downloadFileResumable))},
+        {"pauseDownload", ofSession(CommandOf(files_.get(), &CFileHandler::pauseDownload))},
+        {"resumeDownload", ofSession(CommandOf(files_.get(), &CFileHandler::resumeDownload))},
+        {"cancelDownload", ofSession(CommandOf(files_.get(), &CFileHandler::cancelDownload))},
+        {"downloadFile", ofSession(CommandOf(files_.get(), &CFileHandler::downloadFile))},
+        {"saveAs", ofSession(CommandOf(files_.get(), &CFileHandler::saveAs))},
+        {"saveImageFile", ofSession(CommandOf(files_.get(), &CFileHandler::saveImageFile))},
+        {"openFile", ofSession(CommandOf(files_.get(), &CFileHandler::openFile))},
+        {"openFileLocation", ofSession(CommandOf(files_.get(), &CFileHandler::openFileLocation))},
+        {"checkFileExists", ofSession(CommandOf(files_.get(), &CFileHandler::checkFileExists))},
+        {"relocateFiles", ofSession(CommandOf(files_.get(), &CFileHandler::relocateFiles))},
+        {"getThumbnail", ofSession(CommandOf(files_.get(), &CFileHandler::getThumbnail))},
+        {"getOriginalImage", ofSession(CommandOf(files_.get(), &CFileHandler::getOriginalImage))},
+
+        {"uploadChunkBegin", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkBegin))},
+        {"uploadChunkPart", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkPart))},
+        {"uploadChunkCommit", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkCommit))},
+        {"uploadChunkAbort", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkAbort))},
+
+        {"fetchExternal", ofSession(CommandOf(previews_.get(), &CUrlMetaHandler::fetchExternal))},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},

@@ -7,8 +7,13 @@
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/files/FileHandler.h"
+#include "messenger/files/UploadChunkHandler.h"
+#include "messenger/files/UrlMetaHandler.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/notes/MessageHandler.h"
+#include "messenger/notes/NotiHandler.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -27,12 +32,19 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_)),
+      notes_(std::make_unique<CMessageHandler>()),
+      notifications_(std::make_unique<CNotiHandler>()),
+      chunkStore_(std::make_unique<CUploadChunkStore>()),
+      chunks_(std::make_unique<CUploadChunkHandler>(*chunkStore_)),
+      files_(std::make_unique<CFileHandler>(session.GetTransferClient(), session.GetHttpClient(),
+                                            session.GetUserDirectory(), *chunkStore_)),
+      previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
-      handlers_{login_.get(),         orgSync_.get(),           channelSync_.get(),
-                chat_.get(),          mainWindowHandler_.get(), popupHandler_.get(),
-                captureHandler_.get()},
+      handlers_{login_.get(),    orgSync_.get(),           channelSync_.get(),  chat_.get(),
+                notes_.get(),    notifications_.get(),     chunks_.get(),       files_.get(),
+                previews_.get(), mainWindowHandler_.get(), popupHandler_.get(), captureHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

@@ -79,6 +79,10 @@ QString AppSettings::GetSkin() const {
     return TextOr(ini_.GetText("server", "skin", {}, 63), "qz");
 }
 
+QString AppSettings::GetDownloadRoot(const QString& companyCode) const {
+    return companyCode.isEmpty() ? QString() : ini_.GetText("downloadRoots", companyCode);
+}
+
 QString AppSettings::GetStoreKey() const {
     return ini_.GetText("store", "key");
 }

@@ -36,6 +36,7 @@ public:
     QString GetUsersFolderName() const;  // "users", or "users/" and the vendor
     QString GetRestUrl();                // asked again while it is empty
     QString GetSkin() const;             // "qz" unless set
+    QString GetDownloadRoot(const QString& companyCode) const;  // for received files; empty unless set
     QString GetStoreKey() const;         // of the local databases; empty when the installation sets none
     QString GetDevString(const char* key) const;  // any key of [dev], read from the file at each call
 

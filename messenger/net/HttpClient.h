@@ -36,6 +36,7 @@ public:
     // Turns to the server at this base URL. False when that is no address; then, as with an empty one,
     // requests fail until the next Open().
     bool Open(const QString& baseUrl);
+    const std::string& GetOrigin() const { return origin_; }  // "https://host:443"; empty without one
 
     // The result is the request's id, or 0 when its deadline has passed already: then it was answered
     // ("deadline") before this returns.

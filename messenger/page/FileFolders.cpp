@@ -1,8 +1,16 @@
 #include "messenger/page/FileFolders.h"
 
+#include <QDir>
+#include <QFile>
 #include <QFileInfo>
 #include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QStandardPaths>
+#include <QUuid>
+#include <cerrno>
+#include <cstdio>
 
+#include "messenger/common/AppSettings.h"
 #include "messenger/common/Digest.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
@@ -23,6 +31,42 @@ QString InTempFolder(const QString& name) {
     return folder.isEmpty() ? QString() : folder + "/" + name;
 }
 
+constexpr int kLongestName = 255;  // bytes, on every file system that people use
+constexpr int kLongestExtension = 32;
+constexpr int kTriedNames = 9998;
+
+// The name with this added before its extension, shortened where a file system wouldn't take it.
+QString AddToName(const QString& name, const QString& addition) {
+    const int dot = name.lastIndexOf('.');
+    const bool hasExtension = dot > 0 && name.size() - dot <= kLongestExtension;
+    const QString end = addition + (hasExtension ? name.mid(dot) : "");
+    QString stem = hasExtension ? name.left(dot) : name;
+    while ((stem + end).toUtf8().size() > kLongestName) stem.chop(stem.back().isLowSurrogate() ? 2 : 1);
+    return stem + end;
+}
+
+// Makes an empty file under the first free name, so that it is ours. Empty when the folder takes none.
+QString ReserveFreeName(const QString& folder, const QString& name) {
+    for (int number = 1; number <= kTriedNames; ++number) {
+        const QString addition = number == 1 ? "" : QString(" (%1)").arg(number);
+        QFile file(folder + "/" + AddToName(name, addition));
+        if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) return file.fileName();
+        if (!file.exists()) return {};
+    }
+    return {};
+}
+
+bool Rename(const QString& path, const QString& target) {
+    return std::rename(QFile::encodeName(path).constData(), QFile::encodeName(target).constData()) == 0;
+}
+
+// The folder below this root, for received files. Empty when it can't be made.
+QString MakeReceivedFolder(const QString& root) {
+    const QString folder = root + "/" + AppSettings::Get().GetDisplayName() + " 받은 파일";
+    CreateDirectoryTree(folder);
+    return QFileInfo(folder).isDir() ? folder : QString();
+}
+
 }  // namespace
 
 QString GetAppTempFolder() {
@@ -40,4 +84,55 @@ QString MakeTempFilePath(const QString& prefix, const QString& extension) {
 
 QString MakePartialDownloadPath(const QString& key) {
     return InTempFolder("mtdl_" + Sha256Hex(key) + ".part");
+}
+
+QString GetDownloadFolder(const QString& companyCode) {
+    const QString root = AppSettings::Get().GetDownloadRoot(companyCode);
+    // A drive that isn't there now mustn't become a folder of that name.
+    const QString companyFolder = QFileInfo(root).isDir() ? MakeReceivedFolder(root) : QString();
+    if (!root.isEmpty() && companyFolder.isEmpty())
+        DebugLog("[FileDl] DownloadDir: override 실패 → Documents 폴백");
+    if (!companyFolder.isEmpty()) return companyFolder;
+    return MakeReceivedFolder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
+}
+
+QString CleanFileName(const QString& name) {
+    static const QRegularExpression unfit(R"([\\/:*?"<>|\x{0}-\x{1f}\x{7f}])");
+    const QString clean = QString(name).replace(unfit, "_");
+    if (clean.isEmpty() || clean == "." || clean == "..") return "download";
+    return AddToName(clean, "");
+}
+
+QString MoveToFreeName(const QString& path, const QString& folder, const QString& name) {
+    const QString target = ReserveFreeName(folder, CleanFileName(name));
+    if (target.isEmpty() || MoveOver(path, target)) return target;
+    QFile::remove(target);
+    return {};
+}
+
+bool MoveOver(const QString& path, const QString& target) {
+    if (Rename(path, target)) return true;
+    if (errno != EXDEV) return false;
+    // On another disk it is copied first, so that the target is whole or as it was.
+    const QString copy =
+        QFileInfo(target).path() + "/." + QUuid::createUuid().toString(QUuid::Id128) + ".part";
+    if (QFile::copy(path, copy) && Rename(copy, target)) return QFile::remove(path), true;
+    QFile::remove(copy);
+    return false;
+}
+
+bool DecodeBase64ToFile(const std::string& text, const QString& path, QString& error) {
+    const size_t comma = text.find(',');
+    QByteArray payload =
+        QByteArray::fromStdString(comma == std::string::npos ? text : text.substr(comma + 1));
+    payload.replace("\r", "").replace("\n", "").replace(" ", "").replace("\t", "");
+    if (payload.isEmpty()) return error = "base64 디코드 크기 조회 실패", false;
+    const auto decoded = QByteArray::fromBase64Encoding(payload, QByteArray::AbortOnBase64DecodingErrors);
+    if (!decoded) return error = "base64 디코드 실패", false;
+
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly)) return error = "파일 생성 실패", false;
+    if (file.write(decoded.decoded) == decoded.decoded.size() && file.flush()) return true;
+    file.remove();
+    return error = "파일 쓰기 실패", false;
 }

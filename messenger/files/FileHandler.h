@@ -1,0 +1,138 @@
+// Moves files between the user's disk, the pages and the servers. Pages name a transfer by its file code, may
+// pause, resume and cancel it, and hear in events how it gets on.
+//
+// No transfer has a thread of its own: the transfer client streams, and tells here on the UI thread what
+// became of each request. Only the task's counters are written where the bytes go by. Whatever works on a
+// disk for long, pictures too, runs on a thread for that (RunDetachedWithReply). The bridge owns the handler.
+// UI thread.
+//
+// A topic a file: what all transfers tell the pages in FileHandler.cpp, .Uploads.cpp (one file, one request,
+// and the profile photo), .ChunkedUploads.cpp, .Picking.cpp (where files to send come from), .Downloads.cpp,
+// .LocalFiles.cpp (saved copies: download, open, show) and .Images.cpp (thumbnails and originals).
+#pragma once
+
+#include <QSize>
+#include <QString>
+#include <atomic>
+#include <map>
+#include <memory>
+
+#include "messenger/directory/UserDirectory.h"
+#include "messenger/files/LocalCopies.h"
+#include "messenger/files/UploadChunkStore.h"
+#include "messenger/net/HttpClient.h"
+#include "messenger/net/TransferClient.h"
+#include "messenger/page/ICommandHandler.h"
+#include "platform/Timer.h"
+
+// One transfer. The handler's list holds it until it has ended, and so do the functions that stream its
+// bytes.
+struct TransferTask {
+    QString fileCode;
+    QString fileName;  // as the page gave it
+    std::atomic<int64_t> bytesDone = 0;
+    std::atomic<int64_t> totalBytes = -1;  // -1: unknown
+    int64_t startTick = 0;
+
+    enum class State { Running, Paused, Cancelled } state = State::Running;
+    CTransferClient::Id request = 0;  // that is under way
+    int64_t toldBytes = -1;           // with the last progress event
+};
+
+struct UploadTask : TransferTask {
+    QString filePath;
+    QString sessionId;  // the server's, of an upload in chunks
+
+    // The page's request is answered only at the end, and no event tells it.
+    bool repliesAtEnd = false;
+    JsRequestContext context;
+
+    // What came of it beside the server's answer.
+    QString localPath;  // where the file lies now
+    QString thumbnailUrl;
+    QSize imageSize;
+};
+
+struct DownloadTask : TransferTask {
+    QString url;
+    QString partPath;
+    QString forcedSavePath;  // that the user chose; else it lands in the download folder
+    FilePlace place;
+    bool isSaveAs = false;
+    JsRequestContext context;
+};
+
+class CFileHandler final : public ICommandHandler {
+public:
+    // All of them outlive it.
+    CFileHandler(CTransferClient& transfers, CHttpClient& httpClient, const CUserDirectory& people,
+                 CUploadChunkStore& chunkStore)
+        : transfers_(transfers), httpClient_(httpClient), people_(people), chunkStore_(chunkStore) {}
+    ~CFileHandler() override;
+
+    // ---- The pages' commands, named like their actions
+
+    void uploadFile(const JsRequestContext& context, const Json::Value& request);
+    void uploadProfilePhoto(const JsRequestContext& context, const Json::Value& request);
+    void deleteProfilePhoto(const JsRequestContext& context, const Json::Value& request);
+
+    void uploadFileChunked(const JsRequestContext& context, const Json::Value& request);
+    void pauseUpload(const JsRequestContext& context, const Json::Value& request);
+    void resumeUpload(const JsRequestContext& context, const Json::Value& request);
+    void cancelUpload(const JsRequestContext& context, const Json::Value& request);
+
+    void pickFile(const JsRequestContext& context, const Json::Value& request);
+    void resolveDroppedFiles(const JsRequestContext& context, const Json::Value& request);
+
+    void downloadFileResumable(const JsRequestContext& context, const Json::Value& request);
+    void pauseDownload(const JsRequestContext& context, const Json::Value& request);
+    void resumeDownload(const JsRequestContext& context, const Json::Value& request);
+    void cancelDownload(const JsRequestContext& context, const Json::Value& request);
+
+    void downloadFile(const JsRequestContext& context, const Json::Value& request);
+    void saveAs(const JsRequestContext& context, const Json::Value& request);
+    void saveImageFile(const JsRequestContext& context, const Json::Value& request);
+    void openFile(const JsRequestContext& context, const Json::Value& request);
+    void openFileLocation(const JsRequestContext& context, const Json::Value& request);
+    void checkFileExists(const JsRequestContext& context, const Json::Value& request);
+    void relocateFiles(const JsRequestContext& context, const Json::Value& request);
+
+    void getThumbnail(const JsRequestContext& context, const Json::Value& request);
+    void getOriginalImage(const JsRequestContext& context, const Json::Value& request);
+
+protected:
+    void OnReset() override;
+
+private:
+    using Upload = std::shared_ptr<UploadTask>;
+    using Download = std::shared_ptr<DownloadTask>;
+
+    // ---- What all transfers tell the pages. A task that is no longer in the list has ended: nothing is
+    // told.
+
+    void AddUpload(const Upload& task);
+    void AddDownload(const Download& task);
+    bool IsCurrent(const UploadTask& task) const;
+    bool IsCurrent(const DownloadTask& task) const;
+
+    // The server's answer to the last request, as it came.
+    void FinishUpload(const Upload& task, const std::string& answer);
+    // The server's own error code, 0 where it gave none.
+    void FailUpload(const Upload& task, const QString& message, int serverErrorCode = 0);
+    void FinishDownload(const Download& task, const QString& path);
+    void FailDownload(const Download& task, const QString& message);
+
+    void RefuseDownload(const JsRequestContext& context, bool isSaveAs, int code,
+                        const QString& message) const;
+    void TellProgress();
+    void TellOldProgress(const DownloadTask& task, int percent) const;
+
+    CTransferClient& transfers_;
+    CHttpClient& httpClient_;
+    const CUserDirectory& people_;
+    CUploadChunkStore& chunkStore_;
+
+    std::map<QString, Upload> uploads_;  // by file code
+    std::map<QString, Download> downloads_;
+    Timer progressTimer_{[this] { TellProgress(); }};
+};

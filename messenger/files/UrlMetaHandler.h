@@ -1,0 +1,17 @@
+// Fetches what links in messages lead to, for their previews: pages can't read other sites themselves. The
+// bridge owns the handler. UI thread.
+#pragma once
+
+#include "messenger/net/TransferClient.h"
+#include "messenger/page/ICommandHandler.h"
+
+class CUrlMetaHandler final : public ICommandHandler {
+public:
+    // The client outlives it.
+    explicit CUrlMetaHandler(CTransferClient& transfers) : transfers_(transfers) {}
+
+    void fetchExternal(const JsRequestContext& context, const Json::Value& request);
+
+private:
+    CTransferClient& transfers_;
+};

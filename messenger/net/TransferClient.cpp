@@ -1,0 +1,104 @@
+#include "messenger/net/TransferClient.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "messenger/common/AppSettings.h"
+#include "messenger/common/Text.h"
+#include "platform/net/HttpUrl.h"
+
+namespace {
+
+constexpr int kTokenRunOut = 401;
+
+// Hosts are the same in any letter case, and with a dot at their end.
+std::string NormalizeOrigin(std::string origin) {
+    std::transform(origin.begin(), origin.end(), origin.begin(), [](unsigned char c) { return tolower(c); });
+    const size_t port = origin.rfind(':');
+    if (port != std::string::npos && port > 0 && origin[port - 1] == '.') origin.erase(port - 1, 1);
+    return origin;
+}
+
+}  // namespace
+
+std::optional<HttpRequest> CTransferClient::MakeRequest(const std::string& method,
+                                                        const QString& address) const {
+    HttpRequest request;
+    request.method = method;
+    request.headers = {{"User-Agent", "Morvane-Talk/1.0"}};
+    const std::string text = CStringToUtf8String(address);
+    if (text.starts_with("/")) {
+        request.origin = httpClient_.GetOrigin();
+        request.target = text;
+        if (request.origin.empty()) return {};
+        return request;
+    }
+    std::optional<HttpUrl> url = SplitUrl(text);
+    if (!url) return {};
+    request.origin = std::move(url->origin);
+    request.target = std::move(url->target);
+    return request;
+}
+
+CTransferClient::Id CTransferClient::Send(std::function<HttpRequest()> make,
+                                          std::function<void(const HttpAnswer&)> onAnswer) {
+    ExpectUiThread();
+    const Id id = ++lastId_;
+    transfers_[id] = {.make = std::move(make), .onAnswer = std::move(onAnswer)};
+    Begin(id);
+    return id;
+}
+
+void CTransferClient::Cancel(Id id) {
+    ExpectUiThread();
+    const auto cancelled = transfers_.extract(id);
+    if (cancelled) network_.cancel(cancelled.mapped().request);
+}
+
+void CTransferClient::Begin(Id id) {
+    Transfer& transfer = transfers_.at(id);
+    HttpRequest request = transfer.make();
+    transfer.accessToken = IsOwnServer(request.origin) ? httpClient_.GetAccessToken() : QString();
+    if (!transfer.accessToken.isEmpty()) {
+        request.headers.emplace_back("Authorization", "Bearer " + CStringToUtf8String(transfer.accessToken));
+    }
+    transfer.request =
+        network_.send(std::move(request), [this, id, client = anchor_.GetTarget()](HttpAnswer answer) {
+            PostToUi(client, [this, id, answer = std::move(answer)] { OnAnswer(id, answer); });
+        });
+}
+
+void CTransferClient::OnAnswer(Id id, const HttpAnswer& answer) {
+    const auto found = transfers_.find(id);
+    if (found == transfers_.end()) return;
+    Transfer& transfer = found->second;
+    const int status = answer.status ? answer.status : answer.failure.status;  // a writer may have broken off
+    if (status != kTokenRunOut || transfer.accessToken.isEmpty() || transfer.isRepeated) {
+        return Finish(id, answer);
+    }
+    transfer.isRepeated = true;
+    if (transfer.accessToken != httpClient_.GetAccessToken()) return Begin(id);  // there is a new one already
+    httpClient_.JoinRefresh([=, this, client = anchor_.GetTarget()](bool refreshed) {
+        if (!client.IsAlive() || !transfers_.count(id)) return;
+        refreshed ? Begin(id) : Finish(id, answer);
+    });
+}
+
+void CTransferClient::Finish(Id id, const HttpAnswer& answer) {
+    const auto transfer = transfers_.extract(id);
+    transfer.mapped().onAnswer(answer);
+}
+
+bool CTransferClient::IsOwnServer(const std::string& origin) const {
+    const std::string asked = NormalizeOrigin(origin);
+    if (asked == NormalizeOrigin(httpClient_.GetOrigin())) return true;
+    const auto installed = SplitUrl(CStringToUtf8String(AppSettings::Get().GetRestUrl()));
+    return installed && asked == NormalizeOrigin(installed->origin);
+}
+
+QString DescribeTransferFailure(const HttpAnswer& answer) {
+    const int status = answer.status ? answer.status : answer.failure.status;
+    if (answer.status) return QString("HTTP %1").arg(status);
+    const QString problem = Utf8StringToCString(answer.failure.text);
+    return status ? QString("HTTP %1, %2").arg(status).arg(problem) : problem;
+}

@@ -1,0 +1,74 @@
+#include "messenger/page/MediaPaths.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+#include "messenger/common/Digest.h"
+#include "messenger/common/Instance.h"
+#include "messenger/page/FileFolders.h"
+#include "platform/Folders.h"
+
+namespace {
+
+constexpr char kFiles[] = "/api/media/file/download/";
+constexpr char kThumbnails[] = "/api/media/file/download/thumb/";
+
+QString GetCachePath(const QString& address) {
+    return GetThumbnailCacheFolder() + "/" + GetThumbnailCacheFileName(address);
+}
+
+}  // namespace
+
+bool IsServerMediaPath(const QString& path, MediaKind kind) {
+    static const QRegularExpression unfit(R"(\.\.|[\\?#%]|/$)");
+    const bool isThumbnail = path.startsWith(kThumbnails);
+    if (isThumbnail != (kind == MediaKind::Thumbnail)) return false;
+    return path.startsWith(kFiles) && !path.contains(unfit);
+}
+
+bool IsSafeFileName(const QString& name) {
+    static const QRegularExpression unfit(R"(\.\.|[\\/:*?"<>|])");
+    return !name.isEmpty() && !name.contains(unfit);
+}
+
+QString GetThumbnailCacheFolder() {
+    const QString folder = GetLocalAppDataDir() + "/" + GetInstanceName() + "/thumbs";
+    CreateDirectoryTree(folder);
+    return folder;
+}
+
+QString GetThumbnailCacheFileName(const QString& address) {
+    return address.isEmpty() ? QString() : Sha256Hex(address) + ".jpg";
+}
+
+void CacheThumbnailForUrl(const QString& path, const QString& address) {
+    if (address.isEmpty()) return;
+    const QString copy = MakeTempFilePath("thumb", ".jpg");
+    if (!QFile::copy(path, copy) || !MoveOver(copy, GetCachePath(address))) QFile::remove(copy);
+}
+
+void PruneThumbnailCache(int maxFiles, int64_t maxBytes) {
+    const QFileInfoList files =
+        QDir(GetThumbnailCacheFolder()).entryInfoList(QDir::Files, QDir::Time | QDir::Reversed);
+    int64_t bytes = 0;
+    for (const QFileInfo& file : files) bytes += file.size();
+    qsizetype count = files.size();
+    for (const QFileInfo& file : files) {
+        if (count <= maxFiles && bytes <= maxBytes) return;
+        if (!QFile::remove(file.filePath())) continue;
+        --count;
+        bytes -= file.size();
+    }
+}
+
+void DeleteThumbnailsOfContents(const QStringList& contents) {
+    static const QRegularExpression shown(R"re(data-thumb="([^"]*)")re");
+    for (const QString& text : contents) {
+        for (auto match = shown.globalMatch(text); match.hasNext();) {
+            const QString address = match.next().captured(1);
+            if (IsServerMediaPath(address, MediaKind::Thumbnail)) QFile::remove(GetCachePath(address));
+        }
+    }
+}

@@ -1,0 +1,27 @@
+// The server's paths for pictures and files in chats, as pages hand them in, and the small pictures of them
+// that this machine keeps. Any thread.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+// Whether the path leads to a file on the REST server, or to a thumbnail, and nowhere else.
+enum class MediaKind { File, Thumbnail };
+bool IsServerMediaPath(const QString& path, MediaKind kind);
+
+// Whether it is the name of one file: no path, and nothing that means more than itself.
+bool IsSafeFileName(const QString& name);
+
+// ---- The thumbnails that were fetched once. The pages load them from here.
+
+QString GetThumbnailCacheFolder();                          // made when it is missing
+QString GetThumbnailCacheFileName(const QString& address);  // empty for an empty address
+
+// The picture at `path` is what the server would send for this address: it needn't be fetched.
+void CacheThumbnailForUrl(const QString& path, const QString& address);
+
+// Deletes the oldest until the rest keeps both limits. Takes its time.
+void PruneThumbnailCache(int maxFiles, int64_t maxBytes);
+
+// Deletes those that the contents of notes or chats show ("data-thumb"), which are gone.
+void DeleteThumbnailsOfContents(const QStringList& contents);

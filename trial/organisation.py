@@ -2,14 +2,14 @@
 
 from pathlib import Path
 
-from trial import (accounts, colleagues, controls, directory, histories, kel, numbered_sync, ordinary_sync, pages, rest,
+from trial import (accounts, colleagues, controls, directory, files, histories, kel, numbered_sync, ordinary_sync, pages, rest,
                    room_requests, rooms)
 from trial.certificates import Authority
 from trial.people import People, now_ms
 from trial.web import WebServer
 
 MODULES = [controls, kel, rest, accounts, directory, rooms, histories, room_requests, ordinary_sync, numbered_sync,
-           colleagues, pages]
+           colleagues, files, pages]
 
 
 class Organisation:
@@ -18,6 +18,7 @@ class Organisation:
     def __init__(self, folder, port=0, people=3000, rooms=12, chats=200, numbered=False):
         self.authority = Authority(folder)
         self.people = People(Path(folder) / "tokens.json", people)
+        self.folder = Path(folder)
         self.room_count, self.chat_count = rooms, chats
         # Where the changes are numbered, they count from 1 after each start: this tells clients so.
         self.generation = str(now_ms()) if numbered else None

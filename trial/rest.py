@@ -11,6 +11,8 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
 
     "cut short"      the answer ends in the middle
     503              any status: the request fails with it
+    "error 5"        a status of 200 with this error code
+    "silence"        no answer for a minute, and then none either
     "page 200"       any status: not the server answers, but something in between, with a page for people
 """
 
@@ -50,6 +52,7 @@ class RestServer:
     def __init__(self, organisation):
         self._organisation = organisation
         self._answers = {}
+        self._file_answers = {}
         self._outage = None  # that begins with a request to come: its length, and below which path
         self._down_until = 0
         organisation.web.serve("/api/", self.serve_request)
@@ -61,6 +64,11 @@ class RestServer:
     def serve_anybody(self, path, answer):
         """`answer(body)`, for those who aren't signed in."""
         self._answers[path] = lambda request: answer(json.loads(request.body or "{}"))
+
+    def serve_files(self, prefix, answer):
+        """`answer(person, request)` gets the request as it is, with its body still to be read, and returns an `Answer`
+        or the JSON of one. It serves every path that begins so."""
+        self._file_answers[prefix] = answer
 
     def go_down(self, seconds, path="/api/"):
         self._outage = seconds, path
@@ -77,10 +85,17 @@ class RestServer:
         fault = 503 if self.is_down else self._find_fault(request.path)
         if str(fault).startswith("page "):
             return Answer(int(fault.split()[1]), PAGE, "text/html; charset=utf-8")
+        if fault == "silence":
+            time.sleep(60)
+            raise ConnectionAbortedError
         try:
             if isinstance(fault, int):
                 raise RestError(fault, TOKEN_REFUSED if fault == 401 else -1, "A fault that a test asked for")
-            status, answer = 200, {"errorCode": 0} | self._answer(request)
+            answer = self._answer(request)
+            if isinstance(answer, Answer):
+                answer.is_cut_short = fault == "cut short"
+                return answer
+            status, answer = 200, {"errorCode": self._find_error_code(fault)} | answer
         except RestError as error:
             status, answer = error.status, {"errorCode": error.code, "errorMessage": error.text}
         return Answer(status, json.dumps(answer, ensure_ascii=False).encode(), is_cut_short=fault == "cut short")
@@ -88,7 +103,10 @@ class RestServer:
     def _answer(self, request):
         if request.path in self._answers:
             return self._answers[request.path](request)
-        self._find_person(request)
+        person = self._find_person(request)
+        prefixes = [prefix for prefix in self._file_answers if request.path.startswith(prefix)]
+        if prefixes:
+            return self._file_answers[max(prefixes, key=len)](person, request)
         if request.method == "POST":
             return {}
         raise RestError(404, 404, "There is no such path")
@@ -98,6 +116,10 @@ class RestServer:
         if not person:
             raise RestError(401, TOKEN_REFUSED, "The access token is no good")
         return person
+
+    @staticmethod
+    def _find_error_code(fault):
+        return int(fault.split()[1]) if str(fault).startswith("error ") else 0
 
     def _find_fault(self, path):
         faults = self._organisation.faults.get("rest", {})

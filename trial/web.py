@@ -4,24 +4,62 @@ import functools
 import threading
 from dataclasses import dataclass, field
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from pathlib import Path
 from urllib.parse import parse_qs, unquote, urlsplit
 
 EXPIRED = "expired.localhost"
 
 
-@dataclass
 class Request:
-    method: str
-    path: str
-    query: dict
-    headers: object
-    body: bytes
+    def __init__(self, method, address, headers, stream):
+        parts = urlsplit(address)
+        self.method, self.path, self.query, self.headers = method, unquote(parts.path), parse_qs(parts.query), headers
+        self.size = int(headers.get("Content-Length", 0))  # of the body
+        self._stream, self._left = stream, self.size
+
+    @functools.cached_property
+    def body(self):
+        """As a whole. Who expects large ones reads them piece by piece."""
+        return self.read(self._left)
+
+    def read(self, size=1 << 16):
+        return self._note(self._stream.read(min(size, self._left)))
+
+    def read_line(self):
+        return self._note(self._stream.readline(self._left))
+
+    @property
+    def left(self):
+        return self._left
+
+    def _note(self, data):
+        self._left -= len(data)
+        return data
+
+
+@dataclass
+class FilePart:
+    """A body that is read from the disk while it goes out."""
+    path: Path
+    offset: int
+    size: int
+
+    def __len__(self):
+        return self.size
+
+    def pieces(self):
+        with open(self.path, "rb") as file:
+            file.seek(self.offset)
+            left = self.size
+            while left > 0 and (piece := file.read(min(left, 1 << 16))):
+                left -= len(piece)
+                yield piece
 
 
 @dataclass
 class Answer:
     status: int = 200
-    body: bytes = b""
+    body: bytes | FilePart = b""
     kind: str = "application/json"
     headers: dict = field(default_factory=dict)
     is_cut_short: bool = False  # the connection breaks in the middle of the body
@@ -82,10 +120,10 @@ class _Connection(BaseHTTPRequestHandler):
     disable_nagle_algorithm = True
 
     def _serve(self):
-        address = urlsplit(self.path)
-        body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
-        answer = self.server.answer(
-            Request(self.command, unquote(address.path), parse_qs(address.query), self.headers, body))
+        request = Request(self.command, self.path, self.headers, self.rfile)
+        answer = self.server.answer(request)
+        while request.left and request.read():
+            pass  # what the handler didn't want to know
         self.send_response(answer.status)
         self.send_header("Content-Type", answer.kind)
         self.send_header("Content-Length", str(len(answer.body)))
@@ -93,10 +131,17 @@ class _Connection(BaseHTTPRequestHandler):
             self.send_header(name, value)
         self.end_headers()
         if answer.is_cut_short:
-            self.wfile.write(answer.body[:len(answer.body) // 2])
+            self._write(answer.body, len(answer.body) // 2)
             self.close_connection = True
         elif self.command != "HEAD":
-            self.wfile.write(answer.body)
+            self._write(answer.body, len(answer.body))
+
+    def _write(self, body, size):
+        for piece in body.pieces() if isinstance(body, FilePart) else [body]:
+            self.wfile.write(piece[:size])
+            size -= len(piece)
+            if size <= 0:
+                return
 
     do_GET = do_HEAD = do_POST = do_PUT = do_DELETE = _serve
 

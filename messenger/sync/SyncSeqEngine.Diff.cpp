@@ -1,7 +1,9 @@
 // The changes after the cursor, page by page. A page is stored together with the cursor's new place or not at
-// all, so that a flow which breaks off is continued from there by the next one.
+// all, so that a flow which breaks off is continued from there by the next one. Meanwhile the next page is on
+// its way.
 
 #include <algorithm>
+#include <utility>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -45,31 +47,37 @@ Json::Value CSyncSeqEngine::MakePageRequest(const Flow& flow) {
 }
 
 void CSyncSeqEngine::SendDiff(const FlowPtr& flow) {
+    const auto take = [this, flow](Json::Value reply) {
+        if (!IsFlowCurrent(flow)) return;
+        flow->nextDiff = std::move(reply);
+        TakeNextDiff(flow);
+    };
     if (++flow->cursor.pages > kMaxPages) {
         DebugLog(QString("[SyncSeq] diff 페이지 상한 초과 stream=%1").arg(StreamLogName(flow->stream)));
-        return OnFlowStep(flow, FlowOutcome::Fail);
+        return take({});
     }
     Json::Value body = MakePageRequest(*flow);
     body["g"] = flow->cursor.gen;
     body["after"] = std::to_string(flow->cursor.seq);
     if (!flow->cursor.mrv.empty()) body["mrv"] = flow->cursor.mrv;
     if (!flow->cursor.token.empty()) body["token"] = flow->cursor.token;
-    router_.SendRaw(
-        flow->adapter->DiffCommand(), body,
-        [this, flow](const Json::Value& reply) {
-            if (IsFlowCurrent(flow)) OnDiffResponse(flow, reply);
-        },
-        [this, flow](int code, const QString& text) {
-            if (!IsFlowCurrent(flow)) return;
-            DebugLog(QString("[SyncSeq] diff 전송 실패 stream=%1 (err=%2, %3)")
-                         .arg(StreamLogName(flow->stream))
-                         .arg(code)
-                         .arg(text));
-            OnFlowStep(flow, FlowOutcome::Fail);
-        });
+    router_.SendRaw(flow->adapter->DiffCommand(), body, take,
+                    [this, flow, take](int code, const QString& text) {
+                        if (!IsFlowCurrent(flow)) return;
+                        DebugLog(QString("[SyncSeq] diff 전송 실패 stream=%1 (err=%2, %3)")
+                                     .arg(StreamLogName(flow->stream))
+                                     .arg(code)
+                                     .arg(text));
+                        take({});
+                    });
 }
 
-void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, const Json::Value& reply) {
+void CSyncSeqEngine::TakeNextDiff(const FlowPtr& flow) {
+    if (flow->isStoring || !flow->nextDiff) return;
+    OnDiffResponse(flow, *std::exchange(flow->nextDiff, {}));
+}
+
+void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, Json::Value reply) {
     const int errorCode = JsonErrorCode(reply);
     const bool isLastPage = errorCode == SyncSeqError::MembershipChanged &&
                             (reply.isMember("events") || reply.isMember("coveredTo"));
@@ -84,15 +92,19 @@ void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, const Json::Value& repl
         DiffPage{.gen = flow->cursor.gen,
                  .after = after,
                  .coveredTo = JsonToSeq(JsonGetMember(reply, "coveredTo")).value_or(after),
-                 .events = reply["events"],
                  .received = reply["events"].size(),
+                 .events = std::move(reply["events"]),
                  .hasMore = JsonGetBool(reply, "hasMore"),
                  .token = JsonGetString(reply, "token"),
                  .membershipChanged = isLastPage});
+    flow->cursor.seq = page->coveredTo;
+    flow->cursor.token = page->token;
+    flow->isStoring = true;
     const auto store = [flow, page](Database& store) { return StoreDiffPage(store, *flow, *page); };
     Write(flow, store, [this, flow, page](bool written) {
         if (written) NotifyApplied(flow->adapter->Domain(), page->changes);
         if (!IsFlowCurrent(flow)) return;
+        flow->isStoring = false;
         if (written) return OnDiffApplied(flow, *page);
         DebugLog(QString("[SyncSeq] diff 적용 실패 stream=%1 after=%2 coveredTo=%3 — 되돌림")
                      .arg(StreamLogName(flow->stream))
@@ -100,6 +112,7 @@ void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, const Json::Value& repl
                      .arg(page->coveredTo));
         OnFlowStep(flow, FlowOutcome::Fail);
     });
+    if (page->hasMore && !page->membershipChanged) SendDiff(flow);
 }
 
 void CSyncSeqEngine::OnDiffError(const FlowPtr& flow, int errorCode) {
@@ -173,9 +186,7 @@ void CSyncSeqEngine::OnDiffApplied(const FlowPtr& flow, const DiffPage& page) {
                  .arg(page.applied)
                  .arg(page.hasMore));
     if (page.applied > 0) flow->changed = true;
-    flow->cursor.seq = page.coveredTo;
-    flow->cursor.token = page.token;
     if (page.membershipChanged) return OnFlowStep(flow, FlowOutcome::MembershipChanged);
-    if (page.hasMore) return SendDiff(flow);
+    if (page.hasMore) return TakeNextDiff(flow);
     OnFlowStep(flow, FlowOutcome::Done);
 }

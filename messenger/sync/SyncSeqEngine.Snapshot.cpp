@@ -4,6 +4,7 @@
 
 #include <QRandomGenerator>
 #include <algorithm>
+#include <utility>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -52,8 +53,8 @@ void CSyncSeqEngine::SendSnapshot(const FlowPtr& flow) {
     if (flow->refetch.pages > 1) body["page"] = flow->refetch.token;
     router_.SendRaw(
         flow->adapter->SnapshotCommand(), body,
-        [this, flow](const Json::Value& reply) {
-            if (IsFlowCurrent(flow)) OnSnapshotResponse(flow, reply);
+        [this, flow](Json::Value reply) {
+            if (IsFlowCurrent(flow)) OnSnapshotResponse(flow, std::move(reply));
         },
         [this, flow](int code, const QString& text) {
             if (!IsFlowCurrent(flow)) return;
@@ -65,7 +66,7 @@ void CSyncSeqEngine::SendSnapshot(const FlowPtr& flow) {
         });
 }
 
-void CSyncSeqEngine::OnSnapshotResponse(const FlowPtr& flow, const Json::Value& reply) {
+void CSyncSeqEngine::OnSnapshotResponse(const FlowPtr& flow, Json::Value reply) {
     if (const int errorCode = JsonErrorCode(reply)) return OnSnapshotError(flow, errorCode);
     if (const QString fault = FindSnapshotFault(*flow, reply); !fault.isEmpty()) {
         DebugLog(
@@ -80,8 +81,8 @@ void CSyncSeqEngine::OnSnapshotResponse(const FlowPtr& flow, const Json::Value& 
         snapshot.authoritativeFrom = *JsonToSeq(reply["authoritativeFrom"]);
         snapshot.mrv = JsonGetString(reply, "mrv");
     }
-    const auto append = [](Json::Value& list, const Json::Value& more) {
-        for (const Json::Value& item : more) list.append(item);
+    const auto append = [](Json::Value& list, Json::Value& more) {
+        for (Json::Value& item : more) list.append(std::move(item));
     };
     append(snapshot.items, reply["items"]);
     append(snapshot.reads, reply["reads"]);
@@ -139,21 +140,35 @@ QString CSyncSeqEngine::FindSnapshotFault(const Flow& flow, const Json::Value& r
     return leadsOn ? "" : "complete 가 아닌데 next 가 없음";
 }
 
+// Meanwhile the first page of what has changed since the snapshot was taken is on its way.
 void CSyncSeqEngine::CommitSnapshot(const FlowPtr& flow) {
+    // Only the job holds it from now on: to free it takes long, too.
+    const std::shared_ptr<const SyncSeqSnapshot> snapshot = std::exchange(flow->refetch.snapshot, nullptr);
+    const QString summary = QString("gen=%1 baseSeq=%2 items=%3 reads=%4 tombstones=%5")
+                                .arg(ShortGen(snapshot->gen))
+                                .arg(snapshot->baseSeq)
+                                .arg(snapshot->items.size())
+                                .arg(snapshot->reads.size())
+                                .arg(snapshot->tombstones.size());
     const auto changes = std::make_shared<SyncSeqAfter>();
-    const auto store = [flow, changes](Database& store) { return StoreSnapshot(store, *flow, *changes); };
-    Write(flow, store, [this, flow, changes](bool written) {
+    const auto store = [flow, snapshot, changes](Database& store) {
+        return StoreSnapshot(store, *flow, *snapshot, *changes);
+    };
+    flow->cursor = {.gen = snapshot->gen, .seq = snapshot->baseSeq, .mrv = snapshot->mrv};
+    flow->isStoring = true;
+    Write(flow, store, [this, flow, changes, summary](bool written) {
         if (written) NotifyApplied(flow->adapter->Domain(), *changes);
         if (!IsFlowCurrent(flow)) return;
-        if (written) return OnSnapshotCommitted(flow);
+        if (written) return OnSnapshotCommitted(flow, summary);
         DebugLog(
             QString("[SyncSeq] 다시 받기 확정 실패 stream=%1 — 되돌림").arg(StreamLogName(flow->stream)));
         FinishFlow(flow, SyncSeqResult::Failed);
     });
+    SendDiff(flow);
 }
 
-bool CSyncSeqEngine::StoreSnapshot(Database& store, const Flow& flow, SyncSeqAfter& changes) {
-    const SyncSeqSnapshot& snapshot = *flow.refetch.snapshot;
+bool CSyncSeqEngine::StoreSnapshot(Database& store, const Flow& flow, const SyncSeqSnapshot& snapshot,
+                                   SyncSeqAfter& changes) {
     if (!flow.adapter->ApplySnapshot(store, snapshot, changes)) return false;
     if (!store.ClearSyncItemVersions(flow.stream)) return false;
     for (const Json::Value* list : {&snapshot.items, &snapshot.reads, &snapshot.tombstones}) {
@@ -167,16 +182,9 @@ bool CSyncSeqEngine::StoreSnapshot(Database& store, const Flow& flow, SyncSeqAft
     return store.CommitSyncStreamReset(flow.refetch.resetId, cursor, ServerNowMs());
 }
 
-void CSyncSeqEngine::OnSnapshotCommitted(const FlowPtr& flow) {
-    const std::shared_ptr<const SyncSeqSnapshot> snapshot = std::exchange(flow->refetch.snapshot, nullptr);
-    DebugLog(QString("[SyncSeq] 다시 받기 확정 stream=%1 gen=%2 baseSeq=%3 items=%4 reads=%5 tombstones=%6")
-                 .arg(StreamLogName(flow->stream), ShortGen(snapshot->gen))
-                 .arg(snapshot->baseSeq)
-                 .arg(snapshot->items.size())
-                 .arg(snapshot->reads.size())
-                 .arg(snapshot->tombstones.size()));
+void CSyncSeqEngine::OnSnapshotCommitted(const FlowPtr& flow, const QString& summary) {
+    DebugLog(QString("[SyncSeq] 다시 받기 확정 stream=%1 ").arg(StreamLogName(flow->stream)) + summary);
     flow->changed = true;
-    // What has changed since the snapshot was taken.
-    flow->cursor = {.gen = snapshot->gen, .seq = snapshot->baseSeq, .mrv = snapshot->mrv};
-    SendDiff(flow);
+    flow->isStoring = false;
+    TakeNextDiff(flow);
 }

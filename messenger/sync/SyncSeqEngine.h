@@ -158,6 +158,11 @@ private:
             int pages = 0;
         } cursor = {};
 
+        // While the store takes a page or a whole stream, the diff page after it is on its way, and never
+        // more than that: its answer (null without one) waits here until the store is through.
+        bool isStoring = false;
+        std::optional<Json::Value> nextDiff = {};
+
         // The whole stream anew.
         struct Refetch {
             std::string resetId = {};
@@ -237,8 +242,8 @@ private:
         std::string gen;
         int64_t after;  // where the cursor was
         int64_t coveredTo;
-        Json::Value events;  // until it is stored
         unsigned received;
+        Json::Value events;  // until it is stored
         bool hasMore;
         std::string token;
         bool membershipChanged;  // the last one before that
@@ -250,7 +255,8 @@ private:
     void ReadCursor(const FlowPtr& flow);
     void OnCursorRead(const FlowPtr& flow, const RowRead& read);
     void SendDiff(const FlowPtr& flow);
-    void OnDiffResponse(const FlowPtr& flow, const Json::Value& reply);
+    void TakeNextDiff(const FlowPtr& flow);  // unless it hasn't come, or the store isn't through
+    void OnDiffResponse(const FlowPtr& flow, Json::Value reply);
     void OnDiffError(const FlowPtr& flow, int errorCode);
     // For the log; empty when the page can be used.
     static QString FindDiffFault(const Flow& flow, const Json::Value& reply);
@@ -261,12 +267,13 @@ private:
     void StartRefetch(const FlowPtr& flow);
     void StartSnapshot(const FlowPtr& flow);
     void SendSnapshot(const FlowPtr& flow);
-    void OnSnapshotResponse(const FlowPtr& flow, const Json::Value& reply);
+    void OnSnapshotResponse(const FlowPtr& flow, Json::Value reply);
     void OnSnapshotError(const FlowPtr& flow, int errorCode);
     static QString FindSnapshotFault(const Flow& flow, const Json::Value& reply);
     void CommitSnapshot(const FlowPtr& flow);
-    static bool StoreSnapshot(Database& store, const Flow& flow, SyncSeqAfter& changes);
-    void OnSnapshotCommitted(const FlowPtr& flow);
+    static bool StoreSnapshot(Database& store, const Flow& flow, const SyncSeqSnapshot& snapshot,
+                              SyncSeqAfter& changes);
+    void OnSnapshotCommitted(const FlowPtr& flow, const QString& summary);
 
     // ---- What takes a flow off its way (.Fallback.cpp)
     void OnIncrementalDisabled(const FlowPtr& flow);

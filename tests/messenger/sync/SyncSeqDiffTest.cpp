@@ -1,3 +1,5 @@
+#include <future>
+
 #include "tests/messenger/sync/SyncFixture.h"
 
 using testing::ElementsAre;
@@ -87,4 +89,28 @@ TEST_F(SyncSeqDiff, GivesUpAStreamThatTheServerNeverLetsItContinue) {
     }
     Reply("GetCommDiff", R"("errorCode": -42)");
     EXPECT_EQ(AwaitNext(), "msg failed");
+}
+
+TEST_F(SyncSeqDiff, AsksForTheNextPageWhileOneIsBeingStoredAndForNoFurtherOne) {
+    PutCursor("msg", 5);
+    engine.Reconcile("msg", Tell("msg"));
+    Await("GetCommDiff");
+    std::promise<void> mayStore, mayStoreMore;
+    PostDbJob(DBQueue::Lane::Message, [&] { mayStore.get_future().wait(); });
+    Reply("GetCommDiff", R"("hasMore": true, "coveredTo": 6, "events": [])");
+    PostDbJob(DBQueue::Lane::Message, [&] { mayStoreMore.get_future().wait(); });
+    EXPECT_EQ(Await("GetCommDiff")["after"], "6");
+    Reply("GetCommDiff", R"("hasMore": true, "coveredTo": 7, "events": [])");
+    EXPECT_FALSE(servers.IsWaiting("GetCommDiff"));
+    EXPECT_EQ(GetCursor("msg"), "LIVE 5");
+    mayStore.set_value();
+
+    // What was fetched counts, even when the next request fails.
+    EXPECT_EQ(Await("GetCommDiff")["after"], "7");
+    EXPECT_EQ(GetCursor("msg"), "LIVE 6");
+    servers.Fail("GetCommDiff");
+    EXPECT_THAT(TakeTold(), testing::Not(testing::Contains("msg failed")));
+    mayStoreMore.set_value();
+    AwaitTold("msg failed");
+    EXPECT_EQ(GetCursor("msg"), "LIVE 7");
 }

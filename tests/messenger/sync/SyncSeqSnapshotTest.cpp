@@ -32,6 +32,7 @@ TEST_F(SyncSeqSnapshotTest, ReplacesTheStreamWhenTheLastPageHasComeAndCatchesUpF
 
     EXPECT_EQ(JsonToUtf8(Await("GetCommDiff")),
               R"({"after":"20","d":"room","g":"g2","limit":200,"mrv":"m","s":"a"})");
+    Settle();
     EXPECT_THAT(store->GetItems("room/a"), ElementsAre("x=one", "y=two"));
     EXPECT_EQ(GetCursor("room/a"), "CATCHING_UP 20");
     // What came into being while the pages came isn't in them.
@@ -108,6 +109,7 @@ TEST_F(SyncSeqSnapshotTest, TakesAnEmptyStreamForOne) {
     engine.Reconcile("msg");
     Reply("GetCommSnapshot", kBegin + R"(, "items": [])" + kNoMore);
     Await("GetCommDiff");
+    Settle();
     EXPECT_THAT(store->GetItems("msg"), ElementsAre());
 }
 
@@ -118,7 +120,7 @@ TEST_F(SyncSeqSnapshotTest, CannotEndTheReFetchOfAnother) {
     const SyncStreamRow other{.stream = "msg", .gen = {}, .state = "RESETTING", .resetId = "other"};
     ASSERT_TRUE(store->PutSyncStream(other, 1));
     Reply("GetCommSnapshot", kBegin + R"(, "items": [{"seq": 9, "key": "x", "text": "one"}])" + kNoMore);
-    EXPECT_EQ(AwaitNext(), "msg failed");
+    AwaitTold("msg failed");
     EXPECT_THAT(store->GetItems("msg"), ElementsAre("old=kept"));
 }
 

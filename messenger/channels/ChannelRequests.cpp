@@ -1,14 +1,21 @@
 #include "messenger/channels/ChannelRequests.h"
 
+#include <utility>
+
 #include "messenger/common/Json.h"
 
 namespace {
 
 // A server with nothing new may leave the list out. Anything else in its place is a reply that can't be read:
 // to go on behind it would mean that its events never come.
-bool HasReadableEvents(const Json::Value& body) {
+template <typename Response>
+void TakeEvents(Json::Value& body, Response& response) {
     const Json::Value& events = JsonGetMember(body, "events");
-    return events.isNull() || events.isArray();
+    if (events.isArray()) {
+        response.events = std::make_shared<Json::Value>(std::move(body["events"]));
+    } else if (!events.isNull()) {
+        response.code = -1;
+    }
 }
 
 }  // namespace
@@ -22,11 +29,9 @@ Json::Value SyncChannelRequest::ToJson() const {
     return body;
 }
 
-void CGetChannelListResponse::Parse(const Json::Value& body) {
+void CGetChannelListResponse::Parse(Json::Value&& body) {
     CKelResponseBase::Parse(body);
-    const Json::Value& list = JsonGetMember(body, "events");
-    if (list.isArray()) events = std::make_shared<Json::Value>(list);
-    if (!HasReadableEvents(body)) code = -1;
+    TakeEvents(body, *this);
     lastEventId = JsonGetInt64(body, "lastEventId");
     hasMore = JsonGetBool(body, "hasMore");
     snapshot = JsonGetBool(body, "snapshot");
@@ -41,11 +46,9 @@ Json::Value SyncChatRequest::ToJson() const {
     return body;
 }
 
-void CGetChatListResponse::Parse(const Json::Value& body) {
+void CGetChatListResponse::Parse(Json::Value&& body) {
     CKelResponseBase::Parse(body);
-    const Json::Value& list = JsonGetMember(body, "events");
-    if (list.isArray()) events = std::make_shared<Json::Value>(list);
-    if (!HasReadableEvents(body)) code = -1;
+    TakeEvents(body, *this);
     lastEventId = JsonGetInt64(body, "lastEventId");
     // A number counts here too.
     hasMore = JsonGetBool(body, "hasMore") || JsonGetDouble(body, "hasMore") != 0;

@@ -26,7 +26,7 @@ struct CGetChannelListResponse : CKelResponseBase {
     bool hasMore = false;
     bool snapshot = false;  // the pages list every room of the user, not only changes
 
-    void Parse(const Json::Value& body) override;
+    void Parse(Json::Value&& body);
 };
 
 // Chats of all rooms.
@@ -43,7 +43,7 @@ struct CGetChatListResponse : CKelResponseBase {
     int64_t lastEventId = 0;
     bool hasMore = false;
 
-    void Parse(const Json::Value& body) override;
+    void Parse(Json::Value&& body);
 };
 
 Json::Value BuildGetChannelInfoRequest(const QString& userId, const QString& channelCode);

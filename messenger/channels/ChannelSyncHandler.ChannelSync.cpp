@@ -120,7 +120,8 @@ void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const C
     AskStore<CChatDB>(
         GetSession(),
         [run, received](CChatDB& store) { return StoreSyncChannelPage(store, *run, *received); },
-        [this, run, page, received, revision = channelCache_.GetRevision()](StoredChannelPage stored) {
+        [this, run, page, next = reply.lastEventId,
+         revision = channelCache_.GetRevision()](StoredChannelPage stored) {
             // Even when the run has been superseded since: the store has changed.
             for (const std::string& room : stored.deletedRooms) {
                 channelCache_.Erase(QString::fromStdString(room));
@@ -128,7 +129,7 @@ void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const C
             channelCache_.LoadFromArray(std::move(stored.rooms), revision);
 
             if (run->superseded) return;
-            if (page == Page::More) return SyncChannelPage(run, received->reply.lastEventId);
+            if (page == Page::More) return SyncChannelPage(run, next);
             EndChannelRun(run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
         });
 }

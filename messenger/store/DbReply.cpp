@@ -19,7 +19,7 @@ Completion HoldForUi(std::function<void()> completion) {
 
 DBQueue::Job MakeReplyingJob(UiAnchor::Target receiver, std::function<void()> work,
                              std::function<void()> completion) {
-    return [=, held = HoldForUi(std::move(completion))] {
+    return [receiver = std::move(receiver), work = std::move(work), held = HoldForUi(std::move(completion))] {
         const auto reply = [&] { PostToUi(receiver, MakeDbContinuation([held] { (*held)(); })); };
         try {
             work();

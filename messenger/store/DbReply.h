@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <type_traits>
+#include <utility>
 
 #include "messenger/store/DBQueue.h"
 #include "platform/UiThread.h"
@@ -23,8 +24,10 @@ requires std::invocable<Completion&, std::invoke_result_t<Work&>>
 void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, Work work, Completion completion) {
     const auto result = std::make_shared<std::decay_t<std::invoke_result_t<Work&>>>();
     PostDbJobWithReply(
-        std::move(receiver), lane, std::function<void()>([result, work]() mutable { *result = work(); }),
-        std::function<void()>([result, completion]() mutable { completion(std::move(*result)); }));
+        std::move(receiver), lane,
+        std::function<void()>([result, work = std::move(work)]() mutable { *result = work(); }),
+        std::function<void()>(
+            [result, completion = std::move(completion)]() mutable { completion(std::move(*result)); }));
 }
 
 // The first form on a new thread, for work so long that it would hold up a lane.

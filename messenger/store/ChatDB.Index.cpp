@@ -9,7 +9,9 @@ namespace {
 const std::string kColumns =
     "channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, state FROM chats WHERE ";
 
-const std::string kHasMention = "instr(COALESCE(additional, ''), '\"mention\"') > 0";
+// The index of these chats. A function in its condition, instr() say, would let every new chat be stored as
+// one that can fail halfway (ChatUpsert.cpp).
+const std::string kHasAdditional = "additional <> '' AND additional <> '{}'";
 
 // The index relies on the kinds of these members, whatever the row holds.
 void NormalizeChat(Json::Value& chat) {
@@ -72,12 +74,12 @@ Json::Value CChatDB::GetChatsAfterRowid(int64_t rowid, int limit) {
 }
 
 void CChatDB::IndexMentions() {
-    Exec("CREATE INDEX IF NOT EXISTS idx_chats_mention ON chats(channelCode) WHERE " + kHasMention);
+    Exec("CREATE INDEX IF NOT EXISTS idx_chats_additional ON chats(channelCode) WHERE " + kHasAdditional);
 }
 
 Json::Value CChatDB::GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid, int limit) {
     static const std::string kSelect = "SELECT rowid AS rid, " + kColumns +
-                                       "channelCode=? AND rowid > ? AND " + kHasMention +
-                                       " ORDER BY rowid LIMIT ?";
+                                       "channelCode=? AND rowid > ? AND " + kHasAdditional +
+                                       " AND instr(additional, '\"mention\"') > 0 ORDER BY rowid LIMIT ?";
     return NormalizeChats(QueryJson(kSelect, channelCode, rowid, limit));
 }

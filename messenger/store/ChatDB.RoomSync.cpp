@@ -183,14 +183,15 @@ bool CChatDB::ApplyRoomSnapshot(std::string_view channelCode, const RoomSnapshot
 
 // Disappearing chats stay: their deadlines remove them.
 void CChatDB::DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from) {
-    std::set<std::string> known;
-    for (const Json::Value* event : events)
-        known.insert(JsonGetString(JsonGetMember(*event, "chat"), "chatCode"));
     const std::optional<QueryRows> stored =
         Query("SELECT chatCode FROM chats WHERE channelCode=? AND sendDate >= ? AND NOT COALESCE(" +
                   kIsBurnChatSql + ", 0)",
               channelCode, from);
     if (!stored) return NoteWriteFailure();
+    if (stored->empty()) return;
+    std::set<std::string> known;
+    for (const Json::Value* event : events)
+        known.insert(JsonGetString(JsonGetMember(*event, "chat"), "chatCode"));
     for (const std::vector<std::string>& chat : *stored) {
         if (!known.contains(chat[0])) {
             Write("DELETE FROM chats WHERE channelCode=? AND chatCode=?", channelCode, chat[0]);

@@ -50,10 +50,12 @@ CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
     setWindowTitle(request.title.isEmpty() ? kUntitled : request.title);
     SetPage(CreatePages());
     PlaceWindow(request);
+    // The load gives the page its view. For a window that is shown already, Qt would then make another one,
+    // and everybody would see that.
+    LoadPage();
     // A page draws only in a window that is shown. To the page this one is, and nobody sees it yet.
     setAttribute(Qt::WA_DontShowOnScreen);
     show();
-    LoadPage();
 }
 
 void CChildFrame::PlaceWindow(const PopupRequest& request) {

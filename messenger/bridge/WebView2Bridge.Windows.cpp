@@ -7,6 +7,7 @@
 #include "messenger/page/Answers.h"
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/windows/FrameTheme.h"
 #include "messenger/windows/PopupWindowPool.h"
 
 void CWebView2Bridge::getAppInfo(const JsRequestContext& context, const Json::Value&) {
@@ -24,6 +25,7 @@ void CWebView2Bridge::broadcastTheme(const JsRequestContext& context, const Json
     QString themeId = JsonGetCString(request, "themeId");
     if (themeId.isEmpty()) themeId = "qz-light";
     DBMgr::GetInstance().SetConfig("themeId", themeId);
+    BroadcastFrameTheme(request);
     ExecuteScriptEverywhere("try{localStorage.setItem('qz_theme'," + JsStringLiteral(themeId) +
                             ");dispatchEvent(new Event('themeChanged'))}catch(e){}");
     Resolve(context, SuccessAnswer());

@@ -53,9 +53,6 @@ public:
     // The task bar shows that the window wants to be looked at, until somebody does.
     void StartAttentionFlash();
 
-    // The colours of all windows have changed.
-    void RepaintFrame() { update(); }
-
     // ---- The page. It gets nothing before it is loaded, and an outside page never does.
 
     void PostToPage(const QString& json);

@@ -6,6 +6,7 @@
 #include <QWindow>
 #include <utility>
 
+#include "messenger/windows/FrameTheme.h"
 #include "messenger/windows/WindowBounds.h"
 
 namespace {
@@ -13,11 +14,6 @@ namespace {
 constexpr int kCorner = 16;  // how far from a corner an edge resizes in both directions
 constexpr int kDragDistance = 3;
 constexpr std::chrono::milliseconds kFlickTime(10);
-
-// The rim: a line outside, the rest of it hardly to be seen beside a light page.
-constexpr QColor kActiveBorder(0xB4, 0xB4, 0xB4);
-constexpr QColor kInactiveBorder(0xD2, 0xD2, 0xD2);
-constexpr QColor kInnerRim(0xF0, 0xF4, 0xF9);
 
 Qt::CursorShape GetResizeCursor(Qt::Edges edges) {
     if (!edges) return Qt::ArrowCursor;
@@ -157,6 +153,6 @@ void FramelessWindow::mousePressEvent(QMouseEvent* event) {
 
 void FramelessWindow::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.fillRect(rect(), isActiveWindow() ? kActiveBorder : kInactiveBorder);
-    painter.fillRect(rect().adjusted(1, 1, -1, -1), kInnerRim);
+    painter.fillRect(rect(), ApplyFrameColor(isActiveWindow()));
+    painter.fillRect(rect().adjusted(1, 1, -1, -1), GetInnerRimColor());
 }

@@ -114,10 +114,6 @@ void CPopupWindowPool::SetZoomAll(double factor) {
     for (const auto& [identity, frame] : frames_) frame->SetZoom(factor);
 }
 
-void CPopupWindowPool::RepaintAllFrames() {
-    for (const auto& [identity, frame] : frames_) frame->RepaintFrame();
-}
-
 // The server may ask for it before this program can.
 void CPopupWindowPool::SetSuspendOnCloseMode(bool isOn) {
     if (isOn) DebugLog("[WVLife] suspend-on-close 모드 — 아직 지원하지 않음, OFF 로 계속");

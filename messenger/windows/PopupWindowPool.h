@@ -48,7 +48,6 @@ public:
     void ExecuteScriptPerWindow(const std::function<QString(WindowId window)>& buildScript);
     void ForEachWindowHandle(const std::function<void(WindowId window)>& call) const;
     void SetZoomAll(double factor);
-    void RepaintAllFrames();
 
     // Of the notes on the desktop. Returns how many there are.
     int SetPostitWindowsVisible(bool isVisible);

@@ -23,10 +23,12 @@ constexpr std::chrono::seconds kTimeToDraw(1);
 
 QWidget& CChildFrame::CreatePages() {
     SetUpPage();
+    if (IsExternalPage()) InstallForeignDownloadPolicy(*page_, "popup");
     if (contentUrl_.isEmpty()) return *page_->GetWidget();
 
     contentPage_ = pool_.CreatePage();
     InstallNewWindowPolicy(*contentPage_, "popup");
+    InstallForeignDownloadPolicy(*contentPage_, "popup");
     auto* pages = new QWidget;
     auto* layout = new QVBoxLayout(pages);
     layout->setContentsMargins({});

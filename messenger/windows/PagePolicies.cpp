@@ -153,6 +153,11 @@ void InstallNewWindowPolicy(PageHost& page, const QString& tag) {
     DebugLog(QString("[NewWindow:%1] window.open → 기본 브라우저 핸들러 등록").arg(tag));
 }
 
+void InstallForeignDownloadPolicy(PageHost& page, const QString& tag) {
+    page.SetForeignDownloadHandler(
+        [tag](const QUrl& address) { OnNewWindowRequested(TextOf(address), tag); });
+}
+
 void InstallExternalSchemePolicy(PageHost& page, const QString& tag) {
     page.SetLaunchHandler([tag](const QUrl& address, const QUrl& initiator) {
         if (address.scheme() != kRemoteControlScheme) return;

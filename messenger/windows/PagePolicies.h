@@ -32,6 +32,9 @@ void InstallProcessFailedPolicy(PageHost& page, ProcessFailedPolicyState& state,
 // New windows open in the default browser; the same address again within two seconds is a double click.
 void InstallNewWindowPolicy(PageHost& page, const QString& tag);
 
+// For windows that show an outside page: the files that it offers go to the browser, too.
+void InstallForeignDownloadPolicy(PageHost& page, const QString& tag);
+
 // Only the messenger's own pages may start the remote-control program.
 void InstallExternalSchemePolicy(PageHost& page, const QString& tag);
 

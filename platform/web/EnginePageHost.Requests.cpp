@@ -82,7 +82,11 @@ void EnginePageHost::SetRightsOf(const QUrl& address) {
 }
 
 void EnginePageHost::OnDownloadRequested(QWebEngineDownloadRequest& download) {
-    if (download.page() != page_ || !IsTrusted(GetAddress())) return;
+    if (download.page() != page_) return;
+    if (!IsTrusted(GetAddress())) {
+        if (onForeignDownload_) onForeignDownload_(download.url());
+        return;
+    }
     const QString folder = page_->profile()->downloadPath();
     download.setDownloadDirectory(folder);
     download.setDownloadFileName(FindFreeName(download, folder));

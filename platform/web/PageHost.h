@@ -88,6 +88,11 @@ public:
         onNewWindow_ = std::move(handler);
     }
 
+    // An outside page offers a file. It is never saved here.
+    void SetForeignDownloadHandler(std::function<void(const QUrl& address)> handler) {
+        onForeignDownload_ = std::move(handler);
+    }
+
     // A link or a frame opens an address of a launch scheme. The page stays, and the engine does nothing
     // more. The initiator is the origin of the document that did it; it may be any, also a frame's.
     void SetLaunchHandler(std::function<void(const QUrl& address, const QUrl& initiator)> handler) {
@@ -140,6 +145,7 @@ protected:
     std::function<void()> onDrawn_;
     std::function<void(const ProcessFailure&)> onProcessFailed_;
     std::function<void(const QUrl&)> onNewWindow_;
+    std::function<void(const QUrl&)> onForeignDownload_;
     std::function<void(const QUrl&, const QUrl&)> onLaunch_;
     std::function<void(std::vector<MediaDevice>, Answer)> onMediaRequest_;
 };

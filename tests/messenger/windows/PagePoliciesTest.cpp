@@ -74,12 +74,20 @@ TEST_F(PagePoliciesTest, ANewWindowOpensInTheBrowserAndADoubleClickOpensOne) {
 
 TEST_F(PagePoliciesTest, OnlyWebAddressesReachTheBrowser) {
     InstallNewWindowPolicy(page_, "main");
+    InstallForeignDownloadPolicy(page_, "main");
     for (const char* address : {"file:///etc/passwd", "qzremote://view?nonce=1", "about:blank", ""}) {
         page_.RequestNewWindow(QUrl(address));
+        page_.OfferFile(QUrl(address));
     }
     EXPECT_THAT(desktop_.opened, IsEmpty());
     EXPECT_FALSE(IsSafeHttpUrl("https://host/a b"));
     EXPECT_FALSE(IsSafeHttpUrl("https://host/\"--flag"));
+}
+
+TEST_F(PagePoliciesTest, AnOutsidePagesFileIsTheBrowsersBusiness) {
+    InstallForeignDownloadPolicy(page_, "popup");
+    page_.OfferFile(QUrl("https://one.example/report.pdf"));
+    EXPECT_THAT(desktop_.opened, ElementsAre("https://one.example/report.pdf"));
 }
 
 TEST_F(PagePoliciesTest, OnlyOurPagesStartTheRemoteControlProgramAndItLearnsTheServer) {

@@ -49,6 +49,9 @@ public:
     void RequestNewWindow(const QUrl& target) {
         if (onNewWindow_) onNewWindow_(target);
     }
+    void OfferFile(const QUrl& file) {
+        if (!isTrusted && onForeignDownload_) onForeignDownload_(file);
+    }
     void Launch(const QUrl& target, const QUrl& initiator) {
         if (onLaunch_) onLaunch_(target, initiator);
     }

@@ -11,6 +11,11 @@ constexpr std::chrono::milliseconds kPeriod(10);
 
 ManualPointer* manualPointer = nullptr;
 
+XReply<xcb_query_pointer_reply_t> AskForPointer(const XServer& server) {
+    const auto request = xcb_query_pointer(server.connection, server.root);
+    return XReply<xcb_query_pointer_reply_t>(xcb_query_pointer_reply(server.connection, request, nullptr));
+}
+
 // Qt has the size; the place comes from the server.
 QRect GetPlace(const QWindow& window) {
     const XServer server = manualPointer ? XServer() : GetXServer();
@@ -35,11 +40,22 @@ PointerState GetPointer() {
     if (manualPointer) return manualPointer->state;
     const XServer server = GetXServer();
     if (!server) return {QCursor::pos(), QGuiApplication::mouseButtons().testFlag(Qt::LeftButton)};
-    const auto request = xcb_query_pointer(server.connection, server.root);
-    const XReply<xcb_query_pointer_reply_t> reply(
-        xcb_query_pointer_reply(server.connection, request, nullptr));
+    const XReply<xcb_query_pointer_reply_t> reply = AskForPointer(server);
     if (!reply) return {};
     return {FromXPixels({reply->root_x, reply->root_y}), (reply->mask & XCB_BUTTON_MASK_1) != 0};
+}
+
+// The server gets the place in its own pixels: for Qt, scaled screens have a gap between them.
+void MoveToPointer(QWindow& window, QPoint grabbedAt) {
+    const XServer server = manualPointer ? XServer() : GetXServer();
+    if (!server) return window.setPosition(GetPointer().position - grabbedAt);
+    const XReply<xcb_query_pointer_reply_t> pointer = AskForPointer(server);
+    if (!pointer) return;
+    const QPoint corner = QPoint(pointer->root_x, pointer->root_y) - grabbedAt * window.devicePixelRatio();
+    const std::array place = {static_cast<uint32_t>(corner.x()), static_cast<uint32_t>(corner.y())};
+    xcb_configure_window(server.connection, window.winId(), XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y,
+                         place.data());
+    xcb_flush(server.connection);
 }
 
 void PointerWatch::Start(QWindow& window) {

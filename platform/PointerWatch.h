@@ -19,6 +19,9 @@ struct PointerState {
 // As it is now. What the last event said may be over.
 PointerState GetPointer();
 
+// Puts the window where this point of it lies under the mouse.
+void MoveToPointer(QWindow& window, QPoint grabbedAt);
+
 // Follows one drag, every 10 ms.
 class PointerWatch {
 public:

@@ -11,6 +11,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
 
@@ -38,6 +39,7 @@ CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, Crede
       view_(std::move(createPage), *this, session, credentials, popups, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     SetPage(*view_.GetWidget());
+    popups.SetMainWindow(*this);
     SetFixedBounds(PlaceInTheMiddle(kLoginSize, FindMonitor(LoadBounds().value_or(QRect()))));
 
     // Who stays signed in doesn't see the other layout first, unless the keyring takes its time.

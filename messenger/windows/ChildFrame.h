@@ -6,7 +6,8 @@
 // object follows when the event loop comes round. UI thread.
 //
 // A topic a file: making, showing and ending the window in ChildFrame.cpp, its page in .Page.cpp, what the
-// page asks of its own window in .Commands.cpp, and what is declared but not built yet in Unbuilt.cpp.
+// page asks of its own window in .Commands.cpp, how it leaves the main window and comes back in .Drag.cpp,
+// and what is declared but not built yet in Unbuilt.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -94,12 +95,13 @@ public:
     bool IsPostitHidden() const { return isPostitHidden_; }
 
     // ---- Dragged out of the main window: the window hangs on the mouse, at this point of its page, until
-    // the button is released.
+    // the button is released. If it hasn't been revealed by then, it appears there.
     void BeginManualDrag(QPoint grabOffset);
     void EndManualDrag(const QString& reason);
 
 protected:
-    void OnExitSizeMove() override { SaveBounds(); }
+    void OnMoving(const PointerWatch::Step& step) override;
+    void OnExitSizeMove() override;
     void closeEvent(QCloseEvent* event) override;
 
 private:
@@ -132,6 +134,12 @@ private:
     void windowDrag(const Json::Value& request);
     void windowResize(const Json::Value& request);
 
+    // ChildFrame.Drag.cpp
+    bool CanDropIn() const;
+    bool IsOverMainWindow();
+    void TellMainPage(const QString& function, const QString& arguments) const;
+    void FollowPointer();
+
     CPopupWindowPool& pool_;
     const WindowId id_;
     Identity identity_;
@@ -152,4 +160,10 @@ private:
     bool isSuspended_ = false;
     bool isPostitHidden_ = false;
     Timer revealFallback_{[this] { Reveal(); }};
+
+    bool isOverMain_ = false;  // while the user moves the window
+    WId lastBlocker_ = 0;      // the last one that covered the main window there
+    std::optional<QPoint> grabbedAt_;
+    PointerWatch manualDrag_{[this](const PointerWatch::Step&) { FollowPointer(); },
+                             [this] { EndManualDrag("WM_LBUTTONUP"); }};
 };

@@ -74,20 +74,26 @@ void FramelessWindow::ApplyBounds(const QRect& bounds, QSize minimum, QSize maxi
     setMaximumSize(maximum);
 }
 
+QPoint FramelessWindow::MapToPage(QPoint point) const {
+    return mapFromGlobal(point) - layout()->contentsRect().topLeft();
+}
+
 void FramelessWindow::StartMove() {
-    AwaitDrag([](QWindow& window) { window.startSystemMove(); });
+    AwaitDrag(Drag::Move, [](QWindow& window) { window.startSystemMove(); });
 }
 
 void FramelessWindow::StartResize(Qt::Edges edges) {
-    if (IsResizable()) AwaitDrag([=](QWindow& window) { window.startSystemResize(edges); });
+    if (!IsResizable()) return;
+    AwaitDrag(Drag::Resize, [=](QWindow& window) { window.startSystemResize(edges); });
 }
 
 // A click must stay a click, and a flick too: the desktop takes over when the mouse has moved and the button
 // is still down a moment later. Asked at once, it may get to know only after the button has been released,
 // and the window would then hang on the mouse.
-void FramelessWindow::AwaitDrag(std::function<void(QWindow&)> startDrag) {
+void FramelessWindow::AwaitDrag(Drag drag, std::function<void(QWindow&)> startDrag) {
     const PointerState pointer = GetPointer();
     if (!isVisible() || !pointer.isPressed) return;
+    kind_ = drag;
     startDrag_ = std::move(startDrag);
     pressedAt_ = pointer.position;
     windowHandle()->installEventFilter(this);

@@ -18,6 +18,9 @@ public:
     // Where the page is, or was before the window filled the screen. All sizes here are those of the page.
     QRect GetBounds() const;
 
+    // This point of the screens, from the page's upper left corner.
+    QPoint MapToPage(QPoint point) const;
+
     // Both end being maximised or full screen. A minimised window stays minimised.
     void SetBounds(const QRect& bounds, QSize minimum);
     void SetFixedBounds(const QRect& bounds);
@@ -38,7 +41,8 @@ public:
     void RestoreWindow();
 
 protected:
-    // The user has taken the window, or an edge of it; it follows the mouse; the user has let it go.
+    // The user has taken the window, or an edge of it; the whole window follows the mouse; the user has let
+    // it go.
     virtual void OnEnterSizeMove() {}
     virtual void OnMoving(const PointerWatch::Step& /*step*/) {}
     virtual void OnExitSizeMove() {}
@@ -56,7 +60,8 @@ private:
     void ApplyBounds(const QRect& bounds, QSize minimum, QSize maximum);
     void RememberGeometry();
     Qt::Edges FindEdges(QPoint point) const;
-    void AwaitDrag(std::function<void(QWindow&)> startDrag);
+    enum class Drag { Move, Resize };
+    void AwaitDrag(Drag drag, std::function<void(QWindow&)> startDrag);
     void BeginDrag();
 
     std::function<void()> whenRestored_;  // gives a minimised window its new bounds
@@ -68,6 +73,9 @@ private:
     std::function<void(QWindow&)> startDrag_;  // while the button is down and the mouse rests
     QPoint pressedAt_;
     Timer handOver_{[this] { BeginDrag(); }};
-    PointerWatch drag_{[this](const PointerWatch::Step& step) { OnMoving(step); },
+    Drag kind_ = Drag::Move;
+    PointerWatch drag_{[this](const PointerWatch::Step& step) {
+                           if (kind_ == Drag::Move) OnMoving(step);
+                       },
                        [this] { OnExitSizeMove(); }};
 };

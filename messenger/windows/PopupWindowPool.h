@@ -5,6 +5,7 @@
 // Nothing is made before a window is asked for. UI thread.
 #pragma once
 
+#include <QPointer>
 #include <QStringList>
 #include <functional>
 #include <map>
@@ -23,6 +24,9 @@ public:
 
     // Who answers the windows' pages. Null when it goes: then no window opens any more.
     void SetBridge(IJsBridge* bridge) { bridge_ = bridge; }
+
+    // Where rooms can be dropped. It may go before the pool does.
+    void SetMainWindow(const FramelessWindow& window) { mainWindow_ = &window; }
 
     // IPopupWindows
     bool OpenWindow(const PopupRequest& request) override;
@@ -60,6 +64,7 @@ public:
     // ---- For the windows themselves
 
     IJsBridge* GetBridge() const { return bridge_; }
+    const FramelessWindow* GetMainWindow() const { return mainWindow_; }
     std::unique_ptr<PageHost> CreatePage() const { return createPage_(); }
     void OnFrameDestroyed(const CChildFrame& frame);
     // The page that was asked for doesn't come. The request may be issued again, in another window.
@@ -70,6 +75,7 @@ public:
 private:
     PageHostFactory createPage_;
     IJsBridge* bridge_ = nullptr;
+    QPointer<const FramelessWindow> mainWindow_;
     std::map<CChildFrame::Identity, CChildFrame*> frames_;
     bool suspendsOnClose_ = false;
 };

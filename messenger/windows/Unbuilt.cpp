@@ -38,7 +38,3 @@ int CPopupWindowPool::SetPostitWindowsVisible(bool) { Refuse("SetPostitWindowsVi
 void CChildFrame::SetPostitPlaceholder(const QColor&) { Refuse("SetPostitPlaceholder"); }
 void CChildFrame::SavePostitPlacement() { Refuse("SavePostitPlacement"); }
 void CChildFrame::ShowHidePostit(bool) { Refuse("ShowHidePostit"); }
-
-// Dragging out of the main window
-void CChildFrame::BeginManualDrag(QPoint) { Refuse("BeginManualDrag"); }
-void CChildFrame::EndManualDrag(const QString&) { Refuse("EndManualDrag"); }

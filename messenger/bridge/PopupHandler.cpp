@@ -1,6 +1,7 @@
 #include "messenger/bridge/PopupHandler.h"
 
-#include <algorithm>
+#include <QUrl>
+#include <utility>
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/common/Config.h"
@@ -10,9 +11,14 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/MessageDB.h"
 #include "messenger/store/StoreJobs.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "platform/Clock.h"
 
 namespace {
+
+constexpr QSize kUrlWindowSize(485, 638);
+constexpr QSize kDraggedSize(420, 640);
+constexpr QPoint kGrabbedAt(kDraggedSize.width() / 2, 30);
 
 bool IsRoom(const QString& typeName) {
     return typeName == "chat" || typeName == "channel" || typeName == "channelroom";
@@ -98,8 +104,63 @@ void CPopupHandler::OpenWindow(const JsRequestContext& context, const QString& t
     window.size = {JsonGetInt(request, "width", spec.size.width()),
                    JsonGetInt(request, "height", spec.size.height())};
     window.title = title;
-    if (!bridge_->GetPopups().OpenWindow(window)) return Refuse(context, -1, "no window");
+    if (!popups_.OpenWindow(window)) return Refuse(context, -1, "no window");
     context.Settle();
+}
+
+void CPopupHandler::focusWindow(const JsRequestContext&, const Json::Value& request) {
+    const PopupWindowType type = ParseWindowType(JsonGetCString(request, "windowType"));
+    if (CChildFrame* frame = popups_.FindWindow(type, JsonGetCString(request, "entityKey")))
+        frame->ShowAndActivateWindow();
+}
+
+void CPopupHandler::closeWindow(const JsRequestContext&, const Json::Value& request) {
+    popups_.CloseWindow(ParseWindowType(JsonGetCString(request, "windowType")),
+                        JsonGetCString(request, "entityKey"));
+}
+
+// With a title, a page of ours shows it above the outside one.
+void CPopupHandler::openUrl(const JsRequestContext&, const Json::Value& request) {
+    const QString url = JsonGetCString(request, "url").trimmed();
+    const QString scheme = QUrl(url).scheme();
+    if (url.isEmpty()) return;
+    if (!scheme.isEmpty() && scheme != "http" && scheme != "https")
+        return DebugLog("[WVLife] openUrl 무시 — 웹 주소가 아님 scheme=" + scheme);
+    PopupRequest window{.type = PopupWindowType::Url,
+                        .key = GetFirstText(request, {"key", "entityKey", "url"}),
+                        .page = url,
+                        .size = {JsonGetInt(request, "width", kUrlWindowSize.width()),
+                                 JsonGetInt(request, "height", kUrlWindowSize.height())},
+                        .title = JsonGetCString(request, "title")};
+    if (!window.title.isEmpty()) {
+        Json::Value initData;
+        initData["title"] = window.title.toStdString();
+        const QString themeId = GetConfig("themeId");
+        if (!themeId.isEmpty()) initData["themeId"] = themeId.toStdString();
+        window.initData = JsonToCString(initData);
+        window.contentUrl = std::exchange(window.page, "header.html");
+    }
+    popups_.OpenWindow(window);
+}
+
+void CPopupHandler::dragOutChat(const JsRequestContext&, const Json::Value& request) {
+    const QString channelCode = JsonGetCString(request, "channelCode");
+    if (channelCode.isEmpty()) return;
+    Json::Value room = request;
+    room["type"] = "channel";
+    room.removeMember("screenX");
+    room.removeMember("screenY");
+    DebugLog("[DragOut] begin ch=" + channelCode);
+    popups_.OpenWindow({.type = PopupWindowType::Chat,
+                        .key = channelCode,
+                        .page = "chat.html",
+                        .initData = JsonToCString(BuildWindowInitData(room)),
+                        .size = kDraggedSize,
+                        .title = GetRoomTitle(room),
+                        .probe = PopupRequest::Probe::Skip});
+    CChildFrame* frame = popups_.FindWindow(PopupWindowType::Chat, channelCode);
+    const bool isDragged = JsonGetInt(request, "screenX", -1) >= 0 && JsonGetInt(request, "screenY", -1) >= 0;
+    if (frame && isDragged) frame->BeginManualDrag(kGrabbedAt);
 }
 
 QString CPopupHandler::GetWindowTitle(const QString& typeName, const Json::Value& request) const {

@@ -1,18 +1,36 @@
-// What pages ask of the windows beside the main one. Only a request that can't be fulfilled is answered. The
-// bridge owns it. UI thread.
+// What pages and the server ask of the windows beside the main one. Only "listPanelWindows" is answered, and
+// a request for a window that can't be opened. The bridge owns it. UI thread.
+//
+// A topic a file: rooms, outside pages and all others in PopupHandler.cpp, panels in .Panels.cpp, what the
+// server opens in .Pushes.cpp.
 #pragma once
 
 #include "messenger/page/ICommandHandler.h"
 
+class CChannelSyncHandler;
+class CPopupWindowPool;
 class ServerSession;
 
 class CPopupHandler final : public ICommandHandler {
 public:
-    // The session outlives it.
-    explicit CPopupHandler(ServerSession& session) : session_(session) {}
+    // All three outlive it.
+    CPopupHandler(ServerSession& session, CPopupWindowPool& popups, CChannelSyncHandler& channelSync)
+        : session_(session), popups_(popups), channelSync_(channelSync) {}
 
-    // Named like its action. What the window shows is in the request's "type", or else in "windowType".
+    // Named like their actions. What the window shows is in the request's "type", or else in "windowType".
     void openWindow(const JsRequestContext& context, const Json::Value& request);
+    void focusWindow(const JsRequestContext& context, const Json::Value& request);
+    void closeWindow(const JsRequestContext& context, const Json::Value& request);
+    void openUrl(const JsRequestContext& context, const Json::Value& request);
+    // The user drags a room out of the main window: its own one appears under the mouse and follows it.
+    void dragOutChat(const JsRequestContext& context, const Json::Value& request);
+
+    // A panel leads the main page somewhere.
+    void navigateMain(const JsRequestContext& context, const Json::Value& request);
+    void listPanelWindows(const JsRequestContext& context, const Json::Value& request);
+
+    // ICommandHandler
+    bool OnPush(int commandCode, const Json::Value& body) override;
 
 private:
     // Both go on with OpenWindow() when the store has answered.
@@ -27,5 +45,12 @@ private:
     Json::Value GetMembers(const Json::Value& request) const;
     Json::Value BuildWindowInitData(const Json::Value& request) const;
 
+    void OnDmPushOpen(const QString& targetId);
+    void OnChannelPushOpen(const QString& channelCode);
+    void OpenRoom(const QString& channelCode);
+    void FetchAndOpenRoom(const QString& channelCode);
+
     ServerSession& session_;
+    CPopupWindowPool& popups_;
+    CChannelSyncHandler& channelSync_;
 };

@@ -40,6 +40,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"finishApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::finishApp)},
 
         {"openWindow", ofSession(CommandOf(popupHandler_.get(), &CPopupHandler::openWindow))},
+        {"focusWindow", CommandOf(popupHandler_.get(), &CPopupHandler::focusWindow)},
+        {"closeWindow", CommandOf(popupHandler_.get(), &CPopupHandler::closeWindow)},
+        {"openUrl", CommandOf(popupHandler_.get(), &CPopupHandler::openUrl)},
+        {"dragOutChat", ofSession(CommandOf(popupHandler_.get(), &CPopupHandler::dragOutChat))},
+        {"navigateMain", CommandOf(popupHandler_.get(), &CPopupHandler::navigateMain)},
+        {"listPanelWindows", CommandOf(popupHandler_.get(), &CPopupHandler::listPanelWindows)},
 
         {"captureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::captureArea)},
         {"cancelCaptureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::cancelCaptureArea)},

@@ -40,7 +40,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                                             session.GetUserDirectory(), *chunkStore_)),
       previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
-      popupHandler_(std::make_unique<CPopupHandler>(session)),
+      popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       handlers_{login_.get(),    orgSync_.get(),           channelSync_.get(),  chat_.get(),
                 notes_.get(),    notifications_.get(),     chunks_.get(),       files_.get(),

@@ -114,6 +114,79 @@ TEST_F(Popups, RelayWhatTheirKindMayTellTheOthers) {
               QStringList(R"({"command":"attachmentUploadRequested","data":{},"event":"kelPush"})"));
 }
 
+TEST_F(Popups, ShowOutsidePagesFromTheWebOnly) {
+    for (const auto& [request, key, page, shown] :
+         std::vector<std::tuple<QString, QString, QString, QString>>{
+             {R"("url":"https://a.example/","key":"k")", "k", "https://a.example/", "a.example"},
+             {R"("url":"HTTP://b.example/")", "HTTP://b.example/", "HTTP://b.example/", "b.example"},
+             {R"("url":"https://c.example/","entityKey":"e","title":"C")", "e", "header.html",
+              "c.example"}}) {
+        Ask((R"({"action":"openUrl",)" + request + "}").toUtf8());
+        const CChildFrame* frame = popups.FindWindow(PopupWindowType::Url, key);
+        ASSERT_TRUE(frame) << request.toStdString();
+        EXPECT_EQ(frame->GetPageName(), page);
+        EXPECT_EQ(popupPages.back()->address.host(), shown);
+        EXPECT_FALSE(popupPages.back()->isTrusted);
+    }
+    const size_t count = popupPages.size();
+    for (const char* url :
+         {"file:///etc/passwd", " FILE:///etc/passwd", "ftp://a.example/", "javascript:1", ""})
+        Ask(QString(R"({"action":"openUrl","url":"%1"})").arg(url).toUtf8());
+    EXPECT_EQ(popupPages.size(), count);
+}
+
+TEST_F(Popups, AreReachedByTypeAndKey) {
+    Open(R"("type":"chat","channelCode":"r1")");
+    Ask(R"({"action":"closeWindow","windowType":"issue","entityKey":"r1"})");
+    EXPECT_TRUE(popups.FindWindow(PopupWindowType::Chat, "r1"));
+    Ask(R"({"action":"closeWindow","windowType":"channel","entityKey":"r1"})");
+    EXPECT_FALSE(popups.FindWindow(PopupWindowType::Chat, "r1"));
+}
+
+TEST_F(Popups, LeadTheMainPageSomewhereWhenTheyArePanels) {
+    FakePageHost& room = Open(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& panel = Open(R"("type":"panel","nav":"notes")");
+    const char* request = R"({"action":"navigateMain","nav":"profile","params":)"
+                          R"({"userId":"u2","count":3,"nav":"other","1st":"x","isOpen":true,"list":[]}})";
+    room.SendMessage(request);
+    Ask(request);
+    Ask(R"({"action":"navigateMain","nav":"profile"})");
+    panel.SendMessage(R"({"action":"navigateMain","nav":"../profile"})");
+    EXPECT_EQ(page.scripts + window.asked, QStringList());
+    panel.SendMessage(request);
+    EXPECT_EQ(page.scripts + window.asked,
+              QStringList({R"(window.dispatchEvent(new CustomEvent('kelNavigate',)"
+                           R"({detail:{"count":3,"nav":"profile","userId":"u2"}})))",
+                           "show"}));
+    page.scripts.clear();
+
+    Ask(R"({"action":"listPanelWindows"})");
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_listPanelWindowsResolve({"errorCode":0,"navs":["notes"]}))"));
+}
+
+TEST_F(Popups, OpenWhenTheServerWantsTheUserInARoom) {
+    const auto push = [&](int command, const char* body) {
+        Bridge().OnPush(command, ParseJsonUtf8(body));
+        SettleDbJobs();
+        return popups.ListWindowsOfType(PopupWindowType::Chat).join(' ');
+    };
+    EXPECT_EQ(push(0x02A0, R"({"targetId":"u2"})"), "dm_u2");
+    EXPECT_EQ(JsonGetCString(GetInitData(*popupPages.back()), "members"), "u1,u2");
+    EXPECT_EQ(push(0x02A1, "{}"), "dm_u2");
+
+    DBMgr::GetInstance().Get<CChatDB>()->UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"stored"}])"));
+    EXPECT_EQ(push(0x02A1, R"({"channelCode":"stored"})"), "dm_u2 stored");
+    EXPECT_THAT(servers.TakeAsked(), testing::IsEmpty());
+
+    EXPECT_EQ(push(0x02A1, R"({"channelCode":"new"})"), "dm_u2 stored");
+    page.posts.clear();
+    servers.Answer("GetChannelInfo", R"({"errorCode":0,"channel":{"channelCode":"new"}})");
+    SettleDbJobs();
+    EXPECT_TRUE(popups.FindWindow(PopupWindowType::Chat, "new"));
+    EXPECT_EQ(page.posts.filter("MakeChannelEvent").size(), 1);
+    EXPECT_TRUE(DBMgr::GetInstance().Get<CChatDB>()->ChannelExists("new"));
+}
+
 TEST_F(Popups, GetTheNewTokenOfTheirOwnUser) {
     FakePageHost& popup = Open(R"("type":"chat","channelCode":"r1")");
     for (const auto& [user, isTheirs] : {std::pair("u1", true), std::pair("u2", false)}) {

@@ -8,7 +8,7 @@ const PAGE = 50;
 
 const input = document.querySelector('#search');
 const results = document.querySelector('#search-results');
-const tabs = document.querySelectorAll('#lists nav button');
+const tabs = document.querySelectorAll('#lists nav [data-list]');
 
 let chosenList = 'rooms';
 

@@ -2,12 +2,14 @@
 
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
+import './drag.js';
 import { choosePerson, chooseRoomMembers, isChoosing } from './new-room.js';
 import { askOrganisation, clearOrganisation, showOrganisation } from './organisation.js';
+import { arrangePanel, isPanel, showInMainWindow } from './panel.js';
 import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
-import { closeRoom, getOpenRoom, openRoom } from './room.js';
+import { closeRoom, getOpenRoom, leaveRoom, openRoom } from './room.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
 import { getMyId } from './session.js';
@@ -17,7 +19,8 @@ const lists = document.querySelector('#lists');
 const me = document.querySelector('#me');
 
 export async function openMainView() {
-  showList('rooms');
+  if (isPanel()) arrangePanel();
+  else showList('rooms');
   loadPeople();
   loadRooms();
   const userId = getMyId();
@@ -50,6 +53,10 @@ function choose(line) {
   const { userId, channelCode } = line.dataset;
   if (userId && isChoosing()) {
     choosePerson(userId);
+    return;
+  }
+  if (isPanel()) {
+    showInMainWindow(userId);
     return;
   }
   lists.querySelector('[data-user-id][aria-current]')?.removeAttribute('aria-current');
@@ -87,9 +94,9 @@ document.querySelector('#back').addEventListener('click', () => {
   showPane('greeting');
 });
 document.querySelector('#pop-out').addEventListener('click', () => {
-  tell('openWindow', { type: 'chat', channelCode: getOpenRoom(), width: 480, height: 640 });
-  closeRoom();
-  showPane('greeting');
+  const channelCode = getOpenRoom();
+  tell('openWindow', { type: 'chat', channelCode, width: 480, height: 640 });
+  leaveRoom(channelCode);
 });
 document.querySelector('#sign-out').addEventListener('click', () => tell('logout'));
 walkByArrows(lists);

@@ -4,6 +4,7 @@ import './capture.js';
 import './composer.js';
 import { showConnection } from './connection.js';
 import { openMainView, closeMainView } from './main-view.js';
+import { isPanel } from './panel.js';
 import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';
 import { closeSession, getMyId, openSession } from './session.js';
 import { offerSignIn, showSignInNotice } from './sign-in.js';
@@ -44,6 +45,10 @@ async function start() {
   showView('starting');
   if (!isInsideProgram()) {
     startNotice.textContent = '이 화면은 메신저 안에서 열어 주세요.';
+    return;
+  }
+  if (isPanel()) {
+    enter({ userId: getMyId() });
     return;
   }
   const { userId, autoLogin } = await ask('GetCredential');

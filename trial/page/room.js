@@ -42,6 +42,13 @@ export function closeRoom() {
   document.dispatchEvent(new Event('roomchange'));
 }
 
+// The room goes on in a window of its own.
+export function leaveRoom(channelCode) {
+  if (channelCode !== getOpenRoom()) return;
+  closeRoom();
+  showPane('greeting');
+}
+
 function describe(channel) {
   title.textContent = nameRoom(channel);
   memberCount.textContent = channel.memberCount > 2 ? channel.memberCount : '';

@@ -1,3 +1,4 @@
+import json
 import time
 from pathlib import Path
 
@@ -60,11 +61,24 @@ class ForeignPages(EndToEndTest):
         for address in self.foreign_addresses.values():
             page.run(ASK_AND_LEAVE % address)
             page.wait_for("Array.isArray(window.heard)")
-            page.run("commandTheProgram({ action: 'getAppInfo' })")
-            page.run("commandTheProgram({ action: 'closeWindow' })")
-            self.make_program_send_an_event()
-            time.sleep(0.5)  # nothing tells that nothing will come
-            self.assertEqual(page.run("[heard, window._kelInitData]"), [[], None])
+            self.assert_outside(page)
+
+    def test_hear_nothing_and_command_nothing_in_a_window_made_for_them(self):
+        messenger = self.start_messenger()
+        main_page = self.sign_in_and_catch_up(messenger)
+        for address, title in zip(self.foreign_addresses.values(), ("", "below a caption of ours")):
+            request = json.dumps({"action": "openUrl", "url": address, "title": title})
+            main_page.run(f"WindowsBridge.postMessage({json.dumps(request)})")
+            page = self.keep(messenger.page(address))
+            page.wait_for("Array.isArray(window.heard)")
+            self.assert_outside(page)
+
+    def assert_outside(self, page):
+        page.run("commandTheProgram({ action: 'getAppInfo' })")
+        page.run("commandTheProgram({ action: 'closeWindow' })")
+        self.make_program_send_an_event()
+        time.sleep(0.5)  # nothing tells that nothing will come
+        self.assertEqual(page.run("[heard, window._kelInitData]"), [[], None])
 
     def leave_while_answers_come(self, page, address):
         page.wait_for_view("sign-in")

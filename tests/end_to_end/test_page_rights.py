@@ -1,3 +1,5 @@
+import json
+import os
 import time
 
 from fixture import EndToEndTest
@@ -32,10 +34,21 @@ class PageRights(EndToEndTest):
             server.serve("/page", lambda _: Answer(200, PAGE.encode(), "text/html"))
             server.serve("/file", lambda _: Answer(200, b"figures", headers={
                 "Content-Disposition": "attachment; filename*=UTF-8''%EB%B3%B4%EA%B3%A0.csv"}))
+        self.opened = self.give_desktop_a_browser()
         self.desktop = self.open_desktop()
-        self.page = self.keep(self.start_messenger(desktop=self.desktop).page())
+        self.messenger = self.start_messenger(desktop=self.desktop)
+        self.page = self.keep(self.messenger.page())
         self.page.wait_for_view("sign-in")
         self.window = self.desktop.wait_for_window("MorvaneTalk")
+
+    def give_desktop_a_browser(self):
+        """The file in which it notes what it is asked to open."""
+        browser, opened = self.folder / "browser/xdg-open", self.folder / "opened"
+        browser.parent.mkdir()
+        browser.write_text(f'#!/bin/sh\necho "$1" >> "{opened}"\n')
+        browser.chmod(0o755)
+        self.installation.variables["PATH"] = f"{browser.parent}:{os.environ['PATH']}"
+        return opened
 
     def open_page(self, server):
         self.page.run(f"location.href = '{server.address}/page'")
@@ -110,4 +123,15 @@ class PageRights(EndToEndTest):
         self.click_to("print(); location.href = '/file';")
         time.sleep(1)  # nothing tells that nothing will come
         self.assertEqual(self.dialogs(), set())
+        self.assertEqual(self.downloads(), [])
+        self.assertFalse(self.opened.exists())
+
+    def test_the_browser_saves_what_an_outside_page_offers_in_its_own_window(self):
+        request = json.dumps({"action": "openUrl", "url": f"{self.outside.address}/page"})
+        self.page.run(f"WindowsBridge.postMessage({json.dumps(request)})")
+        page = self.keep(self.messenger.page(self.outside.address))
+        page.wait_for("document.title == '보고서'")
+        page.run("location.href = '/file'")
+        wait_until(self.opened.exists, "the browser is asked")
+        self.assertEqual(self.opened.read_text(), f"{self.outside.address}/file\n")
         self.assertEqual(self.downloads(), [])

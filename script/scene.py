@@ -144,6 +144,13 @@ def next_morning(page, desktop):
     print("At the second start the messenger signs in by itself:")
     take_picture(desktop, "second-start")
 
+    open_room(page)
+    page.click("#pop-out")
+    desktop.wait_for_window("이두리.*")
+    print("She puts a room beside it, in a window of its own:")
+    desktop.take_picture(PICTURES / "two-windows.png")
+    print(f"  {PICTURES / 'two-windows.png'}")
+
 
 def main():
     options = argparse.ArgumentParser(prog="script/run")

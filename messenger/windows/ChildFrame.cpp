@@ -138,6 +138,7 @@ void CChildFrame::DestroyWindow() {
     contentPage_.reset();
     hide();
     deleteLater();
+    if (isOverMain_) TellMainPage("_hideDropZone", {});
     NotifyClosed();
 }
 

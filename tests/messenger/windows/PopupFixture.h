@@ -14,7 +14,10 @@
 
 class PopupFixture : public ::testing::Test {
 protected:
-    PopupFixture() { pool.SetBridge(&bridge); }
+    PopupFixture() {
+        DBMgr::GetInstance().SetUserConfig("childWindow.chat.bounds", "");  // where another test left it
+        pool.SetBridge(&bridge);
+    }
 
     CChildFrame& Open(const PopupRequest& request) {
         EXPECT_TRUE(pool.OpenWindow(request));

@@ -69,6 +69,13 @@ class Popups(EndToEndTest):
                 self.page.sign_in("hana")
                 self.page.wait_for_view("main")
 
+    def test_lead_the_main_page_somewhere(self):
+        self.page.click("#people-tab")
+        self.page.click("#pop-out-people")
+        panel = self.keep(self.messenger.page("/index.html?"))
+        panel.click_when_there("#buddies [data-user-id=u2]")
+        self.page.wait_for("document.querySelector('#profile h1').textContent == '이두리'")
+
     def test_close_when_the_user_signs_out(self):
         self.open_room()
         self.page.click("#sign-out")

@@ -47,10 +47,6 @@ async function start() {
     startNotice.textContent = '이 화면은 메신저 안에서 열어 주세요.';
     return;
   }
-  if (isPanel()) {
-    enter({ userId: getMyId() });
-    return;
-  }
   const { userId, autoLogin } = await ask('GetCredential');
   if (userId) document.querySelector('#user-id').value = userId;
   if (autoLogin || getMyId()) await signInByItself();
@@ -70,4 +66,7 @@ onPush(['DualConnectionKickEvent'], () => {
   showSignInNotice('다른 기기에서 로그인하여 이 기기에서는 로그아웃되었습니다.');
 });
 
-start();
+// The program calls this when the page of a panel is there. It answers nothing before.
+window.initPage = () => enter({ userId: getMyId() });
+
+if (!isPanel()) start();

@@ -21,5 +21,5 @@ window.addEventListener('kelNavigate', ({ detail }) => {
   if (detail.nav === 'profile') showProfile(detail.userId);
 });
 document.querySelector('#pop-out-people').addEventListener('click', () => {
-  tell('openWindow', { type: 'panel', nav: 'people', width: 360, height: 640 });
+  tell('openWindow', { type: 'panel', nav: 'people', displayName: '동료', width: 360, height: 640 });
 });

@@ -334,7 +334,7 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
              {"getChannel", "openChannel", "findChannelByMembers", "getChannelSummaries", "getChatAround",
               "getChatEntryWindow", "getChatWindowBefore", "getChatWindowAfter", "createChatRoom",
               "syncBuddy", "getChatList", "peekChatList", "getChannelList", "getOrgList", "getOrgSubList",
-              "openUserDetail", "fullSync", "openWindow"}) {
+              "openUserDetail", "fullSync", "openWindow", "dragOutChat"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

@@ -146,7 +146,7 @@ def next_morning(page, desktop):
 
     open_room(page)
     page.click("#pop-out")
-    desktop.wait_for_window("이두리.*")
+    desktop.run("xdotool", "windowmove", desktop.wait_for_window("이두리.*"), "1420", "280", "sleep", "0.5")
     print("She puts a room beside it, in a window of its own:")
     desktop.take_picture(PICTURES / "two-windows.png")
     print(f"  {PICTURES / 'two-windows.png'}")

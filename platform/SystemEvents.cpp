@@ -16,6 +16,8 @@ constexpr char kManagerPath[] = "/org/freedesktop/login1";
 constexpr char kManager[] = "org.freedesktop.login1.Manager";
 constexpr char kProperties[] = "org.freedesktop.DBus.Properties";
 
+bool isSessionLocked = false;
+
 template <typename Reply>
 void Call(QDBusConnection& bus, const QDBusMessage& message, QObject* receiver,
           std::function<void(const Reply&)> onReply) {
@@ -28,6 +30,10 @@ void Call(QDBusConnection& bus, const QDBusMessage& message, QObject* receiver,
 }
 
 }  // namespace
+
+bool IsSessionLocked() {
+    return isSessionLocked;
+}
 
 SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(std::move(onEvent)) {
     systemBus_.connect(kLogind, kManagerPath, kManager, "PrepareForSleep", this,
@@ -82,7 +88,8 @@ void SystemEvents::OnPrepareForShutdown(bool begins) {
 
 void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) {
     if (const QVariant locked = changed.value("LockedHint"); locked.isValid()) {
-        onEvent_(locked.toBool() ? SystemEvent::Lock : SystemEvent::Unlock);
+        isSessionLocked = locked.toBool();
+        onEvent_(isSessionLocked ? SystemEvent::Lock : SystemEvent::Unlock);
     }
     if (const QVariant active = changed.value("Active"); active.isValid()) {
         onEvent_(active.toBool() ? SystemEvent::ConsoleConnect : SystemEvent::ConsoleDisconnect);

@@ -20,6 +20,9 @@ enum class SystemEvent {
     ScreenSaverOff,
 };
 
+// Whether the user's session is locked, as SystemEvents have last heard.
+bool IsSessionLocked();
+
 class SystemEvents : public QObject {
     Q_OBJECT
 public:

@@ -1,7 +1,10 @@
 #include "platform/web/EnginePageHost.h"
 
+#include <QDropEvent>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QMimeData>
+#include <QScopeGuard>
 #include <QShortcut>
 #include <QWebChannel>
 #include <QWebEngineLoadingInfo>
@@ -14,6 +17,7 @@
 #include <QWheelEvent>
 #include <algorithm>
 
+#include "platform/web/DroppedFiles.h"
 #include "platform/web/LaunchScheme.h"
 #include "platform/web/RequestOwner.h"
 
@@ -30,17 +34,25 @@ const QString kChannelScript = R"js(
 (function () {
     const invokeMethod = 6;
     let lastId = 0;
-    function post(text) {
+    function call(method, ...args) {
         qt.webChannelTransport.send(
-            JSON.stringify({type: invokeMethod, id: ++lastId, object: 'inbox', method: 'Post', args: [text]}));
+            JSON.stringify({type: invokeMethod, id: ++lastId, object: 'inbox', method, args}));
     }
     const webview = new EventTarget();
     webview.postMessage = function (message) {
-        if (typeof message === 'string' && message !== '') post(message);
+        if (typeof message === 'string' && message !== '') call('Post', message);
+    };
+    let dropped = new WeakMap();  // the files that were dropped last, with their places among them
+    window.addEventListener('drop', function (event) {
+        if (event.isTrusted) dropped = new WeakMap(Array.from(event.dataTransfer.files, (file, i) => [file, i]));
+    }, true);
+    webview.postMessageWithAdditionalObjects = function (message, objects) {
+        if (typeof message !== 'string' || message === '') return;
+        call('PostWithFiles', message, Array.from(objects, (object) => dropped.get(object) ?? -1));
     };
     window.chrome = window.chrome || {};
     window.chrome.webview = webview;
-    post('');
+    call('Post', '');
 })();
 )js";
 
@@ -104,6 +116,14 @@ void PageView::hideEvent(QHideEvent* event) {
     if (!isSuspended) page()->setVisible(true);
 }
 
+void PageView::dropEvent(QDropEvent* event) {
+    droppedFiles.clear();
+    for (const QUrl& address : event->mimeData()->urls()) {
+        if (address.isLocalFile()) droppedFiles += address.toLocalFile();
+    }
+    QWebEngineView::dropEvent(event);
+}
+
 void PageView::childEvent(QChildEvent* event) {
     QWebEngineView::childEvent(event);
     if (event->added()) event->child()->installEventFilter(this);
@@ -122,7 +142,7 @@ EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launche
                                std::function<bool(const QUrl&)> isTrusted)
     : launches_(launches),
       isTrusted_(std::move(isTrusted)),
-      inbox_([this](const QString& text) { OnText(text); }),
+      inbox_([this](const QString& text, const QJsonArray& droppedFiles) { OnText(text, droppedFiles); }),
       view_(new PageView),
       page_(new EnginePage(profile, *view_)) {
     view_->setPage(page_);
@@ -194,13 +214,18 @@ bool EnginePageHost::IsTrusted(const QUrl& address) const {
 }
 
 // The web channel drops what a replaced document still sends, so the page's address is the sender's.
-void EnginePageHost::OnText(const QString& text) {
+void EnginePageHost::OnText(const QString& text, const QJsonArray& droppedFiles) {
     if (!IsTrusted(GetAddress())) return;
     if (text.isEmpty()) {
         documentHasBegun_ = true;
+        view_->droppedFiles.clear();
         SetRightsOf(GetAddress());
         return Call(onContentLoading_);
     }
+    for (const QJsonValue& place : droppedFiles) {
+        DroppedPathList() += view_->droppedFiles.value(place.toInt(-1));
+    }
+    const auto forget = qScopeGuard([] { DroppedPathList().clear(); });
     Call(onMessage_, text);
 }
 

@@ -6,6 +6,7 @@
 // own, .Requests.cpp.
 #pragma once
 
+#include <QJsonArray>
 #include <QPointer>
 #include <QWebEngineView>
 #include <utility>
@@ -23,27 +24,34 @@ class QWebEngineLoadingInfo;
 class QWebEngineNavigationRequest;
 class QWebEngineProfile;
 
-// All that a page can reach of the program: one slot, and neither signals nor properties, since a foreign
+// All that a page can reach of the program: these slots, and neither signals nor properties, since a foreign
 // page can speak the web channel's protocol too.
 class PageInbox : public QObject {
     Q_OBJECT
 public:
-    explicit PageInbox(std::function<void(const QString& text)> onText) : onText_(std::move(onText)) {}
+    // With a text may come objects that the page has attached: for each its place among the files that were
+    // dropped last, or -1.
+    using Receiver = std::function<void(const QString& text, const QJsonArray& droppedFiles)>;
+    explicit PageInbox(Receiver onText) : onText_(std::move(onText)) {}
 
 public Q_SLOTS:
-    void Post(const QString& text) { onText_(text); }
+    void Post(const QString& text) { onText_(text, {}); }
+    void PostWithFiles(const QString& text, const QJsonArray& droppedFiles) { onText_(text, droppedFiles); }
 
 private:
-    const std::function<void(const QString& text)> onText_;
+    const Receiver onText_;
 };
 
 // Keeps its page awake while it is hidden: the engine would grant it one timer a second. Keeps the wheel from
-// zooming it: the program alone does that. And lets the Escape key end what fills the screen.
+// zooming it: the program alone does that. Lets the Escape key end what fills the screen. And remembers which
+// files were dropped on the page.
 class PageView : public QWebEngineView {
 public:
     bool isSuspended = false;
+    QStringList droppedFiles;  // the last time
 
 protected:
+    void dropEvent(QDropEvent* event) override;
     void hideEvent(QHideEvent* event) override;
     void childEvent(QChildEvent* event) override;
     bool eventFilter(QObject* child, QEvent* event) override;
@@ -76,7 +84,7 @@ private:
 
     void Open(const QUrl& address, Owner owner);
     bool IsTrusted(const QUrl& address) const;
-    void OnText(const QString& text);
+    void OnText(const QString& text, const QJsonArray& droppedFiles);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);
     void OnLoadingChanged(const QWebEngineLoadingInfo& info);
     void InstallDocumentScripts(const QString& origin);

@@ -1,0 +1,6 @@
+#include "platform/web/DroppedFiles.h"
+
+QStringList& DroppedPathList() {
+    static QStringList paths;
+    return paths;
+}

@@ -13,6 +13,7 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/page/TrustedServers.h"
+#include "messenger/windows/ExternalBrowser.h"
 #include "platform/Clock.h"
 #include "platform/Folders.h"
 
@@ -89,7 +90,7 @@ QString AddServerParameter(const QString& url, const QString& serverOrigin) {
 }
 
 void OnLaunchingExternalUriScheme(const QString& url, const QString& initiator, const QString& tag) {
-    const QString shortUrl = url.contains('?') ? url.section('?', 0, 0) + "?..." : url;
+    const QString shortUrl = RedactUrlQuery(url);
     if (!IsTrustedPageOrigin(initiator)) {
         return DebugLog(
             QString("[ExtScheme:%1] 비신뢰 origin 차단 origin='%2' uri=%3").arg(tag, initiator, shortUrl));

@@ -10,7 +10,10 @@
 #include <QPushButton>
 
 #include "messenger/common/Config.h"
+#include "messenger/windows/ExternalBrowser.h"
 #include "platform/ManualClock.h"
+#include "tests/WaitUntil.h"
+#include "tests/messenger/windows/FakeProgram.h"
 #include "tests/platform/web/FakePageHost.h"
 
 using ::testing::ElementsAre;
@@ -88,6 +91,22 @@ TEST_F(PagePoliciesTest, AnOutsidePagesFileIsTheBrowsersBusiness) {
     InstallForeignDownloadPolicy(page_, "popup");
     page_.OfferFile(QUrl("https://one.example/report.pdf"));
     EXPECT_THAT(desktop_.opened, ElementsAre("https://one.example/report.pdf"));
+}
+
+TEST_F(PagePoliciesTest, AnAddressOpensInTheBrowserThatThePageNamesAndInNoOther) {
+    const FakeProgram edge("microsoft-edge", "");
+    for (const auto& [url, browser, result] : std::vector<std::tuple<QString, QString, BrowserResult>>{
+             {"", "", BrowserResult::NoAddress},
+             {"javascript:alert()", "", BrowserResult::NoWebAddress},
+             {"https://a b", "edge", BrowserResult::NoWebAddress},
+             {"https://a", "firefox", BrowserResult::UnknownBrowser},
+             {"https://a", "chrome", BrowserResult::NotInstalled},
+             {"HTTPS://a/", "Default", BrowserResult::Success},
+             {"https://b/?q=$(id)", " Edge", BrowserResult::Success}}) {
+        EXPECT_EQ(OpenInExternalBrowser(url, browser), result) << url.toStdString();
+    }
+    EXPECT_THAT(desktop_.opened, ElementsAre("https://a/"));
+    EXPECT_TRUE(WaitUntil([&] { return edge.GetArguments() == "https://b/?q=$(id)"; }));
 }
 
 TEST_F(PagePoliciesTest, OnlyOurPagesStartTheRemoteControlProgramAndItLearnsTheServer) {

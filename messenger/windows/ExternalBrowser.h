@@ -1,0 +1,20 @@
+// Shows a web address in a browser of the user's, outside the program. UI thread.
+#pragma once
+
+#include <QString>
+
+// As the pages know them.
+enum class BrowserResult {
+    Success = 0,
+    NoAddress = -1,
+    NoWebAddress = -2,
+    UnknownBrowser = -3,
+    NotInstalled = -4,
+    NotStarted = -5,
+};
+
+// The browser is "edge", "chrome", or "default", which may be left out.
+BrowserResult OpenInExternalBrowser(const QString& url, const QString& browser);
+
+// For the log: what follows the question mark may be secret.
+QString RedactUrlQuery(const QString& url);

@@ -1,4 +1,5 @@
 #include "messenger/bridge/WebView2Bridge.h"
+#include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
@@ -38,6 +39,10 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"mousemove", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousemove)},
         {"mousedown", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousedown)},
         {"finishApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::finishApp)},
+
+        {"windowShake", CommandOf(desktopHandler_.get(), &CDesktopHandler::windowShake)},
+        {"pokeBanner", CommandOf(desktopHandler_.get(), &CDesktopHandler::pokeBanner)},
+        {"openExternalUrl", CommandOf(desktopHandler_.get(), &CDesktopHandler::openExternalUrl)},
 
         {"openWindow", ofSession(CommandOf(popupHandler_.get(), &CPopupHandler::openWindow))},
         {"focusWindow", CommandOf(popupHandler_.get(), &CPopupHandler::focusWindow)},

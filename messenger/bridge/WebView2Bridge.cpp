@@ -1,5 +1,6 @@
 #include "messenger/bridge/WebView2Bridge.h"
 
+#include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
@@ -42,9 +43,11 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
-      handlers_{login_.get(),    orgSync_.get(),           channelSync_.get(),  chat_.get(),
-                notes_.get(),    notifications_.get(),     chunks_.get(),       files_.get(),
-                previews_.get(), mainWindowHandler_.get(), popupHandler_.get(), captureHandler_.get()},
+      desktopHandler_(std::make_unique<CDesktopHandler>()),
+      handlers_{login_.get(),         orgSync_.get(),           channelSync_.get(),  chat_.get(),
+                notes_.get(),         notifications_.get(),     chunks_.get(),       files_.get(),
+                previews_.get(),      mainWindowHandler_.get(), popupHandler_.get(), captureHandler_.get(),
+                desktopHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

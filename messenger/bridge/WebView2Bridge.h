@@ -32,6 +32,7 @@
 class CCaptureHandler;
 class CChannelSyncHandler;
 class CChatHandler;
+class CDesktopHandler;
 class CLoginHandler;
 class CFileHandler;
 class CMainWindowHandler;
@@ -184,6 +185,7 @@ private:
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
     const std::unique_ptr<CPopupHandler> popupHandler_;
     const std::unique_ptr<CCaptureHandler> captureHandler_;
+    const std::unique_ptr<CDesktopHandler> desktopHandler_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

@@ -1,6 +1,19 @@
 // What the pages' commands may ask of the main window. The frame implements it. UI thread.
 #pragma once
 
+// What has become of the wish to shake the window.
+enum class ShakeResult {
+    Ok,
+    Invalid,   // by less than a pixel, or for no time
+    Dragging,  // the user has hold of it, or had a moment ago
+    Stopped,
+    Hidden,
+    Minimized,
+    Fullscreen,
+    Maximized,
+    Unsupported,
+};
+
 class IMainWindow {
 public:
     virtual ~IMainWindow() = default;
@@ -26,6 +39,10 @@ public:
     virtual void OnPageMouseMove(int x, int y) = 0;
     virtual void OnPageMouseDown(int x, int y) = 0;  // begins to move or resize the window
     virtual void ToggleMaximizeFromPage(int y) = 0;
+
+    // Shakes the window by so many pixels, for its user to look up. It ends where it was.
+    virtual ShakeResult StartShake(int amplitude, int durationMs) = 0;
+    virtual ShakeResult StopShake() = 0;
 
     // The window of a signed-in user, which can be sized and appears where it was last. Nothing happens when
     // it is that already.

@@ -18,8 +18,7 @@ constexpr char kCapabilities[] =
 constexpr char kDisabledCapabilities[] =
     "http.request http.auth org.user.batch prefs.local push.all.direct burn1 tray.menu "
     "notify.remote notify.remote.status notify.attention upload.droppath upload.chunk "
-    "window.shake window.pokebanner window.pokebanner.idlehold window.panel "
-    "message.compose.groups retention.local retention.local.counts "
+    "window.panel message.compose.groups retention.local retention.local.counts "
     "chat.collection chat.peek chat.search.filter";
 
 QStringList SplitNames(const QString& list) {

@@ -91,6 +91,7 @@ void CMainFrame::EnterLoginLayout() {
 }
 
 void CMainFrame::SaveBounds() {
+    shake_.Stop();  // so that the window is where it belongs
     if (isMainLayout_ && isVisible() && !isMinimized()) SetConfig(kBounds, FormatBounds(GetBounds()));
 }
 
@@ -118,6 +119,17 @@ void CMainFrame::HideWindow() {
 void CMainFrame::Minimize() {
     SaveBounds();
     showMinimized();
+}
+
+// Both stop the shaking first, so that the window later comes back to its own place.
+void CMainFrame::Maximize() {
+    shake_.Stop();
+    MaximizeWindow();
+}
+
+void CMainFrame::ToggleMaximizeFromPage(int y) {
+    shake_.Stop();
+    view_.GetCaption().ToggleMaximize(y);
 }
 
 void CMainFrame::OnClose(QCloseEvent* event) {

@@ -17,6 +17,7 @@
 #include "messenger/page/IMainWindow.h"
 #include "messenger/shell/MorvaneTalkView.h"
 #include "messenger/windows/FramelessWindow.h"
+#include "messenger/windows/WindowShake.h"
 
 class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
@@ -35,12 +36,16 @@ public:
     bool IsOnScreen() const override { return isVisible() && !isMinimized(); }
     void HideWindow() override;
     void Minimize() override;
-    void Maximize() override { MaximizeWindow(); }
+    void Maximize() override;
     void Restore() override { RestoreWindow(); }
     void SetCaptionHeight(int height) override { view_.GetCaption().SetHeight(height); }
     void OnPageMouseMove(int x, int y) override { view_.GetCaption().OnMouseMove(x, y); }
     void OnPageMouseDown(int x, int y) override { view_.GetCaption().OnMouseDown(x, y); }
-    void ToggleMaximizeFromPage(int y) override { view_.GetCaption().ToggleMaximize(y); }
+    void ToggleMaximizeFromPage(int y) override;
+    ShakeResult StartShake(int amplitude, int durationMs) override {
+        return shake_.Start(amplitude, durationMs);
+    }
+    ShakeResult StopShake() override { return shake_.Stop(); }
     void EnterMainLayout() override;
     void EnterLoginLayout() override;
     void SetTrayPresence(int presence) override;
@@ -48,6 +53,8 @@ public:
     void RequestExit() override;
 
 protected:
+    void OnEnterSizeMove() override { shake_.OnEnterSizeMove(); }
+    void OnExitSizeMove() override { shake_.OnExitSizeMove(); }
     void closeEvent(QCloseEvent* event) override { OnClose(event); }
 
 private:
@@ -72,6 +79,7 @@ private:
     bool isShown_ = false;  // has been, once
     bool isMainLayout_ = false;
     bool exitRequested_ = false;
+    CWindowShake shake_{*this};
     CMorvaneTalkView view_;
     UiAnchor anchor_;
 };

@@ -113,6 +113,14 @@ class Desktop:
             self.run("xdotool", "windowactivate", "--sync", window)
         self.run("scrot", "--overwrite", *(["--focused", "--border"] if window else []), str(file))
 
+    def colours_at(self, *points):
+        """What the screen shows there, each as red, green and blue."""
+        with tempfile.NamedTemporaryFile(suffix=".ppm") as picture:
+            self.take_picture(picture.name)
+            _, _, size, _, pixels = picture.read().split(b"\n", 4)  # after a comment
+        width = int(size.split()[0])
+        return [tuple(pixels[3 * (y * width + x):][:3]) for x, y in points]
+
     def lock_keyring(self):
         """Whoever needs it from now on makes it ask for its password."""
         self.run("dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.secrets", "/org/freedesktop/secrets",

@@ -5,6 +5,7 @@ import './composer.js';
 import { showConnection } from './connection.js';
 import { openMainView, closeMainView } from './main-view.js';
 import { isPanel } from './panel.js';
+import './pokes.js';
 import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';
 import { closeSession, getMyId, openSession } from './session.js';
 import { offerSignIn, showSignInNotice } from './sign-in.js';

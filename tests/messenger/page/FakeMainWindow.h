@@ -9,6 +9,7 @@ class FakeMainWindow : public IMainWindow {
 public:
     QStringList asked;
     int presence = 0;
+    ShakeResult shakeResult = ShakeResult::Ok;
     bool isIndexUrlChanged = false;
     bool isOnScreen = true;
 
@@ -22,6 +23,14 @@ public:
     void OnPageMouseMove(int x, int y) override { asked += QString("move %1,%2").arg(x).arg(y); }
     void OnPageMouseDown(int x, int y) override { asked += QString("press %1,%2").arg(x).arg(y); }
     void ToggleMaximizeFromPage(int y) override { asked += QString("toggle %1").arg(y); }
+    ShakeResult StartShake(int amplitude, int durationMs) override {
+        asked += QString("shake %1 px %2 ms").arg(amplitude).arg(durationMs);
+        return shakeResult;
+    }
+    ShakeResult StopShake() override {
+        asked += "stop shaking";
+        return ShakeResult::Stopped;
+    }
     void SetTrayPresence(int newPresence) override { presence = newPresence; }
     void EnterMainLayout() override { asked += "main layout"; }
     void EnterLoginLayout() override { asked += "login layout"; }

@@ -61,6 +61,17 @@ TEST_F(MainFrame, RemembersItsPlaceWhileItIsSeenInTheMainLayout) {
     EXPECT_EQ(rememberedAfter(QRect(30, 40, 500, 770)), "");  // minimised already
 }
 
+TEST_F(MainFrame, RemembersWhereItBelongsWhileItShakes) {
+    frame_.EnterMainLayout();
+    page_->CompleteNavigation();
+    frame_.setGeometry(QRect(100, 20, 500, 770) + kWindowRim);
+    ASSERT_EQ(frame_.StartShake(20, 1000), ShakeResult::Ok);
+    clock_.Advance(std::chrono::milliseconds(40));
+    ASSERT_NE(frame_.GetBounds().x(), 100);
+    frame_.Minimize();
+    EXPECT_EQ(config_["mainWindow.bounds"], "100,20,500,770");
+}
+
 TEST_F(MainFrame, ShowsThePageWhereItsUpperEdgeResizesTheWindow) {
     config_["mainWindow.bounds"] = "0,0,600,770";
     frame_.EnterMainLayout();

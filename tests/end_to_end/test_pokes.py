@@ -1,0 +1,64 @@
+import time
+
+from fixture import EndToEndTest
+from loudspeaker import Loudspeaker
+from processes import wait_until
+
+CORNERS = (20, 20), (1900, 20)  # one on each monitor, where no window is
+
+
+class Pokes(EndToEndTest):
+    """What makes the user look up."""
+
+    def setUp(self):
+        super().setUp()
+        self.loudspeaker = self.keep(Loudspeaker(self.folder))
+        self.installation.variables |= self.loudspeaker.environment
+        self.desktop = self.open_desktop(monitors=2, compositor=True)
+        self.page = self.keep(self.start_messenger(desktop=self.desktop).page())
+        self.page.wait_for_view("sign-in")
+        self.window = self.desktop.wait_for_window("MorvaneTalk")
+        self.bright = self.desktop.colours_at(*CORNERS)
+
+    def place(self):
+        return self.desktop.place_of(self.window)
+
+    def is_dimmed(self):
+        """Both monitors are, or neither."""
+        dimmed = {now < before for now, before in zip(self.desktop.colours_at(*CORNERS), self.bright)}
+        return len(dimmed) == 1 and dimmed.pop()
+
+    def test_a_colleagues_poke_is_seen_felt_and_heard(self):
+        self.page.sign_in("hana")
+        self.page.wait_for_view("main")
+        self.page.wait_for("document.querySelector('#rooms .room') != null")
+        place = self.place()
+        self.assertFalse(self.loudspeaker.has_sounded())
+        self.organisation.rooms.send(self.organisation.rooms.by_code["r2"], "u2", "콕! 회의 시작해요")
+        wait_until(lambda: self.place() != place, "the window shakes")
+        wait_until(self.is_dimmed, "both monitors are dimmed")
+        self.page.run("onclick = () => { window.isClicked = true; }")
+        self.desktop.click(self.window, 300, 300)
+        self.page.wait_for("window.isClicked", patience=1)
+        wait_until(self.loudspeaker.has_sounded, "ouch")
+        wait_until(lambda: not self.is_dimmed(), "the banner is gone")
+        self.assertEqual(self.place(), place)
+
+    def test_the_shaken_window_gives_way_to_the_users_hand(self):
+        self.assertEqual(self.page.answer("windowShake", amplitudePx=24, durationMs=3000), {"ok": True, "reason": "ok"})
+        left = self.place()[0]
+        self.desktop.run("xdotool", "mousemove", "--window", self.window, "200", "15", "mousedown", "1",
+                         *("sleep", "0.02", "mousemove_relative", "4", "0") * 50, "sleep", "0.1", "mouseup", "1")
+        place = self.place()
+        self.assertGreater(place[0], left + 100)
+        self.assertEqual(self.page.answer("windowShake", amplitudePx=24, durationMs=3000)["reason"], "dragging")
+        time.sleep(0.1)
+        self.assertEqual(self.place(), place)
+
+    def test_the_banner_waits_for_who_is_away(self):
+        time.sleep(5)
+        self.page.answer("pokeBanner", text="회의", durationMs=1000, holdWhileIdle=True, idleThresholdMs=5000)
+        time.sleep(2)
+        self.assertTrue(self.is_dimmed())
+        self.desktop.run("xdotool", "mousemove_relative", "1", "1")
+        wait_until(lambda: not self.is_dimmed(), "the banner is gone")

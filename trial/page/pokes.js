@@ -1,0 +1,15 @@
+// A chat that begins with "콕!" pokes whoever gets it: the window shakes, a voice says ouch, and the rest of the chat
+// stands on all screens until somebody is there to read it.
+
+import { isPanel } from './panel.js';
+import { onPush, tell } from './program.js';
+import { getMyId } from './session.js';
+
+const SIGN = '콕!';
+
+onPush(['SendChatEvent'], ({ sendUserId, sendUserName, contents }) => {
+  if (isPanel() || sendUserId === getMyId() || !contents.startsWith(SIGN)) return; // once is enough
+  const text = contents.slice(SIGN.length).trim() || SIGN;
+  tell('windowShake', { amplitudePx: 24, durationMs: 1500, voice: true });
+  tell('pokeBanner', { text, fromName: sendUserName, durationMs: 3000, holdWhileIdle: true });
+});

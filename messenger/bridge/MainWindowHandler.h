@@ -1,5 +1,5 @@
-// What pages ask of the main window. None of these commands answers the page, and none does anything before
-// the window stands or when the program ends. The bridge owns it. UI thread.
+// What pages ask of the main window. Only "setTrayMenuState" is answered, and none does anything before the
+// window stands or when the program ends. The bridge owns it. UI thread.
 #pragma once
 
 #include "messenger/page/ICommandHandler.h"
@@ -17,8 +17,12 @@ public:
     void setCaptionHeight(const JsRequestContext& context, const Json::Value& request);
     void mousemove(const JsRequestContext& context, const Json::Value& request);
     void mousedown(const JsRequestContext& context, const Json::Value& request);
+    void setTrayMenuState(const JsRequestContext& context, const Json::Value& request);
     void finishApp(const JsRequestContext& context, const Json::Value& request);
 
 private:
+    // Empty when there is nothing to say against it.
+    QString FindTrayMenuFault(const JsRequestContext& context, const Json::Value& request) const;
+
     UiAnchor anchor_;
 };

@@ -33,6 +33,16 @@ QString GetFirstText(const Json::Value& request, const QStringList& members) {
     return {};
 }
 
+// What the note's page finds there. The place is the window's business.
+void DescribePostit(Json::Value& initData) {
+    for (const char* member : {"liveDrag", "grabX", "grabY", "screenX", "screenY", "absX", "absY", "near"}) {
+        initData.removeMember(member);
+    }
+    initData["frameless"] = true;
+    initData["page"] = "memo";
+    if (initData.isMember("id")) initData["postitId"] = initData["id"];
+}
+
 QString GetWindowKey(const QString& typeName, const Json::Value& request) {
     const QString key =
         GetFirstText(request, {GetWindowPageSpec(typeName).keyParameter, "entityKey", "channelCode"});
@@ -84,8 +94,6 @@ void CPopupHandler::OpenWindow(const JsRequestContext& context, const QString& t
                                const Json::Value& request) {
     const WindowPageSpec spec = GetWindowPageSpec(typeName);
     PopupRequest window{.type = ParseWindowType(typeName), .key = GetWindowKey(typeName, request)};
-    if (window.type == PopupWindowType::Postit) return Refuse(context, -1, "not supported: " + typeName);
-
     Json::Value initData = BuildWindowInitData(request);
     if (window.type == PopupWindowType::Panel) {
         const QString name = JsonGetCString(request, "nav");
@@ -98,12 +106,14 @@ void CPopupHandler::OpenWindow(const JsRequestContext& context, const QString& t
         initData.removeMember("x");
         initData.removeMember("y");
     }
+    if (window.type == PopupWindowType::Postit) DescribePostit(initData);
     window.page = JsonGetCString(request, "htmlFile", spec.page);
     if (window.page.isEmpty()) window.page = typeName + ".html";
     window.initData = JsonToCString(initData);
     window.size = {JsonGetInt(request, "width", spec.size.width()),
                    JsonGetInt(request, "height", spec.size.height())};
     window.title = title;
+    if (window.type == PopupWindowType::Postit) return OpenPostit(context, request, window);
     if (!popups_.OpenWindow(window)) return Refuse(context, -1, "no window");
     context.Settle();
 }

@@ -1,15 +1,18 @@
 // What pages and the server ask of the windows beside the main one. Only "listPanelWindows" is answered, and
 // a request for a window that can't be opened. The bridge owns it. UI thread.
 //
-// A topic a file: rooms, outside pages and all others in PopupHandler.cpp, panels in .Panels.cpp, what the
-// server opens in .Pushes.cpp.
+// A topic a file: rooms, outside pages and all others in PopupHandler.cpp, panels in .Panels.cpp, notes on
+// the desktop in .Postits.cpp, what the server opens in .Pushes.cpp.
 #pragma once
+
+#include <vector>
 
 #include "messenger/page/ICommandHandler.h"
 
 class CChannelSyncHandler;
 class CPopupWindowPool;
 class ServerSession;
+struct PostitWindow;
 
 class CPopupHandler final : public ICommandHandler {
 public:
@@ -32,7 +35,16 @@ public:
     // ICommandHandler
     bool OnPush(int commandCode, const Json::Value& body) override;
 
+    void getPoppedPostits(const JsRequestContext& context, const Json::Value& request);
+    void setPostitWindowsVisible(const JsRequestContext& context, const Json::Value& request);
+
+    // Brings back the notes that were on the desktop at the end of the user's last session. Once for each
+    // sign-in; nothing happens when only the connection is new.
+    void RestorePostits();
+
 private:
+    void OnReset() override { isPostitRestorePending_ = true; }
+
     // Both go on with OpenWindow() when the store has answered.
     void FindRoomOfMembers(const JsRequestContext& context, const QString& typeName,
                            const Json::Value& request);
@@ -50,7 +62,12 @@ private:
     void OpenRoom(const QString& channelCode);
     void FetchAndOpenRoom(const QString& channelCode);
 
+    void OpenPostit(const JsRequestContext& context, const Json::Value& request, PopupRequest window);
+    QRect FindPostitPlace(const JsRequestContext& context, const Json::Value& request, QSize size) const;
+    void RestorePostitWindows(const std::vector<PostitWindow>& notes);
+
     ServerSession& session_;
     CPopupWindowPool& popups_;
     CChannelSyncHandler& channelSync_;
+    bool isPostitRestorePending_ = true;
 };

@@ -38,6 +38,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"setCaptionHeight", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::setCaptionHeight)},
         {"mousemove", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousemove)},
         {"mousedown", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::mousedown)},
+        {"setTrayMenuState", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::setTrayMenuState)},
         {"finishApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::finishApp)},
 
         {"windowShake", CommandOf(desktopHandler_.get(), &CDesktopHandler::windowShake)},
@@ -51,6 +52,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"dragOutChat", ofSession(CommandOf(popupHandler_.get(), &CPopupHandler::dragOutChat))},
         {"navigateMain", CommandOf(popupHandler_.get(), &CPopupHandler::navigateMain)},
         {"listPanelWindows", CommandOf(popupHandler_.get(), &CPopupHandler::listPanelWindows)},
+        {"getPoppedPostits", CommandOf(popupHandler_.get(), &CPopupHandler::getPoppedPostits)},
+        {"setPostitWindowsVisible", CommandOf(popupHandler_.get(), &CPopupHandler::setPostitWindowsVisible)},
 
         {"captureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::captureArea)},
         {"cancelCaptureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::cancelCaptureArea)},

@@ -1,5 +1,6 @@
 #include <QScopeGuard>
 
+#include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
@@ -77,6 +78,7 @@ void CWebView2Bridge::OnSessionStarted() {
     if (mainWindow_) mainWindow_->SetTrayPresence(1);
     SessionLog("[Session] 온라인 (로그인=" + login_->GetLoginMethodText() + ")");
     reconnect_.OnSuccess();
+    popupHandler_->RestorePostits();
 }
 
 void CWebView2Bridge::ForceLogout(const QString& reason) {

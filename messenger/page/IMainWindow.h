@@ -14,6 +14,12 @@ enum class ShakeResult {
     Unsupported,
 };
 
+// What the tray icon's menu offers for the user's notes. The page decides.
+struct TrayMenuState {
+    bool memoWindows = false;  // to show and hide those on the desktop
+    bool memoList = false;     // to open their list
+};
+
 class IMainWindow {
 public:
     virtual ~IMainWindow() = default;
@@ -52,6 +58,9 @@ public:
 
     // What the tray icon shows of the user: 0 offline, 1 online, 2 away, or another of the server's numbers.
     virtual void SetTrayPresence(int presence) = 0;
+
+    // Holds until the user signs out. Hidden notes are shown again when nothing else could do it any more.
+    virtual void SetTrayMenuState(const TrayMenuState& state) = 0;
 
     // Loads the main page anew if the configuration now names another address for it than the one that was
     // loaded. True when a new document is on its way.

@@ -22,7 +22,9 @@ struct PopupRequest {
     // A hidden window is lent to the request only after it has shown that it is alive, unless this can't
     // wait.
     enum class Probe { First, Skip } probe = Probe::First;
-    std::optional<QRect> placement = {};  // of a new window's page, on the screens
+    // What the program opens by itself leaves the keyboard to the window that the user is working in.
+    enum class Keyboard { Take, Leave } keyboard = Keyboard::Take;
+    std::optional<QRect> placement = {};  // of a new window's page, on the screens; a note always has one
 };
 
 class IPopupWindows {

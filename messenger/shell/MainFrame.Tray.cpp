@@ -1,6 +1,7 @@
 #include "messenger/shell/MainFrame.h"
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
+#include "messenger/windows/PopupWindowPool.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -15,9 +16,28 @@ QString GetPresenceName(int presence) {
 void CMainFrame::AddTrayIcon() {
     trayMenu_.addAction("열기", [this] { ShowAndActivateWindow(); });
     trayMenu_.addSeparator();
+    QAction* list = trayMenu_.addAction("메모 목록", [this] { OpenMemoList(); });
+    QAction* show =
+        trayMenu_.addAction("메모 전체 보이기", [this] { popups_.SetPostitWindowsVisible(true); });
+    QAction* hide =
+        trayMenu_.addAction("메모 전체 숨기기", [this] { popups_.SetPostitWindowsVisible(false); });
+    QAction* endOfMemos = trayMenu_.addSeparator();
     QAction* logout = trayMenu_.addAction("로그아웃", [this] { OnTrayLogout(); });
     trayMenu_.addAction("종료", [this] { RequestExit(); });
-    connect(&trayMenu_, &QMenu::aboutToShow, this, [=, this] { logout->setEnabled(isMainLayout_); });
+
+    const auto update = [=, this] {
+        const auto& [hasWindows, hasList] = trayMenuState_;
+        const bool isAnyOpen = !popups_.ListWindowsOfType(PopupWindowType::Postit).isEmpty();
+        list->setVisible(hasList);
+        for (QAction* action : {show, hide}) {
+            action->setVisible(hasWindows);
+            action->setEnabled(isAnyOpen);
+        }
+        endOfMemos->setVisible(hasWindows || hasList);
+        logout->setEnabled(isMainLayout_);
+    };
+    update();
+    connect(&trayMenu_, &QMenu::aboutToShow, this, update);
 
     trayIcon_.emplace(LoadPresenceIcon(presence_));
     trayIcon_->setToolTip(AppSettings::Get().GetDisplayName());
@@ -45,6 +65,17 @@ void CMainFrame::SetTrayPresence(int presence) {
     DebugLog(QString("[Tray] presence %1 → %2").arg(presence_).arg(presence));
     presence_ = presence;
     if (trayIcon_) trayIcon_->setIcon(LoadPresenceIcon(presence));
+}
+
+void CMainFrame::SetTrayMenuState(const TrayMenuState& state) {
+    const TrayMenuState before = std::exchange(trayMenuState_, state);
+    if (before.memoWindows && !state.memoWindows) popups_.SetPostitWindowsVisible(true);
+}
+
+void CMainFrame::OpenMemoList() {
+    view_.GetBridge().DispatchMessage(
+        R"({"action":"openWindow","type":"memoList","page":"memoList.html","entityKey":"memoList",)"
+        R"("view":"list","displayName":"메모 목록","width":360,"height":560})");
 }
 
 void CMainFrame::OnTrayNotify(QSystemTrayIcon::ActivationReason reason) {

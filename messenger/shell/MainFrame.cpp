@@ -35,6 +35,7 @@ std::optional<QRect> LoadBounds() {
 CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
                        CPopupWindowPool& popups, std::function<void()> beforeExit)
     : session_(session),
+      popups_(popups),
       beforeExit_(std::move(beforeExit)),
       view_(std::move(createPage), *this, session, credentials, popups, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
@@ -87,6 +88,7 @@ void CMainFrame::EnterMainLayout() {
 void CMainFrame::EnterLoginLayout() {
     SaveBounds();
     isMainLayout_ = false;
+    trayMenuState_ = {};
     SetFixedBounds(PlaceInTheMiddle(kLoginSize, FindMonitor(GetBounds())));
 }
 

@@ -49,6 +49,7 @@ public:
     void EnterMainLayout() override;
     void EnterLoginLayout() override;
     void SetTrayPresence(int presence) override;
+    void SetTrayMenuState(const TrayMenuState& state) override;
     bool NavigateToIndexIfChanged() override { return view_.NavigateToIndexIfChanged(); }
     void RequestExit() override;
 
@@ -68,11 +69,14 @@ private:
     void RemoveTrayIcon();
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
     void OnTrayLogout();
+    void OpenMemoList();
     const QIcon& LoadPresenceIcon(int presence);
 
     ServerSession& session_;
+    CPopupWindowPool& popups_;
     std::function<void()> beforeExit_;
     QMenu trayMenu_;
+    TrayMenuState trayMenuState_;
     std::optional<QSystemTrayIcon> trayIcon_;
     std::map<int, QIcon> presenceIcons_;
     int presence_ = 0;

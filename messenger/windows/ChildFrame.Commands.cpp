@@ -29,10 +29,13 @@ void CChildFrame::DispatchPageCommand(const QString& text) {
 }
 
 void CChildFrame::closeWindow(const Json::Value&) {
+    ForgetPostitPlacement();
     close();
 }
 
+// No task bar could bring a note back.
 void CChildFrame::windowMinimize(const Json::Value&) {
+    if (IsPostit()) return DebugLog("[Postit] windowMinimize 무시 key=" + identity_.second);
     showMinimized();
 }
 
@@ -57,7 +60,9 @@ void CChildFrame::mousemove(const Json::Value& request) {
     caption_.OnMouseMove(JsonGetInt(request, "x", -1), JsonGetInt(request, "y", -1));
 }
 
+// A note has no caption: its page says where it can be taken, by "windowDrag".
 void CChildFrame::mousedown(const Json::Value& request) {
+    if (IsPostit()) return;
     caption_.OnMouseDown(JsonGetInt(request, "x", -1), JsonGetInt(request, "y", -1));
 }
 
@@ -65,6 +70,11 @@ void CChildFrame::windowDrag(const Json::Value&) {
     StartMove();
 }
 
-void CChildFrame::windowResize(const Json::Value&) {
-    DebugLog("[Postit] windowResize 무시 — 포스트잇 창 아님 key=" + identity_.second);
+void CChildFrame::windowResize(const Json::Value& request) {
+    if (!IsPostit()) return DebugLog("[Postit] windowResize 무시 — 포스트잇 창 아님 key=" + identity_.second);
+    const Json::Value& width = JsonGetMember(request, "width");
+    const Json::Value& height = JsonGetMember(request, "height");
+    if (!width.isNumeric() || !height.isNumeric())
+        return DebugLog("[Postit] ★ windowResize 인자 없음 key=" + identity_.second);
+    ResizePostit({width.asDouble(), height.asDouble()});
 }

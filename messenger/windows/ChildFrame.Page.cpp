@@ -60,7 +60,7 @@ void CChildFrame::SetUpPage() {
     });
     page_->SetNavigationCompletedHandler(
         [this](const NavigationResult& result) { OnNavigationCompleted(result); });
-    page_->SetDrawnHandler([this] { Reveal(); });
+    page_->SetDrawnHandler([this] { OnPageDrawn(); });
 }
 
 bool CChildFrame::IsExternalPage() const {
@@ -84,11 +84,19 @@ void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
                  .arg(result.httpStatus)
                  .arg(identity_.second));
     isPageReady_ = true;
-    if (!isRevealed_) revealFallback_.StartOnce(kTimeToDraw);
+    revealFallback_.StartOnce(kTimeToDraw);
     if (!result.IsSuccess() || isMissing) return;
     isVersionRepaired_ = false;
     if (initData_.isEmpty()) return;
     ExecuteScript("if(window.initPage)window.initPage(window._kelInitData||" + initData_ + ");");
+}
+
+// Or the time for it is over.
+void CChildFrame::OnPageDrawn() {
+    revealFallback_.Stop();
+    page_->SetDrawnHandler({});
+    Reveal();
+    EndPostitPlaceholder();
 }
 
 // The server may not have the version that its settings name. Once, the page is loaded without it.

@@ -12,6 +12,7 @@
 #include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
+#include "platform/TaskBar.h"
 
 namespace {
 
@@ -48,7 +49,8 @@ CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
       page_(pool.CreatePage()),
       caption_(*this, *page_, kCaptionHeight) {
     setWindowTitle(request.title.isEmpty() ? kUntitled : request.title);
-    SetPage(CreatePages());
+    SetPage(CreatePages(), IsPostit() ? QMargins() : kWindowRim);
+    if (IsPostit()) SetUpPostit();
     PlaceWindow(request);
     // The load gives the page its view. For a window that is shown already, Qt would then make another one,
     // and everybody would see that.
@@ -59,6 +61,8 @@ CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
 }
 
 void CChildFrame::PlaceWindow(const PopupRequest& request) {
+    takesKeyboard_ = request.keyboard == PopupRequest::Keyboard::Take;
+    if (IsPostit()) return PlacePostit(*request.placement);
     const std::optional<QRect> last = request.placement ? request.placement : LoadBounds();
     QRect place = last ? *last : PlaceInTheMiddle(request.size, *QGuiApplication::primaryScreen());
     const QScreen& screen = FindMonitor(place);
@@ -68,7 +72,7 @@ void CChildFrame::PlaceWindow(const PopupRequest& request) {
         place.setSize(ClampSizeToMonitor(place.size(), screen).expandedTo(minimum));
         place.moveCenter(middle);
     }
-    const auto others = IsPostit() ? 0 : static_cast<int>(pool_.ListWindowsOfType(identity_.first).size());
+    const auto others = static_cast<int>(pool_.ListWindowsOfType(identity_.first).size());
     const int step = others % kCascadeLength * kCascadeStep;
     place.translate(step, step);
     // Where the user has put the window it stays, even if it lies half outside.
@@ -100,17 +104,17 @@ void CChildFrame::SaveBounds() const {
 void CChildFrame::Reveal() {
     if (isRevealed_ || isDestroyed_) return;
     isRevealed_ = true;
-    revealFallback_.Stop();
-    page_->SetDrawnHandler({});
     // Only the window itself, since its widgets are shown already. Hidden and shown again, they would be
     // black until the page draws its next picture.
     setAttribute(Qt::WA_DontShowOnScreen, false);
     windowHandle()->show();
-    ShowAndActivateWindow();
+    if (IsPostit()) HideFromTaskBar(*windowHandle());
+    if (takesKeyboard_) ShowAndActivateWindow();
 }
 
 void CChildFrame::ShowAndActivateWindow() {
     if (!isRevealed_) return;  // it comes to the front by itself
+    ShowHidePostit(true);
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();

@@ -7,7 +7,7 @@
 //
 // A topic a file: making, showing and ending the window in ChildFrame.cpp, its page in .Page.cpp, what the
 // page asks of its own window in .Commands.cpp, how it leaves the main window and comes back in .Drag.cpp,
-// and what is declared but not built yet in Unbuilt.cpp.
+// notes on the desktop in .Postit.cpp, and what is declared but not built yet in Unbuilt.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -90,9 +90,9 @@ public:
 
     // The note's colour stands in for the page until that has drawn.
     void SetPostitPlaceholder(const QColor& color);
-    void SavePostitPlacement();
+
+    // Nothing happens to one that isn't revealed yet.
     void ShowHidePostit(bool show);
-    bool IsPostitHidden() const { return isPostitHidden_; }
 
     // ---- Dragged out of the main window: the window hangs on the mouse, at this point of its page, until
     // the button is released. If it hasn't been revealed by then, it appears there.
@@ -119,6 +119,7 @@ private:
     void LoadPage();
     bool IsExternalPage() const;
     void OnNavigationCompleted(const NavigationResult& result);
+    void OnPageDrawn();
     bool RepairFrontendVersion();
 
     // ChildFrame.Commands.cpp
@@ -140,6 +141,16 @@ private:
     void TellMainPage(const QString& function, const QString& arguments) const;
     void FollowPointer();
 
+    // ChildFrame.Postit.cpp
+    void SetUpPostit();
+    void PlacePostit(const QRect& place);
+    void ResizePostit(QSizeF pageSize);
+    void CutToNote();
+    void EndPostitPlaceholder();
+    void SavePostitPlacement();
+    void ForgetPostitPlacement();
+    void RecoverOffscreen();
+
     CPopupWindowPool& pool_;
     const WindowId id_;
     Identity identity_;
@@ -158,8 +169,19 @@ private:
     bool isDestroyed_ = false;
     bool isRevealed_ = false;
     bool isSuspended_ = false;
-    bool isPostitHidden_ = false;
-    Timer revealFallback_{[this] { Reveal(); }};
+    bool takesKeyboard_ = true;
+    Timer revealFallback_{[this] { OnPageDrawn(); }};
+
+    // Of a note on the desktop
+    bool isPostitHidden_ = false;  // by the user, with all others
+    QColor placeholderColor_;      // invalid when none is shown
+    QRect postitWorkArea_;         // that it lay in last
+    Timer placeholderEnd_{[this] {
+        placeholderColor_ = {};
+        CutToNote();
+    }};
+    Timer postitSave_{[this] { SavePostitPlacement(); }};
+    Timer postitRecovery_{[this] { RecoverOffscreen(); }};
 
     bool isOverMain_ = false;  // while the user moves the window
     WId lastBlocker_ = 0;      // the last one that covered the main window there

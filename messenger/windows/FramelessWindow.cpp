@@ -28,19 +28,20 @@ Qt::CursorShape GetResizeCursor(Qt::Edges edges) {
 
 }  // namespace
 
-void FramelessWindow::SetPage(QWidget& page) {
+void FramelessWindow::SetPage(QWidget& page, const QMargins& rim) {
+    rim_ = rim;
     setWindowFlag(Qt::FramelessWindowHint);
     setMouseTracking(true);
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(kWindowRim);
+    layout->setContentsMargins(rim_);
     layout->addWidget(&page);
     page.setCursor(Qt::ArrowCursor);  // until the page chooses one; else it would keep that of the rim
 }
 
 QRect FramelessWindow::GetBounds() const {
-    if (!FillsScreen()) return geometry() - kWindowRim;
+    if (!FillsScreen()) return geometry() - rim_;
     // Where the desktop maximised the window, the new geometry may have come before the news of it.
-    return (lastGeometry_ == windowHandle()->geometry() ? geometryBefore_ : lastGeometry_) - kWindowRim;
+    return (lastGeometry_ == windowHandle()->geometry() ? geometryBefore_ : lastGeometry_) - rim_;
 }
 
 void FramelessWindow::RememberGeometry() {
@@ -50,11 +51,11 @@ void FramelessWindow::RememberGeometry() {
 }
 
 void FramelessWindow::SetBounds(const QRect& bounds, QSize minimum) {
-    ApplyBounds(bounds, minimum.grownBy(kWindowRim), QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX));
+    ApplyBounds(bounds, minimum.grownBy(rim_), QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX));
 }
 
 void FramelessWindow::SetFixedBounds(const QRect& bounds) {
-    const QSize size = bounds.size().grownBy(kWindowRim);
+    const QSize size = bounds.size().grownBy(rim_);
     ApplyBounds(bounds, size, size);
 }
 
@@ -66,7 +67,7 @@ void FramelessWindow::ApplyBounds(const QRect& bounds, QSize minimum, QSize maxi
     }
     setWindowState(windowState() & ~(Qt::WindowMaximized | Qt::WindowFullScreen));
     // New limits would make the window jump to them first, before it gets its new place and size.
-    const QRect geometry = bounds + kWindowRim;
+    const QRect geometry = bounds + rim_;
     setMinimumSize(minimumSize().boundedTo(geometry.size()));
     setMaximumSize(maximumSize().expandedTo(geometry.size()));
     setGeometry(geometry);
@@ -130,7 +131,7 @@ void FramelessWindow::RestoreWindow() {
 }
 
 Qt::Edges FramelessWindow::FindEdges(QPoint point) const {
-    if (!IsResizable() || (rect() - kWindowRim).contains(point)) return {};
+    if (!IsResizable() || (rect() - rim_).contains(point)) return {};
     Qt::Edges edges;
     if (point.x() < kCorner) edges |= Qt::LeftEdge;
     if (point.x() >= width() - kCorner) edges |= Qt::RightEdge;
@@ -142,7 +143,7 @@ Qt::Edges FramelessWindow::FindEdges(QPoint point) const {
 void FramelessWindow::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     if (event->type() == QEvent::WindowStateChange) {
-        layout()->setContentsMargins(FillsScreen() ? QMargins() : kWindowRim);
+        layout()->setContentsMargins(FillsScreen() ? QMargins() : rim_);
         if (whenRestored_ && !isMinimized()) std::exchange(whenRestored_, {})();
     }
     if (event->type() == QEvent::ActivationChange) update();
@@ -158,6 +159,7 @@ void FramelessWindow::mousePressEvent(QMouseEvent* event) {
 }
 
 void FramelessWindow::paintEvent(QPaintEvent*) {
+    if (rim_.isNull()) return;
     QPainter painter(this);
     painter.fillRect(rect(), ApplyFrameColor(isActiveWindow()));
     painter.fillRect(rect().adjusted(1, 1, -1, -1), GetInnerRimColor());

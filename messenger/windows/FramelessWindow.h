@@ -3,17 +3,19 @@
 // desktop itself does the moving and resizing, as with any window. UI thread.
 #pragma once
 
+#include <QMargins>
 #include <QRect>
 #include <QWidget>
 #include <functional>
 
+#include "messenger/windows/WindowBounds.h"
 #include "platform/PointerWatch.h"
 #include "platform/Timer.h"
 
 class FramelessWindow : public QWidget {
 public:
-    // The page, once.
-    void SetPage(QWidget& page);
+    // The page, once, and what the window has around it.
+    void SetPage(QWidget& page, const QMargins& rim = kWindowRim);
 
     // Where the page is, or was before the window filled the screen. All sizes here are those of the page.
     QRect GetBounds() const;
@@ -64,6 +66,7 @@ private:
     void AwaitDrag(Drag drag, std::function<void(QWindow&)> startDrag);
     void BeginDrag();
 
+    QMargins rim_;
     std::function<void()> whenRestored_;  // gives a minimised window its new bounds
 
     // The last two that the window had while it didn't fill the screen.

@@ -4,6 +4,7 @@
 #include <QEvent>
 
 #include "messenger/common/Log.h"
+#include "messenger/windows/PostitSnapshots.h"
 
 namespace {
 
@@ -38,6 +39,7 @@ bool CPopupWindowPool::OpenWindow(const PopupRequest& request) {
 }
 
 void CPopupWindowPool::CloseWindow(PopupWindowType type, const QString& key) {
+    if (type == PopupWindowType::Postit) RemovePostitSnapshot(key.toLongLong());
     if (CChildFrame* frame = FindWindow(type, key)) frame->DestroyWindow();
 }
 
@@ -112,6 +114,13 @@ void CPopupWindowPool::ForEachWindowHandle(const std::function<void(WindowId)>& 
 
 void CPopupWindowPool::SetZoomAll(double factor) {
     for (const auto& [identity, frame] : frames_) frame->SetZoom(factor);
+}
+
+void CPopupWindowPool::SetPostitWindowsVisible(bool isVisible) {
+    const QStringList notes = ListWindowsOfType(PopupWindowType::Postit);
+    for (const QString& key : notes) FindWindow(PopupWindowType::Postit, key)->ShowHidePostit(isVisible);
+    DebugLog(
+        QString("[Postit] 메모 창 전체 %1 — %2개").arg(isVisible ? "보이기" : "숨기기").arg(notes.size()));
 }
 
 // The server may ask for it before this program can.

@@ -53,8 +53,8 @@ public:
     void ForEachWindowHandle(const std::function<void(WindowId window)>& call) const;
     void SetZoomAll(double factor);
 
-    // Of the notes on the desktop. Returns how many there are.
-    int SetPostitWindowsVisible(bool isVisible);
+    // All notes on the desktop.
+    void SetPostitWindowsVisible(bool isVisible);
 
     // ---- The session or the program ends
 

@@ -32,9 +32,3 @@ void CChildFrame::StartProbe(std::chrono::milliseconds, const ProbeCallback& onD
 }
 void CChildFrame::Quarantine(const QString&, CloseNotice) { Refuse("Quarantine"); }
 void CChildFrame::EndQuarantine() { Refuse("EndQuarantine"); }
-
-// Notes on the desktop
-int CPopupWindowPool::SetPostitWindowsVisible(bool) { Refuse("SetPostitWindowsVisible"); return 0; }
-void CChildFrame::SetPostitPlaceholder(const QColor&) { Refuse("SetPostitPlaceholder"); }
-void CChildFrame::SavePostitPlacement() { Refuse("SavePostitPlacement"); }
-void CChildFrame::ShowHidePostit(bool) { Refuse("ShowHidePostit"); }

@@ -42,12 +42,14 @@ QSize ClampSizeToMonitor(QSize size, const QScreen& screen) {
     return size.boundedTo(GetWorkArea(screen).size().shrunkBy(kWindowRim));
 }
 
-QRect MoveRectIntoWorkArea(const QRect& rect) {
-    const QRect area = GetWorkArea(FindMonitor(rect)) - kWindowRim;
-    // Where it doesn't fit, the upper left corner counts.
+QRect MoveRectInto(const QRect& rect, const QRect& area) {
     return {std::max(std::min(rect.x(), area.right() + 1 - rect.width()), area.x()),
             std::max(std::min(rect.y(), area.bottom() + 1 - rect.height()), area.y()), rect.width(),
             rect.height()};
+}
+
+QRect MoveRectIntoWorkArea(const QRect& rect) {
+    return MoveRectInto(rect, GetWorkArea(FindMonitor(rect)) - kWindowRim);
 }
 
 QRect PlaceInTheMiddle(QSize size, const QScreen& screen) {

@@ -25,7 +25,11 @@ const QScreen& FindMonitor(const QRect& rect);
 // So small that the window, rim included, fits between the panels of the screen.
 QSize ClampSizeToMonitor(QSize size, const QScreen& screen);
 
-// Moved as little as possible, so that the window, rim included, lies between the panels of its screen.
+// Moved as little as possible, so that it lies in the area. Where it doesn't fit, its upper left corner
+// counts.
+QRect MoveRectInto(const QRect& rect, const QRect& area);
+
+// The same, so that the window, rim included, lies between the panels of its screen.
 QRect MoveRectIntoWorkArea(const QRect& rect);
 
 // In the middle between the panels, clamped.

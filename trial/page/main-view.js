@@ -24,6 +24,7 @@ export async function openMainView() {
   loadPeople();
   loadRooms();
   const userId = getMyId();
+  tell('setTrayMenuState', { v: 1, userId, items: { memoWindows: true, memoList: true } });
   const person = await findPerson(userId);
   if (getMyId() !== userId) return; // signed out meanwhile
   me.dataset.userId = userId;
@@ -97,6 +98,9 @@ document.querySelector('#pop-out').addEventListener('click', () => {
   const channelCode = getOpenRoom();
   tell('openWindow', { type: 'chat', channelCode, width: 480, height: 640 });
   leaveRoom(channelCode);
+});
+document.querySelector('#open-notes').addEventListener('click', () => {
+  tell('openWindow', { type: 'memoList', entityKey: 'memoList', displayName: '메모 목록' });
 });
 document.querySelector('#sign-out').addEventListener('click', () => tell('logout'));
 walkByArrows(lists);

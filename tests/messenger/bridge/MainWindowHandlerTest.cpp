@@ -34,3 +34,18 @@ TEST_F(MainWindowHandler, EndsTheProgramOnlyWhenTheRequestIsThrough) {
     QCoreApplication::processEvents();
     EXPECT_EQ(bridge.window.asked, QStringList("exit"));
 }
+
+TEST_F(MainWindowHandler, OffersTheUsersNotesInTheTrayWhenHisMainPageSaysSo) {
+    servers.SignIn("own");
+    for (const auto& [window, request, answer] : std::vector<std::tuple<WindowId, std::string, QString>>{
+             {7, R"({"v":1,"userId":"own","items":{}})", "main window only"},
+             {0, R"({"v":2,"userId":"own","items":{}})", "v:1, userId(string), items(object) required"},
+             {0, R"({"v":1,"userId":"own","items":[]})", "v:1, userId(string), items(object) required"},
+             {0, R"({"v":1,"userId":"other","items":{}})", "userId mismatch"}}) {
+        handler.setTrayMenuState({.sourceWindow = window}, ParseJsonUtf8(request));
+        EXPECT_TRUE(bridge.TakeHeard().last().contains(answer)) << request;
+    }
+    EXPECT_EQ(bridge.window.asked, QStringList());
+    handler.setTrayMenuState({}, ParseJsonUtf8(R"({"v":1,"userId":"own","items":{"memoList":true}})"));
+    EXPECT_EQ(bridge.window.asked, QStringList("tray 0 1"));
+}

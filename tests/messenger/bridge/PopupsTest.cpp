@@ -47,10 +47,8 @@ TEST_F(Popups, ShowThePageThatTheRequestNames) {
     }
     const size_t count = popupPages.size();
     Ask(R"({"action":"openWindow","type":"panel","nav":"../notes"})");
-    Ask(R"({"action":"openWindow","type":"postit","id":5})");
     EXPECT_EQ(TakeCalls(),
-              QStringList({R"(_openWindowReject({"errorCode":-1,"errorMessage":"invalid nav"}))",
-                           R"(_openWindowReject({"errorCode":-1,"errorMessage":"not supported: postit"}))"}));
+              QStringList(R"(_openWindowReject({"errorCode":-1,"errorMessage":"invalid nav"}))"));
     EXPECT_EQ(popupPages.size(), count);
 }
 

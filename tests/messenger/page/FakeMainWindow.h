@@ -32,6 +32,9 @@ public:
         return ShakeResult::Stopped;
     }
     void SetTrayPresence(int newPresence) override { presence = newPresence; }
+    void SetTrayMenuState(const TrayMenuState& state) override {
+        asked += QString("tray %1 %2").arg(state.memoWindows).arg(state.memoList);
+    }
     void EnterMainLayout() override { asked += "main layout"; }
     void EnterLoginLayout() override { asked += "login layout"; }
     bool NavigateToIndexIfChanged() override {

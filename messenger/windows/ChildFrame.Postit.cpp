@@ -1,0 +1,120 @@
+// Notes on the desktop. Such a window has no rim, and only as much of it is to be seen as its page draws: the
+// note and its shadow. The page alone sizes it. Its place is kept until the user closes the note, so that the
+// next sign-in brings it back.
+
+#include <QGuiApplication>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/page/Preferences.h"
+#include "messenger/windows/ChildFrame.h"
+#include "messenger/windows/PopupWindowPool.h"
+#include "messenger/windows/PostitPlacement.h"
+#include "messenger/windows/PostitSnapshots.h"
+#include "platform/Compositor.h"
+#include "platform/TaskBar.h"
+#include "platform/WorkArea.h"
+
+namespace {
+
+constexpr QSizeF kSmallestPostit(170, 179);  // in page pixels
+
+constexpr std::chrono::milliseconds kDrawingTime(50);
+constexpr std::chrono::milliseconds kResizingPause(300);
+constexpr std::chrono::milliseconds kMonitorPause(500);  // the desktop moves its panels, and some windows
+
+}  // namespace
+
+// Before the window is made.
+void CChildFrame::SetUpPostit() {
+    setAttribute(Qt::WA_TranslucentBackground);
+    setAttribute(Qt::WA_ShowWithoutActivating);  // Reveal() activates it where the user has asked for it
+    page_->SetBackgroundColor(Qt::transparent);
+
+    const auto onDisplayChange = [this] { postitRecovery_.StartOnce(kMonitorPause); };
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, onDisplayChange);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, onDisplayChange);
+    for (const QScreen* screen : QGuiApplication::screens())
+        connect(screen, &QScreen::geometryChanged, this, onDisplayChange);
+}
+
+void CChildFrame::PlacePostit(const QRect& place) {
+    isPostitHidden_ = false;
+    SetFixedBounds(place);
+    CutToNote();
+    SavePostitPlacement();
+}
+
+void CChildFrame::ResizePostit(QSizeF pageSize) {
+    const QSize size = (pageSize.expandedTo(kSmallestPostit) * GetZoomFactor()).toSize();
+    SetFixedBounds({GetBounds().topLeft(), size});
+    CutToNote();
+    postitSave_.StartOnce(kResizingPause);
+}
+
+// Without a compositor what is transparent would be black, and so is a page that hasn't drawn yet.
+void CChildFrame::CutToNote() {
+    const QRect note = rect() - GetNoteShadow();
+    if (placeholderColor_.isValid() || !IsCompositorRunning()) {
+        if (note.isValid()) setMask(note);
+    } else {
+        clearMask();
+    }
+}
+
+void CChildFrame::SetPostitPlaceholder(const QColor& color) {
+    placeholderColor_ = color;
+    page_->SetBackgroundColor(color);
+    CutToNote();
+}
+
+// The page has drawn the note. Its surroundings are still in the colour, until it draws again.
+void CChildFrame::EndPostitPlaceholder() {
+    if (!placeholderColor_.isValid()) return;
+    page_->SetBackgroundColor(Qt::transparent);
+    placeholderEnd_.StartOnce(kDrawingTime);
+    DebugLog("[Postit] 플레이스홀더 종료 key=" + identity_.second);
+}
+
+void CChildFrame::SavePostitPlacement() {
+    if (!IsPostit() || isSuspended_ || isDestroyed_) return;
+    const QRect place = GetBounds();
+    if (const QScreen* screen = QGuiApplication::screenAt(place.center()))
+        postitWorkArea_ = GetWorkArea(*screen);
+    SavePostitSnapshot({identity_.second.toLongLong(), place});
+}
+
+// The user has closed the note: it doesn't come back.
+void CChildFrame::ForgetPostitPlacement() {
+    if (!IsPostit()) return;
+    postitSave_.Stop();
+    RemovePostitSnapshot(identity_.second.toLongLong());
+}
+
+void CChildFrame::ShowHidePostit(bool show) {
+    if (!IsPostit() || !isRevealed_ || isSuspended_) return;
+    if (!show) {
+        isPostitHidden_ = true;
+        return hide();
+    }
+    setWindowState(windowState() & ~Qt::WindowMinimized);  // no task bar could do it
+    if (std::exchange(isPostitHidden_, false)) {
+        QWidget::show();
+        HideFromTaskBar(*windowHandle());
+        RecoverOffscreen();
+    }
+    raise();
+}
+
+void CChildFrame::RecoverOffscreen() {
+    const QRect place = GetBounds();
+    if (isPostitHidden_ || isSuspended_ || QGuiApplication::screenAt(place.center())) return;
+    const QRect recovered = CarryOverPostit(place, postitWorkArea_);
+    DebugLog(QString("[Postit] 모니터 구성 변경 — 화면 밖 창 회수 (%1,%2) → (%3,%4) key=%5")
+                 .arg(place.x())
+                 .arg(place.y())
+                 .arg(recovered.x())
+                 .arg(recovered.y())
+                 .arg(identity_.second));
+    PlacePostit(recovered);
+}

@@ -23,8 +23,10 @@ class Window(EndToEndTest):
 
     def open_menu(self, icon):
         """Clicks again when the menu was closed at once by the news, come late, that the window has lost the focus."""
+        shown = self.desktop.visible_windows_of("Morvane-Talk")
+
         def visible_menu():
-            return self.desktop.visible_windows_of("Morvane-Talk") - {icon, self.window}
+            return self.desktop.visible_windows_of("Morvane-Talk") - shown
         for _ in range(5):
             self.desktop.click(icon, 12, 12, button=3)
             with contextlib.suppress(TimeoutError):
@@ -51,6 +53,19 @@ class Window(EndToEndTest):
             self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
             self.desktop.click(self.open_menu(self.find_icon()), 30, -32)
             wait_until(lambda: self.desktop.place_of(self.window)[2] < 450, "the small window for signing in")
+
+    def test_hides_and_shows_the_notes_by_the_tray_menu(self):
+        self.open_window()
+        icon = self.find_icon()
+        with self.messenger.page() as page:
+            page.sign_in("hana")
+            page.wait_for_view("main")
+            page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'openWindow', type: 'postit', id: 1 }))")
+            note = self.desktop.wait_for_window("메모")
+            self.desktop.click(self.open_menu(icon), 30, -62)
+            wait_until(lambda: not self.desktop.visible_window("메모"), "the note is hidden")
+            self.desktop.click(self.open_menu(icon), 30, -84)
+            self.assertEqual(self.desktop.wait_for_window("메모"), note)
 
     def test_closing_minimises_where_there_is_no_tray(self):
         self.open_window(tray=False)

@@ -43,7 +43,7 @@ def play_scene(installations, log):
     PICTURES.mkdir(exist_ok=True)
     if len(installations) > 1:
         return play_conversation(installations, log)
-    with Desktop() as desktop:
+    with Desktop(compositor=True) as desktop:
         for scene in (first_day, next_morning):
             messenger = installations["hana"].start(desktop=desktop.environment, stderr=log)
             with messenger, messenger.page() as page:
@@ -79,6 +79,12 @@ def take_picture(desktop, name):
     print(f"  {file}")
 
 
+def take_picture_of_screen(desktop, name):
+    file = PICTURES / f"{name}.png"
+    desktop.take_picture(file)
+    print(f"  {file}")
+
+
 def first_day(page, desktop):
     page.fill_in_sign_in("hana")
     print("Somebody signs in:")
@@ -110,6 +116,10 @@ def first_day(page, desktop):
     print("She captures a part of the screen, to show it to him:")
     take_picture(desktop, "capture")
 
+    pin_note(page, desktop)
+    print("She pins a note to the desktop:")
+    take_picture_of_screen(desktop, "note")
+
 
 def capture(page, desktop):
     """A piece of the list of rooms."""
@@ -119,6 +129,15 @@ def capture(page, desktop):
     left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
     desktop.sweep(left + 15, top + 200, left + 310, top + 370)
     page.wait_for("document.querySelector('#capture img').naturalWidth == 295")
+
+
+def pin_note(page, desktop):
+    page.click("#open-notes")
+    notes = desktop.wait_for_window("메모 목록")
+    desktop.click(notes, 180, -40)
+    desktop.wait_for_window("메모")
+    desktop.run("xdotool", "type", "--delay", "50", "14:00 두리 씨와 회의")
+    desktop.click(notes, -25, 18)
 
 
 def open_room(page):
@@ -141,15 +160,17 @@ def wait_for_last_chat(page, text):
 def next_morning(page, desktop):
     page.wait_for_view("main")
     page.wait_for("document.querySelector('#rooms .room') != null")
-    print("At the second start the messenger signs in by itself:")
-    take_picture(desktop, "second-start")
+    note = desktop.wait_for_window("메모")
+    print("At the second start the messenger signs in by itself, and the note is back:")
+    take_picture_of_screen(desktop, "second-start")
+    desktop.click(note, -30, 25)
+    wait_until(lambda: not desktop.visible_window("메모"), "the note is closed, and the next scene begins without it")
 
     open_room(page)
     page.click("#pop-out")
     desktop.run("xdotool", "windowmove", desktop.wait_for_window("이두리.*"), "1420", "280", "sleep", "0.5")
     print("She puts a room beside it, in a window of its own:")
-    desktop.take_picture(PICTURES / "two-windows.png")
-    print(f"  {PICTURES / 'two-windows.png'}")
+    take_picture_of_screen(desktop, "two-windows")
 
 
 def main():

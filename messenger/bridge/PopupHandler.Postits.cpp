@@ -15,8 +15,8 @@
 namespace {
 
 // Of a note without its shadow, in page pixels.
-constexpr QSize kSmallestNote(140, 140);
-constexpr QSize kLargestNote(800, 900);
+constexpr QSizeF kSmallestNote(140, 140);
+constexpr QSizeF kLargestNote(800, 900);
 
 bool HasNumbers(const Json::Value& request, const char* first, const char* second) {
     return JsonGetMember(request, first).isNumeric() && JsonGetMember(request, second).isNumeric();
@@ -40,10 +40,10 @@ QPoint GetGrabOffset(const Json::Value& request) {
 // The window's, on the screen. `usual` has the shadow already; what the page asks for is the note's.
 QSize GetPostitSize(const Json::Value& request, QSize usual) {
     const double zoom = GetZoomFactor();
-    const QSize asked = QSize(JsonGetInt(request, "width"), JsonGetInt(request, "height"))
+    const QSizeF note = QSizeF(JsonGetDouble(request, "width"), JsonGetDouble(request, "height"))
                             .expandedTo(kSmallestNote)
                             .boundedTo(kLargestNote);
-    const QSize window = (QSizeF(asked) * zoom).toSize().grownBy(GetNoteShadow());
+    const QSize window = (note * zoom).toSize().grownBy(GetNoteShadow());
     return {JsonGetMember(request, "width").isNumeric() ? window.width() : qRound(usual.width() * zoom),
             JsonGetMember(request, "height").isNumeric() ? window.height() : qRound(usual.height() * zoom)};
 }

@@ -2,9 +2,11 @@
 // be dropped there; the main page shows where, and decides what becomes of it. One that has just been dragged
 // out can't, and the desktop doesn't move it: the main window still has the mouse.
 
-#include "messenger/windows/ChildFrame.h"
+#include <QLayout>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/windows/ChildFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/WindowStack.h"
@@ -44,8 +46,10 @@ bool CChildFrame::IsOverMainWindow() {
 }
 
 void CChildFrame::OnExitSizeMove() {
+    const bool isDropped = std::exchange(isOverMain_, false);
+    if (IsPostit()) return isDropped ? PostitDropIn() : SavePostitPlacement();
     SaveBounds();
-    if (!std::exchange(isOverMain_, false) || IsPostit()) return;
+    if (!isDropped) return;
     const FramelessWindow& main = *pool_.GetMainWindow();
     const QPoint place = main.MapToPage(GetPointer().position) * main.devicePixelRatio();
     const QString& channelCode = identity_.second;
@@ -71,7 +75,7 @@ void CChildFrame::BeginManualDrag(QPoint grabOffset) {
 }
 
 void CChildFrame::FollowPointer() {
-    const QPoint grabbedAt = *grabbedAt_ + QPoint(kWindowRim.left(), kWindowRim.top());
+    const QPoint grabbedAt = *grabbedAt_ + layout()->contentsRect().topLeft();
     // Qt will show the window where it has put it itself.
     if (!isRevealed_) move(GetPointer().position - grabbedAt);
     MoveToPointer(*windowHandle(), grabbedAt);
@@ -81,6 +85,6 @@ void CChildFrame::EndManualDrag(const QString& reason) {
     if (!grabbedAt_) return;
     grabbedAt_.reset();
     manualDrag_.Stop();
-    SaveBounds();
+    IsPostit() ? SavePostitPlacement() : SaveBounds();
     DebugLog("[DragOut] 수동 드래그 end(" + reason + ") key=" + identity_.second);
 }

@@ -3,6 +3,7 @@
 // next sign-in brings it back.
 
 #include <QGuiApplication>
+#include <QPointer>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -94,6 +95,7 @@ void CChildFrame::ForgetPostitPlacement() {
 void CChildFrame::ShowHidePostit(bool show) {
     if (!IsPostit() || !isRevealed_ || isSuspended_) return;
     if (!show) {
+        if (grabbedAt_) return;  // the user is just taking it somewhere
         isPostitHidden_ = true;
         return hide();
     }
@@ -117,4 +119,25 @@ void CChildFrame::RecoverOffscreen() {
                  .arg(recovered.y())
                  .arg(identity_.second));
     PlacePostit(recovered);
+}
+
+// Dropped on the main window: its page shows the note again. The one here saves what was written and closes.
+void CChildFrame::PostitDropIn() {
+    const int64_t id = identity_.second.toLongLong();
+    const FramelessWindow* main = pool_.GetMainWindow();
+    IJsBridge* bridge = pool_.GetBridge();
+    if (id <= 0 || !main || !bridge) {
+        return DebugLog("[Postit] 드롭인 불가(메인 없음) key=" + identity_.second + " — 창은 그 자리에 둔다");
+    }
+    const QPoint place = main->MapToPage((GetBounds() - GetNoteShadow()).topLeft()) / GetZoomFactor();
+    ForgetPostitPlacement();
+    bridge->ExecuteScriptInMain(
+        QString("window.dispatchEvent(new CustomEvent('kelPostitDropIn',{detail:{id:%1,x:%2,y:%3}}))")
+            .arg(id)
+            .arg(place.x())
+            .arg(place.y()));
+    page_->RunScript("window._qzRequestClose ? (window._qzRequestClose(), 'flush') : 'none'",
+                     [frame = QPointer(this)](const QString& result) {
+                         if (frame && result != "\"flush\"") frame->close();
+                     });
 }

@@ -150,6 +150,7 @@ private:
     void SavePostitPlacement();
     void ForgetPostitPlacement();
     void RecoverOffscreen();
+    void PostitDropIn();
 
     CPopupWindowPool& pool_;
     const WindowId id_;

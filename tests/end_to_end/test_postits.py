@@ -58,3 +58,9 @@ class Postits(EndToEndTest):
         left = self.drag_to_the_other_monitor(note)[0]
         self.desktop.run("xrandr", "--delmonitor", "right")
         wait_until(lambda: self.desktop.place_of(note)[0] == left - 960, "the note stands as it did, on the other monitor")
+
+    def test_go_back_into_the_main_window(self):
+        note = self.add_note()
+        self.desktop.drag(note, 115, 25, 30, 40)
+        wait_until(lambda: not self.notes(), "the note is dropped")
+        self.assertEqual(self.page.answer("getPoppedPostits")["ids"], [])

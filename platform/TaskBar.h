@@ -3,5 +3,6 @@
 
 class QWindow;
 
-// Keeps a window out of it. Each show() puts the window in again.
+// Keeps a window out of it. To be told before each show(), or else after it: then the window was there for a
+// moment.
 void HideFromTaskBar(const QWindow& window);

@@ -101,8 +101,8 @@ void CChildFrame::ShowHidePostit(bool show) {
     }
     setWindowState(windowState() & ~Qt::WindowMinimized);  // no task bar could do it
     if (std::exchange(isPostitHidden_, false)) {
-        QWidget::show();
         HideFromTaskBar(*windowHandle());
+        QWidget::show();
         RecoverOffscreen();
     }
     raise();

@@ -107,8 +107,8 @@ void CChildFrame::Reveal() {
     // Only the window itself, since its widgets are shown already. Hidden and shown again, they would be
     // black until the page draws its next picture.
     setAttribute(Qt::WA_DontShowOnScreen, false);
-    windowHandle()->show();
     if (IsPostit()) HideFromTaskBar(*windowHandle());
+    windowHandle()->show();
     if (takesKeyboard_) ShowAndActivateWindow();
 }
 

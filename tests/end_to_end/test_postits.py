@@ -49,6 +49,7 @@ class Postits(EndToEndTest):
         self.messenger = self.start_messenger(desktop=self.desktop)
         note = self.desktop.wait_for_window(NOTE)
         self.assertEqual(self.desktop.place_of(note), place)
+        self.assertIn("SKIP_TASKBAR", self.desktop.run("xprop", "-id", note, "_NET_WM_STATE"))
         page = self.keep(self.messenger.page("/memo.html"))
         page.wait_for("document.querySelector('#note-text').value == 'buy milk'")
         self.assertEqual(len(self.keep(self.messenger.page()).answer("getPoppedPostits")["ids"]), 1)

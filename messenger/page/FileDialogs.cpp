@@ -1,0 +1,74 @@
+#include "messenger/page/FileDialogs.h"
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QStandardPaths>
+#include <QWindow>
+#include <utility>
+
+#include "messenger/page/FileFolders.h"
+
+namespace {
+
+// Qt asks by itself before a file is replaced, but holds the program up until it knows.
+class SaveDialog : public QFileDialog {
+public:
+    using QFileDialog::QFileDialog;
+
+protected:
+    void accept() override {
+        const bool isOfDesktop = !layout();  // and that one has asked already
+        const QString path = selectedFiles().value(0);
+        if (isOfDesktop || !QFileInfo(path).isFile()) return QFileDialog::accept();
+        auto* question =
+            new QMessageBox(QMessageBox::Question, windowTitle(),
+                            QString("'%1' 파일이 이미 있습니다. 바꿀까요?").arg(QFileInfo(path).fileName()),
+                            QMessageBox::NoButton, this);
+        question->setAttribute(Qt::WA_DeleteOnClose);
+        const QAbstractButton* replace = question->addButton("바꾸기", QMessageBox::AcceptRole);
+        question->addButton("취소", QMessageBox::RejectRole);
+        connect(question, &QDialog::finished, this, [=, this] {
+            if (question->clickedButton() == replace) Replace();
+        });
+        question->open();
+    }
+
+private:
+    void Replace() {
+        setOption(DontConfirmOverwrite);
+        QFileDialog::accept();
+    }
+};
+
+}  // namespace
+
+void FileDialogs::AskWhereToSave(const SaveQuestion& question, std::function<void(const QString&)> onChosen) {
+    static QString lastFolder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+
+    QWidget* window = QApplication::activeWindow();
+    auto* dialog = new SaveDialog(window, {}, lastFolder, question.filter);
+    std::erase_if(open_, [](const auto& open) { return open.isNull(); });
+    open_.push_back(dialog);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    dialog->setDefaultSuffix(question.suffix);
+    dialog->selectFile(CleanFileName(question.name));
+    QObject::connect(dialog, &QDialog::finished, dialog, [=](int result) {
+        const QString path = result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString();
+        if (!path.isEmpty()) lastFolder = QFileInfo(path).path();
+        onChosen(path);
+    });
+    if (window && window->windowHandle()) {
+        QObject::connect(window->windowHandle(), &QWindow::visibleChanged, dialog, [dialog](bool isVisible) {
+            if (!isVisible) dialog->reject();
+        });
+    }
+    dialog->open();
+}
+
+void FileDialogs::CloseAll() {
+    for (const auto& dialog : std::exchange(open_, {})) delete dialog.data();
+}

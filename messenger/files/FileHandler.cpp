@@ -1,9 +1,9 @@
 #include "messenger/files/FileHandler.h"
 
-#include <QFile>
 #include <utility>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
 #include "platform/Clock.h"
 
 using namespace std::chrono_literals;
@@ -64,22 +64,21 @@ bool Holds(const Tasks& tasks, const Task& task) {
 
 }  // namespace
 
+// What has arrived of a download stays for the next start.
 CFileHandler::~CFileHandler() {
-    OnReset();
+    for (const auto& [code, task] : uploads_) transfers_.Cancel(task->request);
+    for (const auto& [code, task] : downloads_) transfers_.Cancel(task->request);
 }
 
 // What has arrived of a download goes with the user whose it was.
 void CFileHandler::OnReset() {
     progressTimer_.Stop();
+    dialogs_.CloseAll();
     for (const auto& [code, task] : std::exchange(uploads_, {})) {
         task->state = TransferTask::State::Cancelled;
         transfers_.Cancel(task->request);
     }
-    for (const auto& [code, task] : std::exchange(downloads_, {})) {
-        task->state = TransferTask::State::Cancelled;
-        transfers_.Cancel(task->request);
-        QFile::remove(task->partPath);
-    }
+    for (const auto& [code, task] : std::exchange(downloads_, {})) GiveUp(*task);
 }
 
 void CFileHandler::AddUpload(const Upload& task) {
@@ -99,6 +98,10 @@ bool CFileHandler::IsCurrent(const UploadTask& task) const {
 }
 bool CFileHandler::IsCurrent(const DownloadTask& task) const {
     return Holds(downloads_, task);
+}
+
+void CFileHandler::TellDownloadStarted(const TransferTask& task) const {
+    bridge_->BroadcastEvent(JsonToCString(MakeEvent("fileDownload", "Started", task)));
 }
 
 void CFileHandler::TellProgress() {
@@ -192,6 +195,22 @@ void CFileHandler::FailDownload(const Download& task, const QString& message) {
     event["error"] = message.toStdString();
     bridge_->BroadcastEvent(JsonToCString(event));
     RefuseDownload(task->context, task->isSaveAs, -1, message);
+}
+
+void CFileHandler::AnswerSavedCopy(DownloadTask& task, const SavedCopy& copy) const {
+    DebugLog("[FileDl] alreadyExists → 재다운로드 skip | code=" + task.fileCode.left(8) + " path='" +
+             copy.path + "'");
+    Json::Value answer = SuccessAnswer();
+    answer["path"] = answer["localPath"] = copy.path.toStdString();
+    answer["alreadyExists"] = true;
+    Answer(task.context, answer);
+    if (task.context.HasCallbackId()) return;
+    TellDownloadStarted(task);
+    task.bytesDone = task.totalBytes = copy.size;
+    Json::Value event = MakeCompletedEvent("fileDownload", task);
+    event["path"] = copy.path.toStdString();
+    event["alreadyExists"] = true;
+    bridge_->BroadcastEvent(JsonToCString(event));
 }
 
 // A page that has asked where to save a file hears of a failure in the answer.

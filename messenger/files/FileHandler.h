@@ -22,8 +22,11 @@
 #include "messenger/files/UploadChunkStore.h"
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/TransferClient.h"
+#include "messenger/page/FileDialogs.h"
 #include "messenger/page/ICommandHandler.h"
 #include "platform/Timer.h"
+
+class PartialFile;
 
 // One transfer. The handler's list holds it until it has ended, and so do the functions that stream its
 // bytes.
@@ -55,10 +58,11 @@ struct UploadTask : TransferTask {
 
 struct DownloadTask : TransferTask {
     QString url;
-    QString partPath;
+    QString partPath;        // empty until we know what there is of an earlier try
     QString forcedSavePath;  // that the user chose; else it lands in the download folder
     FilePlace place;
     bool isSaveAs = false;
+    bool isArrived = false;  // nobody can pause or cancel it any more
     JsRequestContext context;
 };
 
@@ -121,11 +125,36 @@ private:
     void FailUpload(const Upload& task, const QString& message, int serverErrorCode = 0);
     void FinishDownload(const Download& task, const QString& path);
     void FailDownload(const Download& task, const QString& message);
+    void AnswerSavedCopy(DownloadTask& task, const SavedCopy& copy) const;  // in place of a download
 
     void RefuseDownload(const JsRequestContext& context, bool isSaveAs, int code,
                         const QString& message) const;
+    void TellDownloadStarted(const TransferTask& task) const;
     void TellProgress();
     void TellOldProgress(const DownloadTask& task, int percent) const;
+
+    // ---- Downloads
+
+    Download MakeDownload(const JsRequestContext& context, const Json::Value& request) const;
+    void StartDownload(const Download& task);  // refuses it where it can't be
+    void RequestDownload(const Download& task);
+    void OnDownloadAnswer(const Download& task, const std::shared_ptr<PartialFile>& part,
+                          const HttpAnswer& answer);
+    void SaveDownload(const Download& task, const std::shared_ptr<PartialFile>& part,
+                      const HttpAnswer& answer);
+    QString GetCompanyCode() const;
+    Download FindDownload(const Json::Value& request) const;
+    void GiveUp(DownloadTask& task);
+
+    // ---- Saved copies
+
+    QString GetUrlOfFile(const Json::Value& request) const;
+    void DownloadDataUrl(const JsRequestContext& context, const Json::Value& request);
+    // Both functions get a path and work with what lies there: the first on a thread, which returns where it
+    // has put the file; the second here, when that has succeeded.
+    void SaveDataUrl(const JsRequestContext& context, const std::string& dataUrl,
+                     const std::function<QString(const QString& path)>& putIntoPlace,
+                     const std::function<void(const QString& path)>& onSaved);
 
     CTransferClient& transfers_;
     CHttpClient& httpClient_;
@@ -134,5 +163,6 @@ private:
 
     std::map<QString, Upload> uploads_;  // by file code
     std::map<QString, Download> downloads_;
+    FileDialogs dialogs_;
     Timer progressTimer_{[this] { TellProgress(); }};
 };

@@ -37,6 +37,13 @@ class Files:
     def path_of(self, file_id):
         return self._folder / file_id
 
+    def add(self, name, content):
+        """Without an upload. Returns what the server says of a file, as chats carry it in "additional"."""
+        file_id = uuid.uuid4().hex
+        self.path_of(file_id).write_bytes(content)
+        self._names[file_id] = name
+        return self._describe(file_id)
+
     def upload(self, _, request):
         return self._describe(self._store_form(request)[0])
 

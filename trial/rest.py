@@ -12,6 +12,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
     "cut short"      the answer ends in the middle
     503              any status: the request fails with it
     "error 5"        a status of 200 with this error code
+    "slow"           a file takes a second for 3 MB
     "silence"        no answer for a minute, and then none either
     "page 200"       any status: not the server answers, but something in between, with a page for people
 """
@@ -92,9 +93,11 @@ class RestServer:
             if isinstance(fault, int):
                 raise RestError(fault, TOKEN_REFUSED if fault == 401 else -1, "A fault that a test asked for")
             answer = self._answer(request)
-            if isinstance(answer, Answer):
+            if isinstance(answer, Answer) and not self._find_error_code(fault):
                 answer.is_cut_short = fault == "cut short"
+                answer.pause = 0.02 if fault == "slow" else 0
                 return answer
+            answer = {} if isinstance(answer, Answer) else answer
             status, answer = 200, {"errorCode": self._find_error_code(fault)} | answer
         except RestError as error:
             status, answer = error.status, {"errorCode": error.code, "errorMessage": error.text}

@@ -2,6 +2,7 @@
 
 import functools
 import threading
+import time
 from dataclasses import dataclass, field
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from pathlib import Path
@@ -63,6 +64,7 @@ class Answer:
     kind: str = "application/json"
     headers: dict = field(default_factory=dict)
     is_cut_short: bool = False  # the connection breaks in the middle of the body
+    pause: float = 0  # seconds before each piece of 64 KiB
 
 
 class WebServer:
@@ -92,6 +94,10 @@ class WebServer:
     def stop_serving(self, prefix):
         del self._handlers[prefix]
 
+    def set_patience(self, seconds):
+        """After so long a silence the server closes a connection, also in the middle of an answer."""
+        self._server.patience = seconds
+
     def close(self):
         self._server.shutdown()
         self._server.server_close()
@@ -110,6 +116,7 @@ def _choose_certificate(authority, connection, host, _):
 
 class _Server(ThreadingHTTPServer):
     daemon_threads = True
+    patience = None
 
     def handle_error(self, request, client_address):
         pass  # A client that goes away in mid-sentence is an ordinary event.
@@ -118,6 +125,10 @@ class _Server(ThreadingHTTPServer):
 class _Connection(BaseHTTPRequestHandler):
     protocol_version = "HTTP/1.1"
     disable_nagle_algorithm = True
+
+    @property
+    def timeout(self):
+        return self.server.patience
 
     def _serve(self):
         request = Request(self.command, self.path, self.headers, self.rfile)
@@ -131,13 +142,14 @@ class _Connection(BaseHTTPRequestHandler):
             self.send_header(name, value)
         self.end_headers()
         if answer.is_cut_short:
-            self._write(answer.body, len(answer.body) // 2)
+            self._write(answer.body, len(answer.body) // 2, answer.pause)
             self.close_connection = True
         elif self.command != "HEAD":
-            self._write(answer.body, len(answer.body))
+            self._write(answer.body, len(answer.body), answer.pause)
 
-    def _write(self, body, size):
+    def _write(self, body, size, pause):
         for piece in body.pieces() if isinstance(body, FilePart) else [body]:
+            time.sleep(pause)
             self.wfile.write(piece[:size])
             size -= len(piece)
             if size <= 0:

@@ -1,5 +1,6 @@
 // The chats of the open room, by their codes, whose order as text is that of the chats.
 
+import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
 import { getMyId } from './session.js';
 import { formatDay, formatTime } from './texts.js';
@@ -50,12 +51,13 @@ function findPlace(chatCode) {
   return list.children[begin] ?? null;
 }
 
-function makeChat({ chatCode, sendUserId, sendUserName, contents, sendDate, chatType, state }) {
+function makeChat(chat) {
+  const { chatCode, sendUserId, sendUserName, contents, sendDate, chatType, state } = chat;
   const kind = chatType & SYSTEM ? 'system' : sendUserId === getMyId() ? 'mine' : 'theirs';
   return make('li', { className: `chat ${kind}`, data: { chatCode, sendDate, userId: sendUserId, day: formatDay(sendDate) } },
     makeAvatar({ userId: sendUserId, userName: sendUserName }),
     make('span', { className: 'sender' }, sendUserName ?? sendUserId),
-    make('p', { className: state === -1 ? 'text deleted' : 'text' }, contents),
+    isFile(chat) ? makeFileCard(chat) : make('p', { className: state === -1 ? 'text deleted' : 'text' }, contents),
     make('div', { className: 'facts' }, make('span', { className: 'unread' }), make('time', {}, formatTime(sendDate))));
 }
 

@@ -1,4 +1,4 @@
-// Names and dates as people read them.
+// Names, dates and sizes as people read them.
 
 import { getMyId } from './session.js';
 
@@ -13,6 +13,11 @@ export const formatDay = (date) => fullDay.format(date);
 export function formatNews(date) {
   if (!date) return '';
   return formatDay(date) === formatDay(Date.now()) ? formatTime(date) : day.format(date);
+}
+
+export function formatSize(bytes) {
+  const power = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), 3);
+  return `${(bytes / 1024 ** power).toFixed(power && 1)} ${['B', 'KB', 'MB', 'GB'][power]}`;
 }
 
 // Rooms without a name are called after the others in them.

@@ -1,0 +1,118 @@
+import json
+import random
+import resource
+import time
+
+import processes
+from fixture import EndToEndTest
+
+FILES = "/api/media/file/download/"
+
+SCRIPT = """
+    window.progress = {};  // by file id, in percent
+    addEventListener('message', ({ data }) => {
+        if (data.event === 'fileDownloadProgress') progress[data.sessionId] = data.percent;
+    });
+    // Gives the file's path, or an object with the error.
+    window.download = (file, action = 'downloadFile') => new Promise((settle) => {
+        const id = `${action}${file.fileId}`;
+        window[`_${id}Resolve`] = ({ path, ...failure }) => settle(path ?? failure);
+        window[`_${id}Reject`] = settle;
+        WindowsBridge.postMessage(JSON.stringify({ ...file, action, _callbackId: id }));
+    });
+"""
+
+
+class Downloads(EndToEndTest):
+    def setUp(self):
+        super().setUp()
+        self.received = self.installation.home / "Documents/MorvaneTalk 받은 파일"
+
+    def open_page(self, messenger=None):
+        page = self.sign_in_and_catch_up(messenger or self.start_messenger())
+        page.run(SCRIPT)
+        return page
+
+    def offer(self, name, content):
+        """Sends the file into a room. Returns what a page says of it when it asks for it."""
+        room = self.organisation.rooms.by_code["r1"]
+        file = self.organisation.files.add(name, content)
+        chat = self.organisation.rooms.send(room, "u2", "", chatType=8, additional=file)
+        return {"url": file["fileUrl"], "fileId": file["fileId"], "fileName": name, "channelCode": room.code,
+                "chatCode": chat["chatCode"]}
+
+    def set_fault(self, fault):
+        self.organisation.faults = {"rest": {FILES: fault}} if fault else {}
+
+    def download(self, page, file):
+        return page.run(f"download({json.dumps(file)})")
+
+    def begin_download(self, page, file, percent):
+        """Slowly, until so much of it is there."""
+        self.set_fault("slow")
+        page.run(f"window.answer = download({json.dumps(file)}); 0")
+        page.wait_for(f"progress['{file['fileId']}'] >= {percent}")
+
+    def tell(self, page, action, file):
+        page.run(f"WindowsBridge.postMessage('{json.dumps({'action': action, 'fileCode': file['fileId']})}')")
+
+    def test_a_file_arrives_whole_though_the_line_breaks_and_the_server_closes_the_connection_in_a_pause(self):
+        page, content = self.open_page(), random.randbytes(6 << 20)
+        file = self.offer("보고서.pdf", content)
+        self.set_fault("cut short")
+        for _ in range(2):
+            self.assertEqual(self.download(page, file)["errorMessage"], "응답 수신 실패")
+        self.assertFalse(list(self.received.glob("*")))
+
+        self.organisation.web.set_patience(1)
+        self.begin_download(page, file, 80)
+        self.tell(page, "pauseDownload", file)
+        self.organisation.people.expire_access_tokens()
+        time.sleep(1.5)
+        self.tell(page, "resumeDownload", file)
+        path = page.run("answer")
+        self.assertEqual(path, str(self.received / "보고서.pdf"))
+        self.assertEqual((self.received / "보고서.pdf").read_bytes(), content)
+
+    def test_each_chat_has_its_own_file_whatever_its_name(self):
+        names = ["image.png"] * 20 + ["../../.config/autostart/x.desktop", "한" * 90 + ".pdf", ".."]
+        contents = [random.randbytes(20_000) for _ in names]
+        page = self.open_page()
+        files = [self.offer(*file) for file in zip(names, contents)]
+        paths = page.run(f"Promise.all({json.dumps(files)}.map((file) => download(file)))")
+        self.assertEqual(len(list(self.received.iterdir())), len(names))
+        for file, path, content in zip(files, paths, contents):
+            copy = page.answer("checkFileExists", **file)
+            self.assertEqual(copy["path"], path)
+            self.assertEqual((self.received / path.rpartition("/")[2]).read_bytes(), content)
+            self.assertEqual(self.download(page, file), path)
+
+    def test_a_failed_download_leaves_no_file(self):
+        messenger = self.installation.start(restore_signals=False)  # else the first full disk would end the program
+        self.addCleanup(self.assert_ends_well, messenger)
+        page, file = self.open_page(messenger), self.offer("표.xlsx", random.randbytes(9 << 20))
+        for fault, message in (("page 502", "HTTP 502: <!doctype"), ("error 5", "errorCode=5"), (404, "HTTP 404")):
+            self.set_fault(fault)
+            self.assertIn(message, self.download(page, file)["errorMessage"])
+        self.set_fault(None)
+        limits = resource.prlimit(messenger.process.pid, resource.RLIMIT_FSIZE, (8 << 20, resource.RLIM_INFINITY))
+        self.assertEqual(self.download(page, file)["errorMessage"], "파일 쓰기 실패")
+        self.assertFalse(list(self.received.glob("*")))
+
+        resource.prlimit(messenger.process.pid, resource.RLIMIT_FSIZE, limits)
+        self.assertEqual(self.download(page, file), str(self.received / "표.xlsx"))
+
+    def test_signing_out_ends_a_download_and_the_next_session_can_have_it(self):
+        page, content = self.open_page(), random.randbytes(3 << 20)
+        file = self.offer("image.png", content)
+        self.begin_download(page, file, 30)
+        page.ask("logout")
+        self.assertNotEqual(page.run("answer")["errorCode"], 0)
+        page.answer("login", userId="hana", password="trial")
+        self.assertEqual(self.download(page, file), str(self.received / "image.png"))
+        self.assertEqual((self.received / "image.png").read_bytes(), content)
+
+        self.set_fault("silence")  # and the program ends in order all the same
+        others = [self.offer(f"{number}.png", content) for number in range(5)]
+        page.run(f"{json.dumps(others)}.forEach((file) => download(file))")
+        processes.wait_until(lambda: sum(FILES in heard for heard in self.organisation.heard) >= 7, "all are under way")

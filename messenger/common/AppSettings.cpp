@@ -83,6 +83,10 @@ QString AppSettings::GetDownloadRoot(const QString& companyCode) const {
     return companyCode.isEmpty() ? QString() : ini_.GetText("downloadRoots", companyCode);
 }
 
+QString AppSettings::GetPreviewUserAgent() const {
+    return TextOr(ini_.GetText("app", "previewUserAgent"), "Morvane-Talk/1.0 (link preview)");
+}
+
 QString AppSettings::GetStoreKey() const {
     return ini_.GetText("store", "key");
 }

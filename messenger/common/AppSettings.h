@@ -33,6 +33,7 @@ public:
     static void UseFile(const QString& path);
 
     QString GetDisplayName() const;
+    QString GetPreviewUserAgent() const;
     QString GetUsersFolderName() const;  // "users", or "users/" and the vendor
     QString GetRestUrl();                // asked again while it is empty
     QString GetSkin() const;             // "qz" unless set

@@ -2,7 +2,6 @@
 
 #include "messenger/files/FileHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
-#include "messenger/files/UrlMetaHandler.h"
 
 #define UNBUILT(handler, command)                                                \
     void handler::command(const JsRequestContext& context, const Json::Value&) { \
@@ -25,5 +24,3 @@ UNBUILT(CUploadChunkHandler, uploadChunkBegin)
 UNBUILT(CUploadChunkHandler, uploadChunkPart)
 UNBUILT(CUploadChunkHandler, uploadChunkCommit)
 UNBUILT(CUploadChunkHandler, uploadChunkAbort)
-
-UNBUILT(CUrlMetaHandler, fetchExternal)

@@ -10,8 +10,12 @@ public:
     // The client outlives it.
     explicit CUrlMetaHandler(CTransferClient& transfers) : transfers_(transfers) {}
 
+    // Answered by one event "httpResponse", to the window that asked.
     void fetchExternal(const JsRequestContext& context, const Json::Value& request);
 
 private:
+    void Tell(const JsRequestContext& context, const Json::Value& event) const;
+
     CTransferClient& transfers_;
+    UiAnchor anchor_;
 };

@@ -41,10 +41,10 @@ std::optional<HttpRequest> CTransferClient::MakeRequest(const std::string& metho
 }
 
 CTransferClient::Id CTransferClient::Send(std::function<HttpRequest()> make,
-                                          std::function<void(const HttpAnswer&)> onAnswer) {
+                                          std::function<void(const HttpAnswer&)> onAnswer, Token token) {
     ExpectUiThread();
     const Id id = ++lastId_;
-    transfers_[id] = {.make = std::move(make), .onAnswer = std::move(onAnswer)};
+    transfers_[id] = {.make = std::move(make), .onAnswer = std::move(onAnswer), .token = token};
     Begin(id);
     return id;
 }
@@ -58,7 +58,8 @@ void CTransferClient::Cancel(Id id) {
 void CTransferClient::Begin(Id id) {
     Transfer& transfer = transfers_.at(id);
     HttpRequest request = transfer.make();
-    transfer.accessToken = IsOwnServer(request.origin) ? httpClient_.GetAccessToken() : QString();
+    const bool getsToken = transfer.token == Token::ForOwnServers && IsOwnServer(request.origin);
+    transfer.accessToken = getsToken ? httpClient_.GetAccessToken() : QString();
     if (!transfer.accessToken.isEmpty()) {
         request.headers.emplace_back("Authorization", "Bearer " + CStringToUtf8String(transfer.accessToken));
     }

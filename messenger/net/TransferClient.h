@@ -32,9 +32,13 @@ public:
     // it is neither, or when the client has no server yet.
     std::optional<HttpRequest> MakeRequest(const std::string& method, const QString& address) const;
 
-    // `make` is called now, and once more when the token was refreshed: each time the bodies begin anew.
+    // `make` is called now, and once more when the token was refreshed: each time the bodies begin anew. An
+    // address that a stranger may have chosen never gets the token: it could ask our server for something in
+    // the user's name.
     using Id = uint64_t;  // never 0
-    Id Send(std::function<HttpRequest()> make, std::function<void(const HttpAnswer& answer)> onAnswer);
+    enum class Token { ForOwnServers, Never };
+    Id Send(std::function<HttpRequest()> make, std::function<void(const HttpAnswer& answer)> onAnswer,
+            Token token = Token::ForOwnServers);
 
     // Calls nobody, except for a piece of a body that is on its way just now. An id that is done is ignored.
     void Cancel(Id id);
@@ -43,6 +47,7 @@ private:
     struct Transfer {
         std::function<HttpRequest()> make;
         std::function<void(const HttpAnswer&)> onAnswer;
+        Token token = Token::ForOwnServers;
         HttpPool::Id request = 0;
         QString accessToken = {};  // that it was sent with; empty for other servers
         bool isRepeated = false;

@@ -49,7 +49,7 @@ void FileDialogs::AskWhereToSave(const SaveQuestion& question, std::function<voi
     static QString lastFolder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
 
     QWidget* window = QApplication::activeWindow();
-    auto* dialog = new SaveDialog(window, {}, lastFolder, question.filter);
+    auto* dialog = new SaveDialog(window, "다른 이름으로 저장", lastFolder, question.filter);
     std::erase_if(open_, [](const auto& open) { return open.isNull(); });
     open_.push_back(dialog);
     dialog->setAttribute(Qt::WA_DeleteOnClose);

@@ -1,7 +1,10 @@
 import json
+import os
 import random
 import resource
+import subprocess
 import time
+from pathlib import Path
 
 import processes
 from fixture import EndToEndTest
@@ -116,3 +119,45 @@ class Downloads(EndToEndTest):
         others = [self.offer(f"{number}.png", content) for number in range(5)]
         page.run(f"{json.dumps(others)}.forEach((file) => download(file))")
         processes.wait_until(lambda: sum(FILES in heard for heard in self.organisation.heard) >= 7, "all are under way")
+
+    def test_the_desktop_opens_files_and_asks_where_to_save_them(self):
+        opened = self.folder / "opened"
+        opener = self.folder / "bin/xdg-open"
+        opener.parent.mkdir()
+        opener.write_text(f'#!/bin/sh\necho "$1" > {opened}\n')
+        opener.chmod(0o755)
+        self.installation.variables["PATH"] = f"{opener.parent}:{os.environ['PATH']}"
+        desktop = self.open_desktop()
+        page, file = self.open_page(self.start_messenger(desktop=desktop)), self.offer("a:b.txt", b"1234")
+        path = self.download(page, file)
+
+        def wait_for_opened(expected):
+            processes.wait_until(lambda: opened.exists() and opened.read_text() == f"{expected}\n", "it is open")
+
+        self.assertTrue(page.answer("openFile", path=path)["success"])
+        wait_for_opened(path)
+        self.assertTrue(page.answer("openFileLocation", path=path)["success"])
+        wait_for_opened(self.received)  # there is no file manager that could select the file
+        manager = processes.start(["/usr/bin/python3", Path(__file__).with_name("file_manager.py")],
+                                  env=desktop.environment, stdout=subprocess.PIPE)
+        self.addCleanup(manager.stdout.close)
+        self.addCleanup(processes.stop, manager)
+        self.assertEqual(processes.read_line(manager.stdout.fileno()), "ready")
+        self.assertTrue(page.answer("openFileLocation", path=path)["success"])
+        self.assertEqual(processes.read_line(manager.stdout.fileno()), Path(path).as_uri())
+
+        def save_as(*keys):
+            page.run(f"window.answer = download({json.dumps(file)}, 'saveAs'); 0")
+            dialog = desktop.wait_for_window("다른 이름으로 저장")
+            desktop.run("xdotool", "windowactivate", "--sync", dialog, "key", "--delay", "300", *keys)
+
+        target = self.received.parent / "a_b.txt"
+        for keys in (["Return"], ["Return", "Return"]):  # there it is asked whether to replace the file
+            save_as(*keys)
+            self.assertEqual(page.run("answer"), str(target))
+            self.assertEqual(target.read_bytes(), b"1234")
+            target.write_bytes(b"older")
+        save_as()
+        page.ask("logout")
+        self.assertEqual(page.run("answer")["errorMessage"], "session changed")
+        self.assertFalse(desktop.visible_window("다른 이름으로 저장"))

@@ -2,6 +2,7 @@
 
 import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
+import { addPreview } from './previews.js';
 import { getMyId } from './session.js';
 import { formatDay, formatTime } from './texts.js';
 import { make } from './views.js';
@@ -52,13 +53,19 @@ function findPlace(chatCode) {
 }
 
 function makeChat(chat) {
-  const { chatCode, sendUserId, sendUserName, contents, sendDate, chatType, state } = chat;
+  const { chatCode, sendUserId, sendUserName, sendDate, chatType } = chat;
   const kind = chatType & SYSTEM ? 'system' : sendUserId === getMyId() ? 'mine' : 'theirs';
   return make('li', { className: `chat ${kind}`, data: { chatCode, sendDate, userId: sendUserId, day: formatDay(sendDate) } },
     makeAvatar({ userId: sendUserId, userName: sendUserName }),
     make('span', { className: 'sender' }, sendUserName ?? sendUserId),
-    isFile(chat) ? makeFileCard(chat) : make('p', { className: state === -1 ? 'text deleted' : 'text' }, contents),
+    isFile(chat) ? makeFileCard(chat) : makeText(chat),
     make('div', { className: 'facts' }, make('span', { className: 'unread' }), make('time', {}, formatTime(sendDate))));
+}
+
+function makeText({ contents, state }) {
+  const text = make('p', { className: state === -1 ? 'text deleted' : 'text' }, contents);
+  addPreview(text);
+  return text;
 }
 
 // Chats of the same person within a few minutes stand together, and each day has a heading.

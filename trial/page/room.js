@@ -62,7 +62,12 @@ function add({ chats, hasMoreBefore = room.hasMoreBefore, hasMoreAfter = room.ha
 }
 
 const isAtEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 60;
-const scrollToEnd = () => { scroller.scrollTop = scroller.scrollHeight; };
+let end = 0; // where that was the last time: what is below it by now has grown since
+
+function scrollToEnd() {
+  scroller.scrollTop = scroller.scrollHeight;
+  end = scroller.scrollTop;
+}
 
 async function loadMore() {
   const { channelCode, hasMoreBefore, hasMoreAfter, isLoading } = room ?? {};
@@ -133,8 +138,10 @@ function markRead() {
 
 // Who reads the last chat goes on seeing it when something else needs room.
 let isFollowing = true;
-scroller.addEventListener('scroll', () => { isFollowing = isAtEnd(); });
-new ResizeObserver(() => isFollowing && scrollToEnd()).observe(scroller);
+scroller.addEventListener('scroll', () => { isFollowing = isAtEnd() || scroller.scrollTop === end; });
+const observer = new ResizeObserver(() => isFollowing && scrollToEnd());
+observer.observe(scroller);
+observer.observe(scroller.firstElementChild);
 
 scroller.addEventListener('scroll', loadMore);
 window.addEventListener('focus', markRead);

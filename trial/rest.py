@@ -12,7 +12,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
     "cut short"      the answer ends in the middle
     503              any status: the request fails with it
     "error 5"        a status of 200 with this error code
-    "slow"           a file takes a second for 3 MB
+    "slow"           a file comes at little more than 1 MB in a second
     "silence"        no answer for a minute, and then none either
     "page 200"       any status: not the server answers, but something in between, with a page for people
 """
@@ -95,7 +95,7 @@ class RestServer:
             answer = self._answer(request)
             if isinstance(answer, Answer) and not self._find_error_code(fault):
                 answer.is_cut_short = fault == "cut short"
-                answer.pause = 0.02 if fault == "slow" else 0
+                answer.pause = 0.05 if fault == "slow" else 0
                 return answer
             answer = {} if isinstance(answer, Answer) else answer
             status, answer = 200, {"errorCode": self._find_error_code(fault)} | answer

@@ -47,6 +47,9 @@ class Downloads(EndToEndTest):
     def set_fault(self, fault):
         self.organisation.faults = {"rest": {FILES: fault}} if fault else {}
 
+    def count_requests(self):
+        return sum(FILES in heard for heard in self.organisation.heard)
+
     def download(self, page, file):
         return page.run(f"download({json.dumps(file)})")
 
@@ -60,7 +63,7 @@ class Downloads(EndToEndTest):
         page.run(f"WindowsBridge.postMessage('{json.dumps({'action': action, 'fileCode': file['fileId']})}')")
 
     def test_a_file_arrives_whole_though_the_line_breaks_and_the_server_closes_the_connection_in_a_pause(self):
-        page, content = self.open_page(), random.randbytes(6 << 20)
+        page, content = self.open_page(), random.randbytes(8 << 20)
         file = self.offer("보고서.pdf", content)
         self.set_fault("cut short")
         for _ in range(2):
@@ -72,9 +75,11 @@ class Downloads(EndToEndTest):
         self.tell(page, "pauseDownload", file)
         self.organisation.people.expire_access_tokens()
         time.sleep(1.5)
+        self.set_fault(None)
         self.tell(page, "resumeDownload", file)
-        path = page.run("answer")
-        self.assertEqual(path, str(self.received / "보고서.pdf"))
+        self.assertEqual(page.run("answer"), str(self.received / "보고서.pdf"))
+        # Twice to the break, once to the pause, and behind it once with either token.
+        self.assertEqual(self.count_requests(), 5)
         self.assertEqual((self.received / "보고서.pdf").read_bytes(), content)
 
     def test_each_chat_has_its_own_file_whatever_its_name(self):
@@ -118,7 +123,7 @@ class Downloads(EndToEndTest):
         self.set_fault("silence")  # and the program ends in order all the same
         others = [self.offer(f"{number}.png", content) for number in range(5)]
         page.run(f"{json.dumps(others)}.forEach((file) => download(file))")
-        processes.wait_until(lambda: sum(FILES in heard for heard in self.organisation.heard) >= 7, "all are under way")
+        processes.wait_until(lambda: self.count_requests() >= 7, "all are under way")
 
     def test_the_desktop_opens_files_and_asks_where_to_save_them(self):
         opened = self.folder / "opened"

@@ -13,14 +13,21 @@ constexpr qsizetype kLongestNotice = 2000;
 EnginePage::EnginePage(QWebEngineProfile& profile, QWebEngineView& view)
     : QWebEnginePage(&profile, &view), view_(view) {}
 
+void EnginePage::SetSilent(bool isSilent) {
+    isSilent_ = isSilent;
+    if (!isSilent) return;
+    for (QDialog* dialog : view_.findChildren<QDialog*>()) dialog->reject();
+}
+
 void EnginePage::DeleteView() {
     isDeleted_ = true;
-    for (QDialog* dialog : view_.findChildren<QDialog*>()) dialog->reject();
+    SetSilent(true);
     if (openQuestions_ == 0) view_.deleteLater();
 }
 
 template <typename Question>
 auto EnginePage::Ask(Question question) {
+    if (isSilent_) return decltype(question())();
     ++openQuestions_;
     auto answer = question();
     --openQuestions_;
@@ -29,6 +36,7 @@ auto EnginePage::Ask(Question question) {
 }
 
 void EnginePage::javaScriptAlert(const QUrl& origin, const QString& text) {
+    if (isSilent_) return;
     // However many there are, they don't cover the desktop.
     if (notice_) return notice_->setText((notice_->text() + "\n\n" + text).right(kLongestNotice));
     notice_ = new QMessageBox(QMessageBox::NoIcon, origin.host(), {}, QMessageBox::Ok, &view_);
@@ -39,7 +47,7 @@ void EnginePage::javaScriptAlert(const QUrl& origin, const QString& text) {
 }
 
 bool EnginePage::javaScriptConfirm(const QUrl& origin, const QString& text) {
-    return Ask([&] { return QWebEnginePage::javaScriptConfirm(origin, text); });
+    return isSilent_ || Ask([&] { return QWebEnginePage::javaScriptConfirm(origin, text); });
 }
 
 bool EnginePage::javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset,

@@ -15,6 +15,10 @@ class EnginePage : public QWebEnginePage {
 public:
     EnginePage(QWebEngineProfile& profile, QWebEngineView& view);
 
+    // Ends what it asks. As long as it is silent, nobody sees its further questions. To confirm(), the answer
+    // is yes: so the engine also asks whether the page may be left.
+    void SetSilent(bool isSilent);
+
     // Ends what it asks and deletes the view, and itself with it, as soon as nobody waits for an answer.
     void DeleteView();
 
@@ -34,5 +38,6 @@ private:
     QWebEngineView& view_;
     QPointer<QMessageBox> notice_;
     int openQuestions_ = 0;
+    bool isSilent_ = false;
     bool isDeleted_ = false;
 };

@@ -7,6 +7,7 @@
 #include <QScopeGuard>
 #include <QShortcut>
 #include <QWebChannel>
+#include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEngineNavigationRequest>
 #include <QWebEngineNewWindowRequest>
@@ -61,6 +62,8 @@ const QString kChannelScript = R"js(
 constexpr char kHasDrawn[] =
     "(function(){if(window.drawn===undefined){window.drawn=false;requestAnimationFrame(function(){"
     "requestAnimationFrame(function(){window.drawn=true;});});}return window.drawn;})()";
+
+const QUrl kEmptyPage("about:blank");
 
 // What a document at this address reads as its own location.origin.
 QString OriginOf(QUrl address) {
@@ -173,7 +176,9 @@ EnginePageHost::~EnginePageHost() {
 }
 
 void EnginePageHost::SetWindow(uint64_t window) {
+    const auto* former = page_->findChild<QWebEngineUrlRequestInterceptor*>();
     page_->setUrlRequestInterceptor(new RequestOwner(window, page_));
+    delete former;
 }
 
 void EnginePageHost::SetDocumentScript(const QString& name, const QString& source) {
@@ -193,11 +198,27 @@ void EnginePageHost::Open(const QUrl& address, Owner owner) {
         return PostToUi(anchor_.GetTarget(),
                         [this] { Call(onCompleted_, NavigationResult{.error = LoadError::Other}); });
     }
+    page_->SetSilent(false);
+    onUnloaded_ = {};
     owner_ = owner;
     loadedOrigin_ = OriginOf(address);
     page_->load(address);
     // Only now does it have an effect. A page that isn't visible is throttled and draws nothing.
     page_->setVisible(true);
+}
+
+void EnginePageHost::Unload(std::function<void()> onGone) {
+    page_->runJavaScript("if(origin!=='null')sessionStorage.clear()", QWebEngineScript::ApplicationWorld);
+    LoadForeign(kEmptyPage);
+    page_->SetSilent(true);
+    onUnloaded_ = std::move(onGone);
+    isUnloaded_ = true;
+}
+
+void EnginePageHost::OnUnloading(const QWebEngineLoadingInfo& info) {
+    const bool isGone =
+        info.status() == QWebEngineLoadingInfo::LoadSucceededStatus && info.url() == kEmptyPage;
+    if (isGone) Call(std::exchange(onUnloaded_, {}));
 }
 
 void EnginePageHost::Reload() {
@@ -219,6 +240,7 @@ void EnginePageHost::OnText(const QString& text, const QJsonArray& droppedFiles)
     if (text.isEmpty()) {
         documentHasBegun_ = true;
         view_->droppedFiles.clear();
+        if (std::exchange(isUnloaded_, false)) page_->history()->clear();
         SetRightsOf(GetAddress());
         return Call(onContentLoading_);
     }
@@ -245,6 +267,13 @@ void EnginePageHost::PostJson(const QString& json) {
     RunScript(
         "chrome.webview.dispatchEvent(new MessageEvent('message',{data:JSON.parse(" + ToJson(json) + ")}))",
         {});
+}
+
+void EnginePageHost::Ping(std::function<void()> onAnswer) {
+    page_->runJavaScript("1", QWebEngineScript::ApplicationWorld,
+                         [host = anchor_.GetTarget(), onAnswer](const QVariant& value) {
+                             if (host.IsAlive() && value.isValid()) onAnswer();
+                         });
 }
 
 void EnginePageHost::Suspend() {
@@ -308,6 +337,7 @@ void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request)
 }
 
 void EnginePageHost::OnLoadingChanged(const QWebEngineLoadingInfo& info) {
+    if (onUnloaded_) return OnUnloading(info);
     if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus || launches_.IsSchemeOf(info.url())) return;
     SetRightsOf(GetAddress());
 

@@ -69,10 +69,12 @@ public:
 
     void Load(const QUrl& address) override { Open(address, Owner::Program); }
     void LoadForeign(const QUrl& address) override { Open(address, Owner::Foreign); }
+    void Unload(std::function<void()> onGone) override;
     void Reload() override;
     QUrl GetAddress() const override;
     void RunScript(const QString& script, std::function<void(const QString&)> onResult) override;
     void PostJson(const QString& json) override;
+    void Ping(std::function<void()> onAnswer) override;
     void Suspend() override;
     void Resume() override;
     void SetZoomFactor(double factor) override;
@@ -87,6 +89,7 @@ private:
     void OnText(const QString& text, const QJsonArray& droppedFiles);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);
     void OnLoadingChanged(const QWebEngineLoadingInfo& info);
+    void OnUnloading(const QWebEngineLoadingInfo& info);
     void InstallDocumentScripts(const QString& origin);
     void AwaitDrawing();
     void ShowDeveloperTools();
@@ -102,6 +105,8 @@ private:
     Owner owner_ = Owner::Program;
     QString loadedOrigin_;
     bool documentHasBegun_ = false;  // since the last navigation was requested
+    bool isUnloaded_ = false;        // until the next page has begun
+    std::function<void()> onUnloaded_;
 
     PageInbox inbox_;
     std::vector<std::pair<QString, QString>> documentScripts_;  // name and source

@@ -113,6 +113,11 @@ public:
     // Shows somebody else's page, which is never trusted, wherever it leads.
     virtual void LoadForeign(const QUrl& address) = 0;
 
+    // Gives the page up for an empty one, and says when it is gone; one that hangs stays. Nothing of it is
+    // left for the next page: no question to the user, nothing that it has kept for the session, no way back.
+    // Until the next load no handler but that of a failed process is called.
+    virtual void Unload(std::function<void()> onGone) = 0;
+
     virtual void Reload() = 0;
     virtual QUrl GetAddress() const = 0;
 
@@ -123,6 +128,10 @@ public:
 
     // Delivers the JSON text to the page's "message" listeners, under the same rules.
     virtual void PostJson(const QString& json) = 0;
+
+    // Asks whether the page's process works, whoever's page it is. One that hangs or has ended doesn't
+    // answer.
+    virtual void Ping(std::function<void()> onAnswer) = 0;
 
     // A suspended page keeps its document but runs nothing. Any other page works at full speed, also while
     // its window is hidden.

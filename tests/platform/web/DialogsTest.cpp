@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QMessageBox>
+#include <QMouseEvent>
 #include <QPushButton>
 
 #include "platform/Timer.h"
@@ -19,6 +20,17 @@ protected:
         page_->GetWidget()->setParent(&window_);
         page_->GetWidget()->show();
         GetEnginePage().runJavaScript("setTimeout(() => { answer = String(" + script + "); });");
+    }
+
+    // Only a page that the user has touched may hold itself back by a question.
+    void Click() {
+        QWidget* target = page_->GetWidget()->focusProxy();
+        const QPointF place(10, 10);
+        for (const auto& [type, buttons] : {std::pair(QEvent::MouseButtonPress, Qt::LeftButton),
+                                            std::pair(QEvent::MouseButtonRelease, Qt::NoButton)}) {
+            QMouseEvent event(type, place, target->mapToGlobal(place), Qt::LeftButton, buttons, {});
+            QApplication::sendEvent(target, &event);
+        }
     }
 
     static QDialog* FindDialog() {
@@ -62,6 +74,21 @@ TEST_F(DialogsTest, APageMayGoWhileItWaitsForAnAnswer) {
         EXPECT_TRUE(WaitUntil([&] { return !page_ && !FindDialog(); })) << question;
         close.Stop();
         Wait(50);
+    }
+}
+
+TEST_F(DialogsTest, AnUnloadedPageAsksNothingAnyMore) {
+    for (const char* script :
+         {"onclick = () => { while (!confirm('stay?')); };", "onbeforeunload = () => 'There is a draft';"}) {
+        server_.Serve("page", "Hello<script>" + QString(script) + "</script>");
+        Load("page");
+        Run("''");
+        Wait(200);  // nobody clicks what can't be seen yet
+        Click();
+        Timer leave([&] { page_->Unload([&] { messages_.append(script); }); });
+        leave.StartOnce(std::chrono::milliseconds(200));
+        EXPECT_TRUE(WaitUntil([&] { return messages_.contains(script); })) << script;
+        EXPECT_FALSE(FindDialog());
     }
 }
 

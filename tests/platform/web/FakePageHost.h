@@ -29,6 +29,13 @@ public:
     // Whether the page is one that the program trusts. A loaded one is, until the test says otherwise.
     bool isTrusted = false;
 
+    // Whether its process answers, and lets go of the page.
+    bool hangs = false;
+    void EndHanging() {
+        hangs = false;
+        for (const auto& answer : std::exchange(unanswered_, {})) answer();
+    }
+
     // The page's side.
     void SendMessage(const QString& text) {
         if (isTrusted && onMessage_) onMessage_(text);
@@ -83,6 +90,10 @@ public:
         address = target;
         isTrusted = false;
     }
+    void Unload(std::function<void()> onGone) override {
+        LoadForeign(QUrl("about:blank"));
+        Ping(std::move(onGone));
+    }
     void Reload() override { ++reloads; }
     QUrl GetAddress() const override { return address; }
 
@@ -95,6 +106,9 @@ public:
         if (isTrusted) posts.append(json);
     }
 
+    void Ping(std::function<void()> onAnswer) override {
+        hangs ? unanswered_.push_back(std::move(onAnswer)) : onAnswer();
+    }
     void Suspend() override { isSuspended = true; }
     void Resume() override { isSuspended = false; }
     void SetZoomFactor(double factor) override { zoomFactor = factor; }
@@ -103,4 +117,5 @@ public:
 
 private:
     QWidget widget_;
+    std::vector<std::function<void()>> unanswered_;
 };

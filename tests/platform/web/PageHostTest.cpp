@@ -5,6 +5,7 @@
 
 #include <QCoreApplication>
 #include <QKeyEvent>
+#include <QWebEngineHistory>
 #include <QWebEngineView>
 #include <QWindow>
 #include <optional>
@@ -86,6 +87,39 @@ TEST_F(PageHostTest, AHiddenPageKeepsWorkingAndASuspendedOneStops) {
 
     page_->Resume();
     EXPECT_GT(countFor(500), 5) << "resumed";
+}
+
+TEST_F(PageHostTest, AnUnloadedPageLeavesNothingToTheNextOne) {
+    server_.Serve("old", R"html(<script>
+        sessionStorage.draft = 'secret';
+        onpagehide = () => chrome.webview.postMessage('late');
+    </script>)html");
+    server_.Serve("new", "<script>chrome.webview.postMessage('draft: ' + sessionStorage.draft);</script>");
+    Load("old");
+    bool isGone = false;
+    page_->Unload([&] { isGone = true; });
+    ASSERT_TRUE(WaitUntil([&] { return isGone; }));
+    EXPECT_TRUE(results_.empty());
+    page_->Suspend();
+
+    page_->Resume();
+    Load("new");
+    EXPECT_THAT(messages_, ElementsAre("draft: undefined"));
+    EXPECT_FALSE(GetEnginePage().history()->canGoBack());
+}
+
+TEST_F(PageHostTest, APageThatHangsNeitherAnswersNorGoesBeforeItIsDone) {
+    server_.Serve("page", "");
+    Load("page");
+    QStringList events;
+    page_->Ping([&] { events.append("works"); });
+    ASSERT_TRUE(WaitUntil([&] { return !events.empty(); }));
+    page_->RunScript("for (const end = Date.now() + 500; Date.now() < end;);");
+    page_->Ping([&] { events.append("answers"); });
+    page_->Unload([&] { events.append("is gone"); });
+    Wait(200);
+    EXPECT_THAT(events, ElementsAre("works"));
+    EXPECT_TRUE(WaitUntil([&] { return events.size() == 3; }));
 }
 
 TEST_F(PageHostTest, APageDrawsInAWindowThatNobodySeesAndSaysSo) {

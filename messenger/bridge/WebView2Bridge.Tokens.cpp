@@ -38,7 +38,7 @@ void CWebView2Bridge::SyncTokenToMain(const QString& token) {
     news["t"] = token.toStdString();
     news["u"] = subject;
     const QString argument = "(" + JsonToCString(news) + ")";
-    popups_.ExecuteScriptVisible(kPopupSyncScript + argument);
+    popups_.ExecuteScriptAll(kPopupSyncScript + argument);
     if (!mainPage_) return DebugLog("[TokenSync] 메인 WebView 없음 — qz_auth 안 바꿈");
     mainPage_->RunScript(kSyncScript + argument, [this, bridge = anchor_.GetTarget()](const QString& result) {
         if (bridge.IsAlive()) LogTokenSyncResult(result);

@@ -18,8 +18,8 @@ constexpr char kRoomPage[] = "chat.html";
 }  // namespace
 
 bool CChildFrame::CanDropIn() const {
-    const bool isRoom =
-        identity_.first == PopupWindowType::Chat && pageName_.compare(kRoomPage, Qt::CaseInsensitive) == 0;
+    const bool isRoom = identity_.first == PopupWindowType::Chat &&
+                        GetPageName().compare(kRoomPage, Qt::CaseInsensitive) == 0;
     return isRoom || IsPostit();
 }
 

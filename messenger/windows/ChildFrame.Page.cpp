@@ -7,7 +7,6 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/page/WindowCapsRegistry.h"
-#include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/ChildFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/Clock.h"
@@ -16,15 +15,15 @@ namespace {
 
 constexpr int kHeaderHeight = 44;
 
-// A page that has drawn nothing by then is shown as it is.
+// A page that has begun and isn't complete by then, or is complete and has drawn nothing, is shown as it is.
+constexpr std::chrono::seconds kTimeToLoad(3);
 constexpr std::chrono::seconds kTimeToDraw(1);
 
 }  // namespace
 
 QWidget& CChildFrame::CreatePages() {
-    SetUpPage();
     if (IsExternalPage()) InstallForeignDownloadPolicy(*page_, "popup");
-    if (contentUrl_.isEmpty()) return *page_->GetWidget();
+    if (request_.contentUrl.isEmpty()) return *page_->GetWidget();
 
     contentPage_ = pool_.CreatePage();
     InstallNewWindowPolicy(*contentPage_, "popup");
@@ -40,40 +39,54 @@ QWidget& CChildFrame::CreatePages() {
 }
 
 void CChildFrame::SetUpPage() {
-    const bool hasTools = AppSettings::Get().IsBrowserKeysEnabled() && !IsDevtoolsDenied();
-    page_->SetBrowserTools(hasTools ? BrowserTools::On : BrowserTools::Off);
     page_->SetBackgroundColor(Qt::white);
-    page_->SetZoomFactor(GetZoomFactor());
-    page_->SetWindow(id_);
     InstallPageScripts(*page_);
-    page_->SetDocumentScript("init data",
-                             initData_.isEmpty() ? "" : "window._kelInitData=" + initData_ + ";");
     InstallNewWindowPolicy(*page_, "popup");
     InstallExternalSchemePolicy(*page_, "popup");
     InstallMediaRequestPolicy(*page_);
     InstallProcessFailedPolicy(
-        *page_, processFailure_, "popup", [this] { page_->Reload(); }, [this] { close(); });
+        *page_, processFailure_, "popup", [this] { RecoverPage(); }, [this] { close(); });
     page_->SetMessageHandler([this](const QString& text) { DispatchPageCommand(text); });
-    page_->SetContentLoadingHandler([this] {
-        WindowCapsRegistry::Instance().Forget(id_);
-        CaptureStore::Instance().OnOwnerGone(id_, CaptureStore::OwnerGone::Navigated);
-    });
+    page_->SetContentLoadingHandler([this] { OnContentLoading(); });
     page_->SetNavigationCompletedHandler(
         [this](const NavigationResult& result) { OnNavigationCompleted(result); });
-    page_->SetDrawnHandler([this] { OnPageDrawn(); });
+}
+
+// For the next request.
+void CChildFrame::PreparePage() {
+    const bool hasTools = AppSettings::Get().IsBrowserKeysEnabled() && !IsDevtoolsDenied();
+    page_->SetBrowserTools(hasTools ? BrowserTools::On : BrowserTools::Off);
+    page_->SetZoomFactor(GetZoomFactor());
+    page_->SetWindow(id_);
+    processFailure_ = {};
+    const QString& initData = request_.initData;
+    page_->SetDocumentScript("init data", initData.isEmpty() ? "" : "window._kelInitData=" + initData + ";");
 }
 
 bool CChildFrame::IsExternalPage() const {
-    return pageName_.startsWith("http://", Qt::CaseInsensitive) ||
-           pageName_.startsWith("https://", Qt::CaseInsensitive);
+    return GetPageName().startsWith("http://", Qt::CaseInsensitive) ||
+           GetPageName().startsWith("https://", Qt::CaseInsensitive);
 }
 
 // The number makes the server send the document anew each time.
 void CChildFrame::LoadPage() {
-    if (contentPage_) contentPage_->LoadForeign(contentUrl_);
-    if (IsExternalPage()) return page_->LoadForeign(pageName_);
-    loadedAddress_ = GetFrontendPageUrl(pageName_) + "?_t=" + QString::number(TickMs());
+    if (contentPage_) contentPage_->LoadForeign(request_.contentUrl);
+    if (IsExternalPage()) return page_->LoadForeign(GetPageName());
+    loadedAddress_ = GetFrontendPageUrl(GetPageName()) + "?_t=" + QString::number(TickMs());
     page_->Load(loadedAddress_);
+}
+
+void CChildFrame::ShowContent(const PopupRequest& request) {
+    if (!contentPage_ || request.contentUrl.isEmpty() || request.contentUrl == request_.contentUrl) return;
+    TakeRequest(request);
+    LoadPage();
+}
+
+void CChildFrame::OnContentLoading() {
+    WindowCapsRegistry::Instance().Forget(id_);
+    CaptureStore::Instance().OnOwnerGone(id_, CaptureStore::OwnerGone::Navigated);
+    EndLoadWatch();
+    if (!isRevealed_) revealFallback_.StartOnce(kTimeToLoad);
 }
 
 void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
@@ -83,12 +96,13 @@ void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
                  .arg(result.errorCode)
                  .arg(result.httpStatus)
                  .arg(identity_.second));
+    EndLoadWatch();
     isPageReady_ = true;
     revealFallback_.StartOnce(kTimeToDraw);
     if (!result.IsSuccess() || isMissing) return;
     isVersionRepaired_ = false;
-    if (initData_.isEmpty()) return;
-    ExecuteScript("if(window.initPage)window.initPage(window._kelInitData||" + initData_ + ");");
+    if (request_.initData.isEmpty()) return;
+    ExecuteScript("if(window.initPage)window.initPage(window._kelInitData||" + request_.initData + ");");
 }
 
 // Or the time for it is over.

@@ -8,7 +8,6 @@
 #include "messenger/common/Log.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/store/DBMgr.h"
-#include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
@@ -40,34 +39,31 @@ QSize ParseMinSize(const QString& initData) {
 }  // namespace
 
 CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
-    : pool_(pool),
-      id_(MakeWindowId()),
-      identity_(request.type, request.key),
-      pageName_(request.page),
-      initData_(request.initData),
-      contentUrl_(request.contentUrl),
-      page_(pool.CreatePage()),
-      caption_(*this, *page_, kCaptionHeight) {
-    setWindowTitle(request.title.isEmpty() ? kUntitled : request.title);
+    : pool_(pool), page_(pool.CreatePage()), caption_(*this, *page_, kCaptionHeight) {
+    SetUpPage();
+    TakeRequest(request);
     SetPage(CreatePages(), IsPostit() ? QMargins() : kWindowRim);
     if (IsPostit()) SetUpPostit();
-    PlaceWindow(request);
-    // The load gives the page its view. For a window that is shown already, Qt would then make another one,
-    // and everybody would see that.
-    LoadPage();
-    // A page draws only in a window that is shown. To the page this one is, and nobody sees it yet.
-    setAttribute(Qt::WA_DontShowOnScreen);
-    show();
+    PlaceWindow();
+    ShowUnseen();
 }
 
-void CChildFrame::PlaceWindow(const PopupRequest& request) {
-    takesKeyboard_ = request.keyboard == PopupRequest::Keyboard::Take;
-    if (IsPostit()) return PlacePostit(*request.placement);
-    const std::optional<QRect> last = request.placement ? request.placement : LoadBounds();
-    QRect place = last ? *last : PlaceInTheMiddle(request.size, *QGuiApplication::primaryScreen());
+void CChildFrame::TakeRequest(const PopupRequest& request) {
+    id_ = MakeWindowId();
+    identity_ = {request.type, request.key};
+    request_ = request;
+    setWindowTitle(request.title.isEmpty() ? kUntitled : request.title);
+    caption_.SetHeight(kCaptionHeight);
+    PreparePage();
+}
+
+void CChildFrame::PlaceWindow() {
+    if (IsPostit()) return PlacePostit(*request_.placement);
+    const std::optional<QRect> last = request_.placement ? request_.placement : LoadBounds();
+    QRect place = last ? *last : PlaceInTheMiddle(request_.size, *QGuiApplication::primaryScreen());
     const QScreen& screen = FindMonitor(place);
-    const QSize minimum = ClampSizeToMonitor(ParseMinSize(initData_), screen);
-    if (!request.placement) {
+    const QSize minimum = ClampSizeToMonitor(ParseMinSize(request_.initData), screen);
+    if (!request_.placement) {
         const QPoint middle = place.center();
         place.setSize(ClampSizeToMonitor(place.size(), screen).expandedTo(minimum));
         place.moveCenter(middle);
@@ -79,9 +75,22 @@ void CChildFrame::PlaceWindow(const PopupRequest& request) {
     SetBounds(place == last ? place : MoveRectIntoWorkArea(place), minimum);
 }
 
+void CChildFrame::ShowUnseen() {
+    page_->SetDrawnHandler([this] {
+        if (isPageReady_) OnPageDrawn();
+    });
+    // The load gives the page its view. For a window that is shown already, Qt would then make another one,
+    // and everybody would see that.
+    LoadPage();
+    WatchLoad();
+    // A page draws only in a window that is shown. To the page this one is, and nobody sees it yet.
+    setAttribute(Qt::WA_DontShowOnScreen);
+    show();
+}
+
 QString CChildFrame::GetBoundsKey() const {
-    const qsizetype dot = pageName_.lastIndexOf('.');
-    const QString stem = dot > 0 ? pageName_.left(dot) : pageName_;
+    const qsizetype dot = GetPageName().lastIndexOf('.');
+    const QString stem = dot > 0 ? GetPageName().left(dot) : GetPageName();
     return "childWindow." + (stem.isEmpty() ? "default" : stem) + ".bounds";
 }
 
@@ -102,14 +111,14 @@ void CChildFrame::SaveBounds() const {
 }
 
 void CChildFrame::Reveal() {
-    if (isRevealed_ || isDestroyed_) return;
+    if (isRevealed_ || isDestroyed_ || isSuspended_) return;
     isRevealed_ = true;
     // Only the window itself, since its widgets are shown already. Hidden and shown again, they would be
     // black until the page draws its next picture.
     setAttribute(Qt::WA_DontShowOnScreen, false);
     if (IsPostit()) HideFromTaskBar(*windowHandle());
     windowHandle()->show();
-    if (takesKeyboard_) ShowAndActivateWindow();
+    if (request_.keyboard == PopupRequest::Keyboard::Take) ShowAndActivateWindow();
 }
 
 void CChildFrame::ShowAndActivateWindow() {
@@ -128,22 +137,31 @@ void CChildFrame::StartAttentionFlash() {
 
 void CChildFrame::closeEvent(QCloseEvent* event) {
     event->accept();
-    DestroyWindow();
+    CloseWindow();
 }
 
 void CChildFrame::DestroyWindow() {
     if (std::exchange(isDestroyed_, true)) return;
     DebugLog("[WVLife:popup] OnDestroy begin key=" + identity_.second);
-    SaveBounds();
-    WindowCapsRegistry::Instance().Forget(id_);
-    CaptureStore::Instance().OnOwnerGone(id_, CaptureStore::OwnerGone::Destroyed);
+    if (!isSuspended_) LeaveScreen(CaptureStore::OwnerGone::Destroyed);
     pool_.OnFrameDestroyed(*this);
     page_.reset();
     contentPage_.reset();
-    hide();
     deleteLater();
-    if (isOverMain_) TellMainPage("_hideDropZone", {});
-    NotifyClosed();
+    if (!isSuspended_) NotifyClosed();
+}
+
+void CChildFrame::LeaveScreen(CaptureStore::OwnerGone reason) {
+    EndManualDrag("closed");
+    SaveBounds();
+    WindowCapsRegistry::Instance().Forget(id_);
+    CaptureStore::Instance().OnOwnerGone(id_, reason);
+    revealFallback_.Stop();
+    EndLoadWatch();
+    page_->SetDrawnHandler({});
+    isRevealed_ = isPageReady_ = false;
+    hide();
+    if (std::exchange(isOverMain_, false)) TellMainPage("_hideDropZone", {});
 }
 
 // The main page may show again what has been in this window.

@@ -3,11 +3,13 @@
 //
 // The popup pool makes these windows and finds them for everybody else. A window is there from the beginning,
 // but nobody sees it before its page has drawn itself. Closed, it is gone at once for all of the program; the
-// object follows when the event loop comes round. UI thread.
+// object follows when the event loop comes round, or waits, suspended, for the next request of its kind. UI
+// thread.
 //
-// A topic a file: making, showing and ending the window in ChildFrame.cpp, its page in .Page.cpp, what the
-// page asks of its own window in .Commands.cpp, how it leaves the main window and comes back in .Drag.cpp,
-// notes on the desktop in .Postit.cpp, and what is declared but not built yet in Unbuilt.cpp.
+// A topic a file: making, showing and ending the window in ChildFrame.cpp, its page in .Page.cpp, its
+// suspended life in .Suspended.cpp, pages that don't come in .Liveness.cpp, what the page asks of its own
+// window in .Commands.cpp, how it leaves the main window and comes back in .Drag.cpp, notes on the desktop in
+// .Postit.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -17,6 +19,7 @@
 #include <utility>
 
 #include "messenger/page/IPopupWindows.h"
+#include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/FramelessWindow.h"
 #include "messenger/windows/PageCaption.h"
 #include "messenger/windows/PagePolicies.h"
@@ -30,17 +33,20 @@ public:
     // Begins to load the page. The pool outlives the window.
     CChildFrame(CPopupWindowPool& pool, const PopupRequest& request);
 
-    // Ends the window, from wherever it is called, also from its own page's request.
+    // Both end the window, from wherever they are called, also from its own page's request. A closed one may
+    // live on, suspended.
+    void CloseWindow();
     void DestroyWindow();
 
-    // What names the window in requests and answers.
+    // What names the window in requests and answers. Each request for a window gets a new name.
     WindowId GetId() const { return id_; }
 
     // Type and key: which window this is for those who ask for one.
     using Identity = std::pair<PopupWindowType, QString>;
     const Identity& GetWindowType() const { return identity_; }
     bool IsPostit() const { return identity_.first == PopupWindowType::Postit; }
-    const QString& GetPageName() const { return pageName_; }  // "chat.html"
+    const QString& GetPageName() const { return request_.page; }  // "chat.html"
+    const PopupRequest& GetRequest() const { return request_; }
 
     // ---- On the screen
 
@@ -59,32 +65,25 @@ public:
     void PostToPage(const QString& json);
     void ExecuteScript(const QString& script);
     void SetZoom(double factor);
+    // The outside page of a Url window, if the request is for another one.
+    void ShowContent(const PopupRequest& request);
 
-    // ---- The suspended life of a closed window, which waits for the next request of its kind
+    // ---- The suspended life of a closed window. It has given up its page, with all that this knew, and
+    // keeps only what takes long to make.
 
-    // Takes the window off the screen but keeps it; `suspend` says whether its page sleeps from now on.
-    enum class Suspend { Now, Later };
-    void SuspendHide(Suspend suspend);
-    void TrySuspend();
-    void ResumeShow();
     bool IsSuspended() const { return isSuspended_; }
 
-    // Lends the window to another request: it shows the new page, and nothing of the old one.
-    void Repurpose(const PopupRequest& request);
-    // The user has signed out: forgets the page and what it knew.
-    void BlankForLogout();
-    // The next request gets a new page even if it is for the same key.
-    void MarkFreshLoad();
-    // A request that has failed once already led here: it isn't tried a third time.
-    void MarkReissued();
+    // Whether its old page is gone. One that hangs keeps the window in quarantine, and when it hasn't let go
+    // after a minute, the window is destroyed.
+    bool IsReusable() const { return isReusable_; }
 
-    // Asks the page's process whether it is alive.
-    using ProbeCallback = std::function<void(CChildFrame& frame, bool isAlive, const QString& detail)>;
-    void StartProbe(std::chrono::milliseconds timeout, const ProbeCallback& onDone);
-    // Keeps a window whose process doesn't answer out of everybody's way until it does.
-    enum class CloseNotice { None, TellPages };
-    void Quarantine(const QString& reason, CloseNotice notice);
-    void EndQuarantine();
+    // Lends the window to another request, as if it were made for it. If it turns out dead, the pool gets to
+    // know by OnFrameStalled.
+    void Repurpose(const PopupRequest& request);
+
+    // A request whose page didn't come in another window has led here: it isn't tried a third time.
+    void MarkReissued() { isReissued_ = true; }
+    bool IsReissued() const { return isReissued_; }
 
     // ---- Notes on the desktop
 
@@ -106,7 +105,10 @@ protected:
 
 private:
     // ChildFrame.cpp
-    void PlaceWindow(const PopupRequest& request);
+    void TakeRequest(const PopupRequest& request);
+    void PlaceWindow();
+    void ShowUnseen();
+    void LeaveScreen(CaptureStore::OwnerGone reason);
     QString GetBoundsKey() const;
     bool RemembersBounds() const;
     std::optional<QRect> LoadBounds() const;
@@ -116,11 +118,25 @@ private:
     // ChildFrame.Page.cpp
     QWidget& CreatePages();
     void SetUpPage();
+    void PreparePage();
     void LoadPage();
+    void OnContentLoading();
     bool IsExternalPage() const;
     void OnNavigationCompleted(const NavigationResult& result);
     void OnPageDrawn();
     bool RepairFrontendVersion();
+
+    // ChildFrame.Suspended.cpp
+    void SuspendHide();
+    void ShowWhenAlive();
+
+    // ChildFrame.Liveness.cpp
+    void StartProbe(std::chrono::milliseconds timeout, std::function<void(bool isAlive)> onDone);
+    void CompleteProbe(bool isAlive);
+    void WatchLoad();
+    void EndLoadWatch();
+    void CheckLoad();
+    void RecoverPage();
 
     // ChildFrame.Commands.cpp
     void DispatchPageCommand(const QString& text);
@@ -153,11 +169,9 @@ private:
     void PostitDropIn();
 
     CPopupWindowPool& pool_;
-    const WindowId id_;
+    WindowId id_ = 0;
     Identity identity_;
-    QString pageName_;
-    QString initData_;
-    QString contentUrl_;
+    PopupRequest request_;
 
     std::unique_ptr<PageHost> page_;
     PageCaption caption_;
@@ -170,7 +184,6 @@ private:
     bool isDestroyed_ = false;
     bool isRevealed_ = false;
     bool isSuspended_ = false;
-    bool takesKeyboard_ = true;
     Timer revealFallback_{[this] { OnPageDrawn(); }};
 
     // Of a note on the desktop
@@ -183,6 +196,18 @@ private:
     }};
     Timer postitSave_{[this] { SavePostitPlacement(); }};
     Timer postitRecovery_{[this] { RecoverOffscreen(); }};
+
+    // From the first closing on
+    bool isReusable_ = false;
+    bool isReused_ = false;
+    Timer quarantine_{[this] { DestroyWindow(); }};
+
+    // While a page is awaited
+    bool isReissued_ = false;
+    bool hasShownLife_ = false;
+    Timer loadWatch_{[this] { CheckLoad(); }};
+    std::function<void(bool isAlive)> onProbed_;  // null when no probe runs
+    Timer probeTimeout_{[this] { CompleteProbe(false); }};
 
     bool isOverMain_ = false;  // while the user moves the window
     WId lastBlocker_ = 0;      // the last one that covered the main window there

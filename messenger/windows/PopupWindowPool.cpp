@@ -29,8 +29,16 @@ bool CPopupWindowPool::OpenWindow(const PopupRequest& request) {
     if (!bridge_) return false;
     if (CChildFrame* frame = FindWindow(request.type, request.key)) {
         if (!request.title.isEmpty()) frame->setWindowTitle(request.title);
+        frame->ShowContent(request);
         frame->ShowAndActivateWindow();
         DebugLog("[WVLife] OpenWindow reuse-existing " + Describe(request));
+        return true;
+    }
+    if (CChildFrame* frame = PickReusableFrame(request)) {
+        std::erase(hiddenFrames_, frame);
+        frame->Repurpose(request);
+        frames_[{request.type, request.key}] = frame;
+        DebugLog("[WVLife] OpenWindow repurpose-suspended " + Describe(request));
         return true;
     }
     frames_[{request.type, request.key}] = new CChildFrame(*this, request);
@@ -38,17 +46,60 @@ bool CPopupWindowPool::OpenWindow(const PopupRequest& request) {
     return true;
 }
 
+// The one that showed the same before, so that it opens where it was, else any that showed the same page. A
+// collection or panel never opens in the place of another one.
+CChildFrame* CPopupWindowPool::PickReusableFrame(const PopupRequest& request) const {
+    const bool hasOwnPlace =
+        request.type == PopupWindowType::Collect || request.type == PopupWindowType::Panel;
+    CChildFrame* found = nullptr;
+    for (CChildFrame* frame : hiddenFrames_) {
+        const auto& [type, key] = frame->GetWindowType();
+        if (!frame->IsReusable() || type != request.type || frame->GetPageName() != request.page) continue;
+        if (key == request.key) return frame;
+        if (!hasOwnPlace) found = frame;
+    }
+    return found;
+}
+
 void CPopupWindowPool::CloseWindow(PopupWindowType type, const QString& key) {
     if (type == PopupWindowType::Postit) RemovePostitSnapshot(key.toLongLong());
-    if (CChildFrame* frame = FindWindow(type, key)) frame->DestroyWindow();
+    if (CChildFrame* frame = FindWindow(type, key)) frame->CloseWindow();
+}
+
+void CPopupWindowPool::SuspendAllForLogout() {
+    while (!frames_.empty()) frames_.begin()->second->CloseWindow();
 }
 
 void CPopupWindowPool::DestroyAll() {
     while (!frames_.empty()) frames_.begin()->second->DestroyWindow();
+    PurgeHiddenFrames();
 }
 
+void CPopupWindowPool::PurgeHiddenFrames() {
+    while (!hiddenFrames_.empty()) hiddenFrames_.back()->DestroyWindow();
+}
+
+// Another window may show the same by now.
 void CPopupWindowPool::OnFrameDestroyed(const CChildFrame& frame) {
     std::erase_if(frames_, [&](const auto& entry) { return entry.second == &frame; });
+    std::erase(hiddenFrames_, &frame);
+}
+
+void CPopupWindowPool::OnFrameSuspended(CChildFrame& frame) {
+    OnFrameDestroyed(frame);
+    hiddenFrames_.push_back(&frame);
+}
+
+// The new window comes first, so that the pages don't take the old one for closed.
+void CPopupWindowPool::OnFrameStalled(CChildFrame& frame, const QString& reason, Reissue reissue) {
+    const PopupRequest request = frame.GetRequest();
+    DebugLog("[DeadFrame] 정지(" + reason + ") → 격리 " + Describe(request) +
+             (reissue == Reissue::Yes ? ", 재발행" : ", 재발행 없음"));
+    OnFrameDestroyed(frame);
+    if (reissue == Reissue::Yes && OpenWindow(request) && frame.IsReissued()) {
+        FindWindow(request.type, request.key)->MarkReissued();
+    }
+    frame.CloseWindow();
 }
 
 CChildFrame* CPopupWindowPool::FindWindow(PopupWindowType type, const QString& key) const {
@@ -71,7 +122,7 @@ std::optional<PopupWindowType> CPopupWindowPool::FindWindowType(WindowId window)
 QStringList CPopupWindowPool::ListWindowsOfType(PopupWindowType type) const {
     QStringList keys;
     for (const auto& [identity, frame] : frames_) {
-        if (identity.first == type && !frame->IsSuspended()) keys.append(identity.second);
+        if (identity.first == type) keys.append(identity.second);
     }
     return keys;
 }
@@ -84,24 +135,16 @@ void CPopupWindowPool::PostToType(PopupWindowType type, const QString& json) {
 
 void CPopupWindowPool::PostToPushTargets(const QString& json) {
     for (const auto& [identity, frame] : frames_) {
-        if (IsPushTargetType(identity.first) && !frame->IsSuspended()) frame->PostToPage(json);
+        if (IsPushTargetType(identity.first)) frame->PostToPage(json);
     }
 }
 
 void CPopupWindowPool::PostToAll(const QString& json) {
-    for (const auto& [identity, frame] : frames_) {
-        if (!frame->IsSuspended()) frame->PostToPage(json);
-    }
+    for (const auto& [identity, frame] : frames_) frame->PostToPage(json);
 }
 
 void CPopupWindowPool::ExecuteScriptAll(const QString& script) {
     for (const auto& [identity, frame] : frames_) frame->ExecuteScript(script);
-}
-
-void CPopupWindowPool::ExecuteScriptVisible(const QString& script) {
-    for (const auto& [identity, frame] : frames_) {
-        if (!frame->IsSuspended()) frame->ExecuteScript(script);
-    }
 }
 
 void CPopupWindowPool::ExecuteScriptPerWindow(const std::function<QString(WindowId)>& buildScript) {
@@ -123,7 +166,10 @@ void CPopupWindowPool::SetPostitWindowsVisible(bool isVisible) {
         QString("[Postit] 메모 창 전체 %1 — %2개").arg(isVisible ? "보이기" : "숨기기").arg(notes.size()));
 }
 
-// The server may ask for it before this program can.
 void CPopupWindowPool::SetSuspendOnCloseMode(bool isOn) {
-    if (isOn) DebugLog("[WVLife] suspend-on-close 모드 — 아직 지원하지 않음, OFF 로 계속");
+    if (suspendsOnClose_ == isOn) return;
+    suspendsOnClose_ = isOn;
+    DebugLog(QString("[WVLife] suspend-on-close 모드 %1 (syncConfig quorvel.win.webviewSuspendOnClose)")
+                 .arg(isOn ? "ON" : "OFF"));
+    if (!isOn) PurgeHiddenFrames();
 }

@@ -1,6 +1,9 @@
 // All windows beside the main one but for the toast: whoever wants to open, find, close or reach one asks
 // here. Each is known by its type and key, and asked for again it comes to the front.
 //
+// In the suspend-on-close mode a closed window stays, hidden and without its page, and is lent to the next
+// request of its kind: that saves making a window and starting a process for its page.
+//
 // The application owns the pool, from before the main window until after it; the web engine outlives both.
 // Nothing is made before a window is asked for. UI thread.
 #pragma once
@@ -9,6 +12,7 @@
 #include <QStringList>
 #include <functional>
 #include <map>
+#include <vector>
 
 #include "messenger/page/IJsBridge.h"
 #include "messenger/page/IPopupWindows.h"
@@ -44,11 +48,10 @@ public:
 
     // ---- To many windows at once
 
-    void PostToType(PopupWindowType type, const QString& json);  // suspended ones hear it too
-    void PostToPushTargets(const QString& json);                 // rooms, collections and panels
-    void PostToAll(const QString& json);                         // all but the suspended
-    void ExecuteScriptAll(const QString& script);                // suspended ones run it too
-    void ExecuteScriptVisible(const QString& script);
+    void PostToType(PopupWindowType type, const QString& json);
+    void PostToPushTargets(const QString& json);  // rooms, collections and panels
+    void PostToAll(const QString& json);
+    void ExecuteScriptAll(const QString& script);
     void ExecuteScriptPerWindow(const std::function<QString(WindowId window)>& buildScript);
     void ForEachWindowHandle(const std::function<void(WindowId window)>& call) const;
     void SetZoomAll(double factor);
@@ -59,7 +62,7 @@ public:
     // ---- The session or the program ends
 
     void DestroyAll();
-    void SuspendAllForLogout();
+    void SuspendAllForLogout();  // those that can't be suspended are destroyed
 
     // ---- For the windows themselves
 
@@ -67,15 +70,19 @@ public:
     const FramelessWindow* GetMainWindow() const { return mainWindow_; }
     std::unique_ptr<PageHost> CreatePage() const { return createPage_(); }
     void OnFrameDestroyed(const CChildFrame& frame);
+    void OnFrameSuspended(CChildFrame& frame);
     // The page that was asked for doesn't come. The request may be issued again, in another window.
     enum class Reissue { No, Yes };
     void OnFrameStalled(CChildFrame& frame, const QString& reason, Reissue reissue);
-    void OnQuarantineAlive(CChildFrame& frame);
 
 private:
+    CChildFrame* PickReusableFrame(const PopupRequest& request) const;
+    void PurgeHiddenFrames();
+
     PageHostFactory createPage_;
     IJsBridge* bridge_ = nullptr;
     QPointer<const FramelessWindow> mainWindow_;
     std::map<CChildFrame::Identity, CChildFrame*> frames_;
+    std::vector<CChildFrame*> hiddenFrames_;  // the suspended ones, for nobody to find
     bool suspendsOnClose_ = false;
 };

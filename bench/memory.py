@@ -2,20 +2,7 @@
 
 from pathlib import Path
 
-
-def processes_of(process_id):
-    """The process with all its descendants."""
-    children = {}
-    for stat in Path("/proc").glob("[0-9]*/stat"):
-        try:
-            parent = stat.read_text().rpartition(")")[2].split()[1]
-        except OSError:
-            continue  # it has just ended
-        children.setdefault(int(parent), []).append(int(stat.parent.name))
-    found = [process_id]
-    for each in found:
-        found += children.get(each, [])
-    return found
+from processes import processes_of
 
 
 def memory_of(process_id):

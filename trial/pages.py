@@ -1,6 +1,7 @@
-"""The web front end, where the messenger looks for it."""
+"""The web front end, where the messenger looks for it. The fault {"pages": "silent"} keeps everybody waiting for it."""
 
 import mimetypes
+import time
 from pathlib import Path
 
 from trial.web import Answer
@@ -10,10 +11,15 @@ ADDRESS = "/static/qz/"
 
 
 def join(organisation):
-    organisation.web.serve(ADDRESS, _serve)
+    def serve(request):
+        while organisation.faults.get("pages") == "silent":
+            time.sleep(0.05)
+        return _find(request)
+
+    organisation.web.serve(ADDRESS, serve)
 
 
-def _serve(request):
+def _find(request):
     file = (FOLDER / request.path.removeprefix(ADDRESS)).resolve()
     if not file.is_relative_to(FOLDER) or not file.is_file():
         return Answer(404)

@@ -4,6 +4,7 @@ import os
 import select
 import subprocess
 import time
+from pathlib import Path
 
 
 def start(command, **how):
@@ -19,6 +20,21 @@ def stop(process, patience=10):
     except subprocess.TimeoutExpired:
         process.kill()
         return process.wait()
+
+
+def processes_of(process_id):
+    """The process with all its descendants."""
+    children = {}
+    for stat in Path("/proc").glob("[0-9]*/stat"):
+        try:
+            parent = stat.read_text().rpartition(")")[2].split()[1]
+        except OSError:
+            continue  # it has just ended
+        children.setdefault(int(parent), []).append(int(stat.parent.name))
+    found = [process_id]
+    for each in found:
+        found += children.get(each, [])
+    return found
 
 
 def read_line(file_descriptor, patience=10):

@@ -136,8 +136,8 @@ void CChildFrame::StartAttentionFlash() {
 }
 
 void CChildFrame::closeEvent(QCloseEvent* event) {
-    event->accept();
     CloseWindow();
+    event->setAccepted(isDestroyed_);  // else Qt would destroy the desktop's part of it
 }
 
 void CChildFrame::DestroyWindow() {

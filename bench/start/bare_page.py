@@ -6,7 +6,7 @@ BUILD = Path("build/release")
 
 # What `BuildBrowserArguments` gives to the messenger's web engine.
 SWITCHES = ("--disable-background-networking --no-first-run --disable-component-update --disable-default-apps "
-            "--disable-extensions --disable-sync --noerrdialogs")
+            "--disable-extensions --disable-sync --noerrdialogs --disable-features=PaintHolding")
 
 
 def bare_page(address, folder, width=430):

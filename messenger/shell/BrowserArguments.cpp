@@ -9,8 +9,10 @@ QString BuildBrowserArguments() {
         " --disable-gpu --disable-gpu-compositing",
         " --disable-gpu --disable-gpu-compositing --use-gl=angle --use-angle=swiftshader",
     };
+    // Paint holding shows the old picture for half a second when a page begins without text.
     return QString(
                "--disable-background-networking --no-first-run --disable-component-update "
-               "--disable-default-apps --disable-extensions --disable-sync --noerrdialogs") +
+               "--disable-default-apps --disable-extensions --disable-sync --noerrdialogs "
+               "--disable-features=PaintHolding") +
            kGpuSwitches[AppSettings::Get().GetDisableGpu()];
 }

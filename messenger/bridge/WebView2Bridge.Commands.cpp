@@ -1,6 +1,7 @@
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
+#include "messenger/bridge/NotificationHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -54,6 +55,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"listPanelWindows", CommandOf(popupHandler_.get(), &CPopupHandler::listPanelWindows)},
         {"getPoppedPostits", CommandOf(popupHandler_.get(), &CPopupHandler::getPoppedPostits)},
         {"setPostitWindowsVisible", CommandOf(popupHandler_.get(), &CPopupHandler::setPostitWindowsVisible)},
+        {"showNotification", CommandOf(toastHandler_.get(), &CNotificationHandler::showNotification)},
+        {"requestAttention", CommandOf(toastHandler_.get(), &CNotificationHandler::requestAttention)},
 
         {"captureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::captureArea)},
         {"cancelCaptureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::cancelCaptureArea)},

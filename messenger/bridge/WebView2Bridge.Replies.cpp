@@ -4,6 +4,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/page/BurnRedaction.h"
+#include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 
 namespace {
@@ -52,6 +53,7 @@ void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) 
     if (!MayContainBurnContent(json)) return ExecuteScriptEverywhere(script);
     ExecuteScriptInMain(script);
     popups_.ExecuteScriptPerWindow(buildScript);
+    toast_.ExecuteScript(BuildCallbackScript(name, RedactBurnText(json)));
 }
 
 void CWebView2Bridge::DeliverLoginCallback(const QString& name, const QString& script) {
@@ -68,6 +70,7 @@ void CWebView2Bridge::DeliverLoginCallback(const QString& name, const QString& s
 void CWebView2Bridge::ExecuteScriptEverywhere(const QString& script) {
     ExecuteScriptInMain(script);
     popups_.ExecuteScriptAll(script);
+    toast_.ExecuteScript(script);
 }
 
 void CWebView2Bridge::ExecuteScriptInMain(const QString& script) {

@@ -11,6 +11,7 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 
 namespace {
@@ -79,6 +80,7 @@ void CWebView2Bridge::OnSessionStarted() {
     SessionLog("[Session] 온라인 (로그인=" + login_->GetLoginMethodText() + ")");
     reconnect_.OnSuccess();
     popupHandler_->RestorePostits();
+    toast_.Initialize();
 }
 
 void CWebView2Bridge::ForceLogout(const QString& reason) {
@@ -102,7 +104,13 @@ void CWebView2Bridge::CompleteLogout() {
     if (mainWindow_) mainWindow_->SetTrayPresence(0);
     readyEvents_.clear();
     for (ICommandHandler* handler : handlers_) handler->Reset();
-    popups_.IsSuspendOnCloseEnabled() ? popups_.SuspendAllForLogout() : popups_.DestroyAll();
+    if (popups_.IsSuspendOnCloseEnabled()) {
+        popups_.SuspendAllForLogout();
+        toast_.SuspendForLogout();
+    } else {
+        popups_.DestroyAll();
+        toast_.Shutdown();
+    }
     if (mainPage_) mainPage_->SetZoomFactor(1);  // the sign-in page is always shown at its own size
     Resolve(logoutRequest_, Json::objectValue);
 }

@@ -2,6 +2,7 @@
 
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
+#include "messenger/bridge/NotificationHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -19,12 +20,15 @@
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
 #include "messenger/windows/CaptureHandler.h"
+#include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 
 CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& credentials,
-                                 CPopupWindowPool& popups, const CExtensionRegistry& extensions)
+                                 CPopupWindowPool& popups, CNotificationFrame& toast,
+                                 const CExtensionRegistry& extensions)
     : session_(session),
       popups_(popups),
+      toast_(toast),
       syncEngine_(std::make_unique<CSyncSeqEngine>(session.GetRouter())),
       login_(std::make_unique<CLoginHandler>(session.GetKelClient(), session.GetHttpClient(),
                                              session.GetUserDirectory(), credentials, *syncEngine_)),
@@ -44,10 +48,11 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
-      handlers_{login_.get(),         orgSync_.get(),           channelSync_.get(),  chat_.get(),
-                notes_.get(),         notifications_.get(),     chunks_.get(),       files_.get(),
-                previews_.get(),      mainWindowHandler_.get(), popupHandler_.get(), captureHandler_.get(),
-                desktopHandler_.get()},
+      toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
+      handlers_{login_.get(),          orgSync_.get(),           channelSync_.get(),  chat_.get(),
+                notes_.get(),          notifications_.get(),     chunks_.get(),       files_.get(),
+                previews_.get(),       mainWindowHandler_.get(), popupHandler_.get(), captureHandler_.get(),
+                desktopHandler_.get(), toastHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
@@ -61,6 +66,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     ConnectToSession();
     BuildCommandTable(extensions);
     popups_.SetBridge(this);
+    toast_.SetHandler([this](const Json::Value& message) { toastHandler_->OnToastMessage(message); });
 }
 
 CWebView2Bridge::~CWebView2Bridge() {
@@ -104,7 +110,8 @@ IPopupWindows& CWebView2Bridge::GetPopups() {
 }
 
 void CWebView2Bridge::OnAppExit() {
-    popups_.DestroyAll();        // while the stores still take where they were
+    popups_.DestroyAll();  // while the stores still take where they were
+    toast_.Shutdown();
     GetAppExitingFlag() = true;  // from here on the stores take no jobs
     DBQueue::GetInstance().Shutdown();
     reconnect_.Disable();
@@ -121,5 +128,6 @@ void CWebView2Bridge::Shutdown() {
     mainPage_ = nullptr;
     mainWindow_ = nullptr;
     popups_.SetBridge(nullptr);
+    toast_.SetHandler({});
     for (ICommandHandler* handler : handlers_) handler->Reset();
 }

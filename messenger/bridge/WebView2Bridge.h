@@ -38,6 +38,8 @@ class CFileHandler;
 class CMainWindowHandler;
 class CMessageHandler;
 class CNotiHandler;
+class CNotificationFrame;
+class CNotificationHandler;
 class COrgSyncHandler;
 class CPopupHandler;
 class CPopupWindowPool;
@@ -50,9 +52,10 @@ class ServerSession;
 
 class CWebView2Bridge final : public IJsBridge, public IServerSessionListener {
 public:
-    // Session, credentials and popups outlive it. From here on the session tells this bridge its news, and
-    // the popups' pages ask it.
+    // Session, credentials and the other windows outlive it. From here on the session tells this bridge its
+    // news, and the other windows' pages ask it.
     CWebView2Bridge(ServerSession& session, CredentialStore& credentials, CPopupWindowPool& popups,
+                    CNotificationFrame& toast,
                     const CExtensionRegistry& extensions = CExtensionRegistry::Instance());
     ~CWebView2Bridge() override;
 
@@ -65,11 +68,11 @@ public:
     // The new document may want to know which rooms stand in windows of their own.
     void TellPopupChannels();
 
-    // First step of the program's end: closes the popups, and stops whatever could still begin work or reach
-    // the server.
+    // First step of the program's end: closes the other windows, and stops whatever could still begin work or
+    // reach the server.
     void OnAppExit();
 
-    // Lets go of page, window and popups and ends the handlers' session. Once; later calls do nothing.
+    // Lets go of pages and windows and ends the handlers' session. Once; later calls do nothing.
     void Shutdown();
 
     // IJsBridge
@@ -171,6 +174,7 @@ private:
 
     ServerSession& session_;
     CPopupWindowPool& popups_;
+    CNotificationFrame& toast_;
     const std::unique_ptr<CSyncSeqEngine> syncEngine_;
     const std::unique_ptr<CLoginHandler> login_;
     const std::unique_ptr<COrgSyncHandler> orgSync_;
@@ -186,6 +190,7 @@ private:
     const std::unique_ptr<CPopupHandler> popupHandler_;
     const std::unique_ptr<CCaptureHandler> captureHandler_;
     const std::unique_ptr<CDesktopHandler> desktopHandler_;
+    const std::unique_ptr<CNotificationHandler> toastHandler_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

@@ -30,6 +30,9 @@ public:
     // Neither hidden nor minimised.
     virtual bool IsOnScreen() const = 0;
 
+    // The task bar shows that the window wants to be looked at, until somebody does.
+    virtual void StartAttentionFlash() = 0;
+
     // Takes the window away while the program goes on: into the tray, or minimised where there is none.
     virtual void HideWindow() = 0;
 

@@ -1,5 +1,6 @@
 #include "messenger/shell/MainFrame.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QGuiApplication>
 #include <QTimer>
@@ -33,11 +34,11 @@ std::optional<QRect> LoadBounds() {
 }  // namespace
 
 CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
-                       CPopupWindowPool& popups, std::function<void()> beforeExit)
+                       CPopupWindowPool& popups, CNotificationFrame& toast, std::function<void()> beforeExit)
     : session_(session),
       popups_(popups),
       beforeExit_(std::move(beforeExit)),
-      view_(std::move(createPage), *this, session, credentials, popups, [this] { ShowFirstTime(); }) {
+      view_(std::move(createPage), *this, session, credentials, popups, toast, [this] { ShowFirstTime(); }) {
     setWindowTitle(AppSettings::Get().GetDisplayName());
     SetPage(*view_.GetWidget());
     popups.SetMainWindow(*this);
@@ -107,6 +108,11 @@ void CMainFrame::ShowAndActivateWindow() {
     show();
     raise();
     SetForegroundWindow(*windowHandle());
+}
+
+void CMainFrame::StartAttentionFlash() {
+    if (isHidden()) showMinimized();  // else the task bar doesn't have it
+    QApplication::alert(this);
 }
 
 void CMainFrame::HideWindow() {

@@ -23,7 +23,7 @@ class CMainFrame : public FramelessWindow, public IMainWindow {
 public:
     // `beforeExit` runs first of all when the program begins to end.
     CMainFrame(PageHostFactory createPage, ServerSession& session, CredentialStore& credentials,
-               CPopupWindowPool& popups, std::function<void()> beforeExit);
+               CPopupWindowPool& popups, CNotificationFrame& toast, std::function<void()> beforeExit);
 
     // A later start of the program handed over the URL that it was started with.
     void OnCopyData(const QString& url);
@@ -34,6 +34,7 @@ public:
     // IMainWindow
     void ShowAndActivateWindow() override;
     bool IsOnScreen() const override { return isVisible() && !isMinimized(); }
+    void StartAttentionFlash() override;
     void HideWindow() override;
     void Minimize() override;
     void Maximize() override;

@@ -19,6 +19,7 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/windows/CaptureStore.h"
+#include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PagePolicies.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/ExitSignals.h"
@@ -119,7 +120,8 @@ void CMorvaneTalkApp::StartWebEngine() {
 void CMorvaneTalkApp::CreateMainFrame() {
     const PageHostFactory createPage = [this] { return webEngine_->CreatePage(); };
     popups_ = std::make_unique<CPopupWindowPool>(createPage);
-    mainFrame_ = std::make_unique<CMainFrame>(createPage, *session_, *credentials_, *popups_,
+    toast_ = std::make_unique<CNotificationFrame>(createPage);
+    mainFrame_ = std::make_unique<CMainFrame>(createPage, *session_, *credentials_, *popups_, *toast_,
                                               [this] { instance_->StopListening(); });
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {
@@ -145,6 +147,7 @@ bool CMorvaneTalkApp::event(QEvent* event) {
 
 int CMorvaneTalkApp::ExitInstance() {
     mainFrame_.reset();
+    toast_.reset();
     popups_.reset();
     session_.reset();
     credentials_.reset();

@@ -8,6 +8,7 @@
 #include "platform/SingleInstance.h"
 
 class CMainFrame;
+class CNotificationFrame;
 class CPopupWindowPool;
 class CredentialStore;
 class ServerSession;
@@ -39,5 +40,6 @@ private:
     std::unique_ptr<WebEngine> webEngine_;
     std::unique_ptr<ServerSession> session_;
     std::unique_ptr<CPopupWindowPool> popups_;
+    std::unique_ptr<CNotificationFrame> toast_;
     std::unique_ptr<CMainFrame> mainFrame_;
 };

@@ -24,13 +24,13 @@ constexpr char kVariantReset[] =
 
 CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, ServerSession& session,
                                    CredentialStore& credentials, CPopupWindowPool& popups,
-                                   std::function<void()> onFirstLoad)
+                                   CNotificationFrame& toast, std::function<void()> onFirstLoad)
     : frame_(frame),
       createPage_(std::move(createPage)),
       page_(createPage_()),
       caption_(frame, *page_, kCaptionHeight),
       onFirstLoad_(std::move(onFirstLoad)),
-      bridge_(session, credentials, popups) {
+      bridge_(session, credentials, popups, toast) {
     SetUpPage();
     pages_.addWidget(page_->GetWidget());
     LoadAppPage(GetDefaultFrontendPageUrl("index.html"));

@@ -25,7 +25,7 @@ class CMorvaneTalkView {
 public:
     // Begins to load the front end. `onFirstLoad` is called once, when that has come to an end, good or bad.
     CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame, ServerSession& session,
-                     CredentialStore& credentials, CPopupWindowPool& popups,
+                     CredentialStore& credentials, CPopupWindowPool& popups, CNotificationFrame& toast,
                      std::function<void()> onFirstLoad);
     ~CMorvaneTalkView();
 

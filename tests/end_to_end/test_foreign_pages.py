@@ -80,6 +80,17 @@ class ForeignPages(EndToEndTest):
         time.sleep(0.5)  # nothing tells that nothing will come
         self.assertEqual(page.run("[heard, window._kelInitData]"), [[], None])
 
+    def test_never_take_the_place_of_the_cards(self):
+        messenger = self.start_messenger()
+        news = {"action": "showNotification", "type": "chat", "id": "r1", "userId": "u2", "title": "두리", "text": "네"}
+        self.sign_in_and_catch_up(messenger).run(f"WindowsBridge.postMessage(JSON.stringify({json.dumps(news)}))")
+        cards = self.keep(messenger.page("/notification.html"))
+        cards.wait_for("document.querySelector('#cards .line') != null")
+        for address in self.foreign_addresses.values():
+            cards.run(f"location.href = '{address}'")
+            time.sleep(0.3)  # nothing tells that nothing will come
+            self.assertEqual(cards.run("document.querySelectorAll('#cards .line').length"), 1)
+
     def leave_while_answers_come(self, page, address):
         page.wait_for_view("sign-in")
         page.run(ASK_AND_LEAVE % address)

@@ -4,6 +4,7 @@ import './capture.js';
 import './composer.js';
 import { showConnection } from './connection.js';
 import { openMainView, closeMainView } from './main-view.js';
+import './news.js';
 import { isPanel } from './panel.js';
 import './pokes.js';
 import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';

@@ -11,6 +11,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/login/CredentialStore.h"
+#include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "tests/messenger/net/FakeNetwork.h"
 #include "tests/messenger/page/FakeMainWindow.h"
@@ -23,7 +24,7 @@ protected:
 
     CWebView2Bridge& Bridge() {
         if (!bridge) {
-            bridge = std::make_unique<CWebView2Bridge>(session, credentials, popups, extensions);
+            bridge = std::make_unique<CWebView2Bridge>(session, credentials, popups, toast, extensions);
             bridge->Attach(page, window);
         }
         return *bridge;
@@ -66,6 +67,12 @@ protected:
         auto popupPage = std::make_unique<FakePageHost>();
         popupPages.push_back(popupPage.get());
         return popupPage;
+    }};
+    FakePageHost* toastPage = nullptr;  // from the first card to the sign-out
+    CNotificationFrame toast{[this] {
+        auto newPage = std::make_unique<FakePageHost>();
+        toastPage = newPage.get();
+        return newPage;
     }};
     CExtensionRegistry extensions;
     std::unique_ptr<CWebView2Bridge> bridge;

@@ -15,6 +15,7 @@ public:
 
     void ShowAndActivateWindow() override { asked += "show"; }
     bool IsOnScreen() const override { return isOnScreen; }
+    void StartAttentionFlash() override { asked += "flash"; }
     void HideWindow() override { asked += "hide"; }
     void Minimize() override { asked += "minimize"; }
     void Maximize() override { asked += "maximize"; }

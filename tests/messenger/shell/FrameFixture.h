@@ -8,6 +8,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/shell/MainFrame.h"
+#include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/ManualClock.h"
 #include "tests/platform/FakeKeyring.h"
@@ -28,6 +29,8 @@ protected:
     CredentialStore credentials_{keyring_};
     ServerSession session_;
     CPopupWindowPool popups_{[this] { return CreatePage(); }};
-    CMainFrame frame_{[this] { return CreatePage(); }, session_, credentials_, popups_, [this] { ++exits_; }};
+    CNotificationFrame toast_{[this] { return CreatePage(); }};
+    CMainFrame frame_{
+        [this] { return CreatePage(); }, session_, credentials_, popups_, toast_, [this] { ++exits_; }};
     FakePageHost* page_ = pages_.front();
 };

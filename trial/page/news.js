@@ -1,0 +1,28 @@
+// A colleague's chat that isn't read at once shows as a card in the corner of the screen, until it is.
+
+import { isPanel } from './panel.js';
+import { onPush, tell } from './program.js';
+import { openRoom } from './room.js';
+import { getMyId } from './session.js';
+
+const AT_ONCE = 300; // ms
+
+const cards = new Map(); // timers by room
+
+onPush(['SendChatEvent'], ({ channelCode, sendUserId, sendUserName, contents }) => {
+  if (isPanel() || sendUserId === getMyId()) return; // the main window sees to it
+  const card = { type: 'chat', id: channelCode, userId: sendUserId, title: sendUserName ?? sendUserId, text: contents };
+  clearTimeout(cards.get(channelCode));
+  cards.set(channelCode, setTimeout(tell, AT_ONCE, 'showNotification', card));
+});
+
+onPush(['ReadChatEvent'], ({ channelCode, readUserId }) => {
+  if (readUserId !== getMyId()) return;
+  clearTimeout(cards.get(channelCode));
+  tell('showNotification', { type: 'chat', id: channelCode, state: 'cleared' });
+});
+
+onPush(['notificationClicked'], ({ id }) => {
+  tell('focusMainWindow');
+  openRoom(id);
+});

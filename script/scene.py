@@ -6,6 +6,7 @@ import contextlib
 import json
 import os
 import sys
+import time
 from pathlib import Path
 
 from desktop import Desktop
@@ -116,6 +117,10 @@ def first_day(page, desktop):
     print("She captures a part of the screen, to show it to him:")
     take_picture(desktop, "capture")
 
+    miss_answer(page, desktop)
+    print("She has left the room when he answers, and sees it in the corner of the screen:")
+    take_picture_of_screen(desktop, "card")
+
     pin_note(page, desktop)
     print("She pins a note to the desktop:")
     take_picture_of_screen(desktop, "note")
@@ -129,6 +134,13 @@ def capture(page, desktop):
     left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
     desktop.sweep(left + 15, top + 200, left + 310, top + 370)
     page.wait_for("document.querySelector('#capture img').naturalWidth == 295")
+
+
+def miss_answer(page, desktop):
+    write(page, "오늘 회의는 몇 시예요?")
+    page.click("#me")
+    desktop.wait_for_window("MorvaneTalk Notification")
+    time.sleep(0.5)  # it draws the card
 
 
 def pin_note(page, desktop):

@@ -2,12 +2,14 @@
 
 import threading
 
+from trial.notes import receiver_ids
+
 READING_TIME, WRITING_TIME = 0.6, 1.2  # seconds
 ANSWERS = ["네, 확인했습니다.", "좋은 생각이에요! 그렇게 하시죠.", "잠시만요, 찾아보고 말씀드릴게요.", "감사합니다 😊", "오후에 다시 이야기해요."]
 
 
 def join(organisation):
-    rooms, kel = organisation.rooms, organisation.kel
+    rooms, notes, kel = organisation.rooms, organisation.notes, organisation.kel
 
     def on_chat(room, chat):
         writer = chat["sendUserId"]
@@ -23,7 +25,13 @@ def join(organisation):
     def answer(room, user_id):
         rooms.send(room, user_id, ANSWERS[len(room.chats) % len(ANSWERS)])
 
+    def on_note(note):
+        for receiver_id in receiver_ids(note):
+            if not kel.is_signed_in(receiver_id):
+                after(READING_TIME, notes.mark_read, note["messageCode"], receiver_id)
+
     rooms.chat_listeners.append(on_chat)
+    notes.listeners.append(on_note)
 
 
 def after(seconds, action, *arguments):

@@ -1,13 +1,14 @@
-"""How clients catch up when the organisation numbers its changes (`--numbered`). Each list of rooms ("uch") and each
-room ("room") is a stream of its own, whose events count from 1. Clients ask for the heads of those that they know, then
-for the difference, and for a snapshot where they can't go on from what they have.
+"""How clients catch up when the organisation numbers its changes (`--numbered`). Each room ("room") is a stream of its
+own, whose events count from 1, and so is each person's list of rooms ("uch") and whatever else `organisation.streams`
+has. Clients ask for the heads of those that they know, then for the difference, and for a snapshot where they can't go on
+from what they have.
 """
 
 from dataclasses import dataclass
 
 from trial.people import FOUNDED
 
-DOMAINS = ["uch", "room"]
+DOMAINS = ["uch", "room", "msg", "sentread"]
 OTHER_GENERATION, NOT_A_MEMBER, MEMBER_ANEW = -41, -44, -52
 
 
@@ -22,8 +23,8 @@ def join(organisation):
     rooms, generation = organisation.rooms, organisation.generation
 
     def find_stream(person, asked):
-        if asked["d"] == "uch":
-            return Stream(rooms.list_events[person.user_id], FOUNDED, "")
+        if asked["d"] != "room":
+            return Stream(organisation.streams[asked["d"]][person.user_id], FOUNDED, "")
         room = rooms.by_code.get(asked["s"])
         since = room.members.get(person.user_id, 0) if room else 0
         return Stream(room.events if room else [], since, str(since))
@@ -66,13 +67,14 @@ def join(organisation):
             mine = [room for room in listed[begin:end] if person.user_id in room.members]
             items = [room.describe_founding() for room in mine]
             reads = [{"channelCode": room.code, "offsetDate": room.read_until.get(person.user_id, 0)} for room in mine]
+            tombstones = []
         else:
             is_complete = end >= base
             events = [event for event in number(stream, begin, min(end, base)) if "gone" not in event]
-            items = [event for event in events if event["eventType"] == "ADD"]
-            reads = [event for event in events if event["eventType"] == "READ"]
+            items = of_kind(events, "ADD", "SEND", "RECEIVE")
+            reads, tombstones = of_kind(events, "READ"), of_kind(events, "DEL", "RETRIEVE")
         return {"baseSeq": base, "authoritativeFrom": stream.since, "mrv": stream.membership, "items": items,
-                "reads": reads, "tombstones": [], "complete": is_complete, "next": f"{base} {end}"}
+                "reads": reads, "tombstones": tombstones, "complete": is_complete, "next": f"{base} {end}"}
 
     def serve(path, answer):
         def answer_for_stream(person, body):
@@ -89,3 +91,7 @@ def number(stream, begin, end):
     """The events with their numbers. Those from before the person's time are empty places."""
     return [{"seq": seq, "iv": seq} | (event if event["eventDate"] >= stream.since else {"gone": True})
             for seq, event in enumerate(stream.events[begin:end], begin + 1)]
+
+
+def of_kind(events, *kinds):
+    return [event for event in events if event["eventType"] in kinds]

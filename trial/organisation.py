@@ -2,13 +2,13 @@
 
 from pathlib import Path
 
-from trial import (accounts, colleagues, controls, directory, files, histories, kel, numbered_sync, ordinary_sync, pages, rest,
-                   room_requests, rooms)
+from trial import (accounts, colleagues, controls, directory, files, histories, kel, notes, numbered_sync, ordinary_sync, pages,
+                   rest, room_requests, rooms)
 from trial.certificates import Authority
 from trial.people import People, now_ms
 from trial.web import WebServer
 
-MODULES = [controls, kel, rest, accounts, directory, rooms, histories, room_requests, ordinary_sync, numbered_sync,
+MODULES = [controls, kel, rest, accounts, directory, rooms, histories, room_requests, notes, ordinary_sync, numbered_sync,
            colleagues, files, pages]
 
 
@@ -22,6 +22,8 @@ class Organisation:
         self.room_count, self.chat_count = rooms, chats
         # Where the changes are numbered, they count from 1 after each start: this tells clients so.
         self.generation = str(now_ms()) if numbered else None
+        # What happened, by domain and user id: those events that belong to one person.
+        self.streams = {}
         self.web = self._open_web(Path(folder) / "port", port)
         # What a client needs to know, by name. Printed as JSON by `python3 -m trial`.
         self.addresses = {"rest": self.web.address, "authority": str(self.authority.certificate)}

@@ -51,6 +51,7 @@ class Rooms:
         self.by_code = {}
         self.chat_events = []  # of all rooms
         self.list_events = defaultdict(list)  # by user id, what happened to the list of rooms
+        organisation.streams["uch"] = self.list_events
         self.chat_listeners = []  # each is called with the room and the chat
         # Greater than any number before, also of an earlier start: clients remember how far they got.
         self.last_number = now_ms()

@@ -11,6 +11,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/notes/MessageHandler.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageJson.h"
@@ -117,11 +118,16 @@ bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, con
     if (!syncEngine_->IsActive()) return false;
     return syncEngine_->HandlePush(commandCode, push,
                                    {.deliver = [=, this] { FanOutPush(commandCode, name, push); },
-                                    .applied = [=, this] { EmitKelPush(name, push); },
+                                    .applied =
+                                        [=, this] {
+                                            notes_->CheckPushRole(commandCode, push);
+                                            EmitKelPush(name, push);
+                                        },
                                     .covered = {}});
 }
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
+    if (notes_->HandlePushQueued(commandCode, push, [=, this] { EmitKelPush(name, push); })) return;
     RunGuarded([&] { ApplyPush(commandCode, push); });
     EmitKelPush(name, push);
 }

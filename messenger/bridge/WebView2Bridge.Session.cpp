@@ -9,6 +9,7 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/notes/MessageHandler.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
 #include "messenger/windows/NotificationFrame.h"
@@ -51,10 +52,11 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
         resubscribePending_ = true;
         return BroadcastEventName("kelConnected");
     }
-    roomSyncTimer_.Stop();
+    contentSyncTimer_.Stop();
     GetSyncCacheV3Tracker().OnDisconnected();
     syncEngine_->OnDisconnected();
     channelSync_->OnConnectionLost();
+    notes_->OnConnectionLost();
     if (isShutDown_ || GetAppExitingFlag()) return;
     BroadcastEventName("kelDisconnected");
     if (connection == KelConnection::LoginFailed) return;

@@ -15,6 +15,7 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/notes/MessageHandler.h"
 #include "messenger/page/Answers.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/DBMgr.h"
@@ -30,6 +31,10 @@ constexpr std::chrono::seconds kPatienceWithPeople(10);
 
 bool IsRoomDomain(const std::string& domain) {
     return domain == "uch" || domain == "room";
+}
+
+bool IsNoteDomain(const std::string& domain) {
+    return domain == "msg" || domain == "sentread";
 }
 
 // What a page wants to receive once more, each with the outcome false.
@@ -48,6 +53,15 @@ Json::Value SelectRepairs(const Json::Value& request) {
 
 }  // namespace
 
+struct CWebView2Bridge::RepairSyncProgress {
+    explicit RepairSyncProgress(const Json::Value& selected)
+        : domains(selected), running(static_cast<int>(selected.size())) {}
+
+    Json::Value domains;  // each with its outcome
+    int running;
+    const int64_t startTick = TickMs();
+};
+
 void CWebView2Bridge::StartAutoSync() {
     orgSync_->SetLoginStartTick(login_->GetLoginStartTick());
     readyEvents_.clear();
@@ -58,7 +72,7 @@ void CWebView2Bridge::StartAutoSync() {
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
     popups_.SetZoomAll(GetZoomFactor());
-    roomSyncTimer_.StartOnce(kPatienceWithPeople);
+    contentSyncTimer_.StartOnce(kPatienceWithPeople);
     orgSync_->StartInitialSync();
 }
 
@@ -71,9 +85,9 @@ void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
     PostEventToMain(eventName);
     memoryTimer_.StartOnce(kSettlingTime);
     const bool hasPeople = readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady");
-    if (hasPeople && roomSyncTimer_.IsActive()) {
-        roomSyncTimer_.Stop();
-        StartRoomSync();
+    if (hasPeople && contentSyncTimer_.IsActive()) {
+        contentSyncTimer_.Stop();
+        StartContentSync();
     }
     EmitSyncComplete();
 }
@@ -84,12 +98,18 @@ void CWebView2Bridge::WireSyncEngine() {
             channelSync_->StartLegacyFullResync(std::move(done));
         });
     }
+    syncEngine_->SetLegacyRefetch(
+        "msg", [this](std::function<void(bool ok)> done) { notes_->RepairSync(std::move(done)); });
+    // The notes bring it along.
+    syncEngine_->SetLegacyRefetch("sentread", [](const std::function<void(bool ok)>& done) { done(true); });
     syncEngine_->SetOnDomainChanged([this](const std::string& domain) {
         if (IsRoomDomain(domain)) channelSync_->OnSeqStreamReady(domain);
+        if (IsNoteDomain(domain)) EmitReadyEvent("messageReady");
     });
     syncEngine_->SetOnRoomsRecovered([this] { channelSync_->OnSeqRoomsCaughtUp(true); });
     syncEngine_->SetOnApplied([this](const std::string& domain, const SyncSeqAfter& after) {
         if (IsRoomDomain(domain)) channelSync_->ApplySeqRoomRows(after);
+        if (domain == "msg") notes_->OnSyncSeqApplied(after);
     });
 }
 
@@ -100,6 +120,11 @@ void CWebView2Bridge::ReturnFreedMemory() {
         DBMgr::GetInstance().SettleStores();
         malloc_trim(0);
     });
+}
+
+void CWebView2Bridge::StartContentSync() {
+    StartRoomSync();
+    StartNoteSync();
 }
 
 void CWebView2Bridge::StartRoomSync() {
@@ -150,6 +175,54 @@ void CWebView2Bridge::SyncRoomsTheOrdinaryWay() {
     });
 }
 
+void CWebView2Bridge::StartNoteSync() {
+    if (syncEngine_->IsNegotiated("msg")) {
+        ReconcileNotes();
+    } else {
+        SyncNotesTheOrdinaryWay();
+    }
+}
+
+// The notes, then who has read those that the user sent.
+void CWebView2Bridge::ReconcileNotes() {
+    const auto onReads = [this](SyncSeqResult result) {
+        if (result != SyncSeqResult::Dropped) OnNotesReconciled();
+    };
+    syncEngine_->Reconcile("msg", [=, this](SyncSeqResult result) {
+        if (result == SyncSeqResult::Ok && syncEngine_->IsNegotiated("sentread")) {
+            syncEngine_->Reconcile("sentread", onReads);
+        } else {
+            onReads(result);
+        }
+    });
+}
+
+void CWebView2Bridge::OnNotesReconciled() {
+    notes_->OnMessageReady();
+    EmitReadyEvent("messageReady");
+}
+
+// As for the rooms: everything once more when the notes were last kept by the numbers of changes.
+void CWebView2Bridge::SyncNotesTheOrdinaryWay() {
+    const SyncGeneration generation = syncEngine_->Generation();
+    const auto onAllReceived = [this](bool ok) {
+        if (!ok) return EmitReadyEvent("messageReady");  // it may have been refused
+        syncEngine_->ClearIncrementalTrace("msg");
+        syncEngine_->ClearIncrementalTrace("sentread");
+    };
+    syncEngine_->CheckIncrementalTrace("msg", [=, this](bool hasNoteTrace) {
+        if (!generation.IsCurrent()) return;
+        syncEngine_->CheckIncrementalTrace("sentread", [=, this](bool hasReadTrace) {
+            if (!generation.IsCurrent()) return;
+            if (hasNoteTrace || hasReadTrace) {
+                notes_->RepairSync(onAllReceived);
+            } else {
+                notes_->StartMessageSync();
+            }
+        });
+    });
+}
+
 void CWebView2Bridge::EmitSyncComplete() {
     static const QStringList parts = {"buddyReady", "channelReady", "messageReady", "notiReady"};
     const bool isComplete = std::all_of(parts.begin(), parts.end(),
@@ -174,7 +247,7 @@ void CWebView2Bridge::fullSync(const JsRequestContext& context, const Json::Valu
 }
 
 void CWebView2Bridge::repairSync(const JsRequestContext& context, const Json::Value& request) {
-    Json::Value repairs = SelectRepairs(request);
+    const Json::Value repairs = SelectRepairs(request);
     if (repairs.empty()) {
         return Reject(context, ErrorAnswer(-2, "no repairable domains (noti|message|chat)"));
     }
@@ -185,19 +258,26 @@ void CWebView2Bridge::repairSync(const JsRequestContext& context, const Json::Va
                  .arg(repairs.isMember("chat"))
                  .arg(context.callbackId));
 
-    const auto finish = [this, context, startTick = TickMs()](const Json::Value& outcomes) {
-        const bool isComplete = std::find(outcomes.begin(), outcomes.end(), false) == outcomes.end();
-        Json::Value answer = ErrorAnswer(isComplete ? 0 : -1);
-        answer["domains"] = outcomes;
-        DebugLog(QString("[RepairSync] 완료 — errorCode=%1, 소요 %2ms")
-                     .arg(answer["errorCode"].asInt())
-                     .arg(TickMs() - startTick));
-        Resolve(context, answer);
+    const auto repair = std::make_shared<RepairSyncProgress>(repairs);
+    const auto onDomainDone = [=, this](const char* domain) {
+        return [=, this](bool ok) {
+            repair->domains[domain] = ok;
+            if (--repair->running == 0) AnswerRepairSync(context, *repair);
+        };
     };
-    // Notifications and notes have nobody yet who could receive them.
-    if (!repairs.isMember("chat")) return finish(repairs);
-    channelSync_->OnManualChatRepair([finish, repairs](bool ok) mutable {
-        repairs["chat"] = ok;
-        finish(repairs);
-    });
+    // Notifications have nobody yet who could receive them.
+    if (repairs.isMember("noti")) onDomainDone("noti")(false);
+    if (repairs.isMember("message")) notes_->RepairSync(onDomainDone("message"));
+    if (repairs.isMember("chat")) channelSync_->OnManualChatRepair(onDomainDone("chat"));
+}
+
+void CWebView2Bridge::AnswerRepairSync(const JsRequestContext& context, const RepairSyncProgress& repair) {
+    const bool isComplete =
+        std::find(repair.domains.begin(), repair.domains.end(), false) == repair.domains.end();
+    Json::Value answer = ErrorAnswer(isComplete ? 0 : -1);
+    answer["domains"] = repair.domains;
+    DebugLog(QString("[RepairSync] 완료 — errorCode=%1, 소요 %2ms")
+                 .arg(answer["errorCode"].asInt())
+                 .arg(TickMs() - repair.startTick));
+    Resolve(context, answer);
 }

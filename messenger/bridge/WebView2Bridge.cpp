@@ -37,7 +37,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_)),
-      notes_(std::make_unique<CMessageHandler>()),
+      notes_(std::make_unique<CMessageHandler>(session.GetUserDirectory(), *syncEngine_)),
       notifications_(std::make_unique<CNotiHandler>()),
       chunkStore_(std::make_unique<CUploadChunkStore>()),
       chunks_(std::make_unique<CUploadChunkHandler>(*chunkStore_)),
@@ -62,6 +62,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     login_->SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    notes_->SetReadyCallback([this] { EmitReadyEvent("messageReady"); });
     WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);

@@ -149,10 +149,17 @@ private:
     void StartAutoSync();
     void EmitReadyEvent(const QString& eventName);
     void WireSyncEngine();
+    void StartContentSync();
     void StartRoomSync();
     void ReconcileRooms();
     void SyncRoomsTheOrdinaryWay();
+    void StartNoteSync();
+    void ReconcileNotes();
+    void SyncNotesTheOrdinaryWay();
+    void OnNotesReconciled();
     void EmitSyncComplete();
+    struct RepairSyncProgress;
+    void AnswerRepairSync(const JsRequestContext& context, const RepairSyncProgress& repair);
     static void ReturnFreedMemory();
 
     // The commands, named like their actions.
@@ -194,8 +201,8 @@ private:
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session
-    // Until the rooms are synchronised, in each session: behind the people, if these come soon.
-    Timer roomSyncTimer_{[this] { StartRoomSync(); }};
+    // Until rooms and notes are synchronised, in each session: behind the people, if these come soon.
+    Timer contentSyncTimer_{[this] { StartContentSync(); }};
     Timer memoryTimer_{[] { ReturnFreedMemory(); }};
     // The line is new: its server has forgotten whose presence we want to hear of.
     bool resubscribePending_ = false;

@@ -78,6 +78,13 @@ Json::Value CMessageDB::GetUnreadReceivedMessages() {
         "(SELECT rowid FROM messages WHERE messageType & 2 AND NOT COALESCE(state, 0) & (16 | 4))");
 }
 
+Json::Value CMessageDB::GetMessageSenders() {
+    Json::Value senders = Json::arrayValue;
+    SqlStatement row = PrepareQuery("SELECT DISTINCT sendUserId FROM messages WHERE sendUserId <> ''");
+    while (row.NextRow()) senders.append(std::string(row.GetText(0)));
+    return senders;
+}
+
 std::vector<std::string> CMessageDB::GetMessagesWithoutContents(int limit) {
     std::vector<std::string> codes;
     SqlStatement row =

@@ -6,12 +6,13 @@ CMessageDB::CMessageDB(const StoreLocation& location) : Database(location, "mess
     InstallIndexDirty("qzIndexDirty", "messages", {"messageCode"},
                       {"title", "contents", "rtfContents", "state", "messageType", "sendUserId", "sendDate"});
 
-    // Pages ask for the mailbox's figures all the time, and every sync for the notes without contents:
-    // without these indexes both would read each note with its text.
+    // Pages ask for the mailbox's figures all the time, and every sync for the notes without contents and for
+    // the senders: without these indexes all would read each note with its text.
     Exec("CREATE INDEX IF NOT EXISTS idx_messages_box ON messages(messageType, state)");
     Exec(
         "CREATE INDEX IF NOT EXISTS idx_messages_empty ON messages(messageCode) WHERE contents='' OR "
         "contents IS NULL");
+    Exec("CREATE INDEX IF NOT EXISTS idx_messages_sender ON messages(sendUserId)");
 }
 
 // The tables were built anew several times: rows pass from one form to the next.

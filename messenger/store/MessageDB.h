@@ -51,6 +51,7 @@ public:
     Json::Value GetRecentMessages(int limit);                 // newest first
     Json::Value GetMailboxCounts();                           // {"inbox", "inboxUnread", "sent", "star"}
     Json::Value GetUnreadReceivedMessages();                  // [{"messageCode", "sendUserId"}]
+    Json::Value GetMessageSenders();                          // user ids
 
     std::vector<std::string> GetMessagesWithoutContents(int limit);  // codes
     // For a note whose contents were fetched later. Empty receivers and a date of 0 change nothing.

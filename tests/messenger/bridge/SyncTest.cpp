@@ -67,7 +67,7 @@ TEST_F(Sync, BringsTheRoomsWhileTheServerKeepsThePeopleToItself) {
     EXPECT_THAT(servers.TakeAsked(), testing::Not(testing::Contains(testing::HasSubstr("SyncChannel"))));
 }
 
-TEST_F(Sync, RepairsTheRoomsAndSaysOfTheRestThatItCannot) {
+TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
     const auto repair = [&](const QString& more) {
         const QStringList calls = CallsAfter(R"({"action":"repairSync","_callbackId":"7")" + more + "}");
         return calls.join(' ');
@@ -75,7 +75,14 @@ TEST_F(Sync, RepairsTheRoomsAndSaysOfTheRestThatItCannot) {
     EXPECT_EQ(repair(""), R"(_7Reject({"errorCode":-1,"errorMessage":"not connected"}))");
     CompleteLogin();
     TakeCalls();
-    EXPECT_EQ(repair(""), R"(_7Resolve({"domains":{"message":false,"noti":false},"errorCode":-1}))");
+    EXPECT_EQ(repair(""), "") << "the notes are on their way";
+    SettleDbJobs();
+    while (servers.IsWaiting("SyncMessage")) {
+        servers.Answer("SyncMessage", "{}");
+        SettleDbJobs();
+    }
+    EXPECT_EQ(TakeCalls(),
+              QStringList(R"(_7Resolve({"domains":{"message":true,"noti":false},"errorCode":-1}))"));
     for (const char* domains : {"[]", R"(["x", 5])"}) {
         EXPECT_TRUE(repair(QString(R"(,"domains":)") + domains).startsWith(R"(_7Reject({"errorCode":-2,)"));
     }

@@ -1,0 +1,53 @@
+#include "tests/messenger/notes/MessageFixture.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class MessagePush : public MessageFixture {
+protected:
+    // The pages hear "shown" once it is through.
+    void Push(int code, const std::string& body) {
+        EXPECT_TRUE(notes.HandlePushQueued(code, ParseJsonUtf8(body), [this] { bridge.heard += "shown"; }));
+    }
+};
+
+}  // namespace
+
+TEST_F(MessagePush, IsStoredBeforeThePagesHearOfIt) {
+    Push(KelPush::SendMessageEvent,
+         R"({"eventType":"RECEIVE","messageCode":"a","sendUserId":"kim","contents":"c"})");
+    EXPECT_TRUE(bridge.heard.isEmpty());
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), ElementsAre("shown"));
+    EXPECT_EQ(StoredNotes(), "a ");
+    EXPECT_TRUE(CSubscribeMgr::GetInstance().IsSubscribed("kim"));
+    EXPECT_FALSE(notes.HandlePushQueued(KelPush::SendChatEvent, {}, {}));
+}
+
+TEST_F(MessagePush, ChangesTheNote) {
+    Receive("a");
+    Push(KelPush::ReadMessageEvent, R"({"messageCode":"a","readUserId":"lee","readDate":5})");
+    SettleDbJobs();
+    EXPECT_FALSE(GetState("a") & kMessageRead) << "somebody else has read it";
+    Push(KelPush::ReadMessageEvent, R"({"messageCode":"a","readUserId":"me","readDate":5})");
+    SettleDbJobs();
+    EXPECT_TRUE(GetState("a") & kMessageRead);
+    Push(KelPush::RetrieveMessageEvent, R"({"messageCode":"a"})");
+    SettleDbJobs();
+    EXPECT_TRUE(GetState("a") & kMessageRetrieved);
+    Push(KelPush::DeleteMessageEvent, R"({"messageCode":"a"})");
+    Push(KelPush::DeleteMessageEvent, "[1]");
+    SettleDbJobs();
+    EXPECT_EQ(StoredNotes(), "");
+    EXPECT_EQ(TakeHeard().size(), 5);
+}
+
+TEST_F(MessagePush, ThatDoesNotSayWhetherTheUserSentItIsLookedUp) {
+    Push(KelPush::SendMessageEvent, R"({"messageCode":"a","contents":"c"})");
+    SettleDbJobs();
+    EXPECT_EQ(StoredNotes(), "a ");
+    Answer("SyncMessage", R"({"lastEventId":5,"events":[
+        {"eventId":5,"eventType":"SEND","message":{"messageCode":"a","sendUserId":"me"}}]})");
+    EXPECT_EQ(JsonToUtf8(Store().GetMailboxCounts()), R"({"inbox":0,"inboxUnread":0,"sent":1,"star":0})");
+}

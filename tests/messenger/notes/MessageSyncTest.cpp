@@ -1,0 +1,151 @@
+#include "tests/messenger/notes/MessageFixture.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class MessageSync : public MessageFixture {
+protected:
+    void Begin() {
+        notes.StartMessageSync();
+        SettleDbJobs();
+    }
+
+    // Brings this note.
+    enum class Then { More, End };
+    static std::string Page(const std::string& code, int64_t lastEventId, Then then = Then::End) {
+        return R"({"events":[{"eventId":1,"eventType":"RECEIVE","message":{"messageCode":")" + code +
+               R"(","sendUserId":"kim","contents":"c"}}],"lastEventId":)" + std::to_string(lastEventId) +
+               R"(,"hasMore":)" + (then == Then::More ? "true" : "false") + "}";
+    }
+
+    // From where the notes are being asked for; -1 when they aren't.
+    int64_t GetAskedCursor() {
+        return servers.IsWaiting("SyncMessage")
+                   ? JsonGetInt64(servers.GetWaiting("SyncMessage"), "messageEventOffset")
+                   : -1;
+    }
+    static int64_t GetCursor() { return Store().GetSyncVersion("message"); }
+
+    void Repair() {
+        notes.RepairSync([this](bool ok) { bridge.heard += ok ? "repaired" : "not repaired"; });
+        SettleDbJobs();
+    }
+};
+
+}  // namespace
+
+TEST_F(MessageSync, StoresPageAfterPageAndGoesOnThereTheNextTime) {
+    Begin();
+    EXPECT_EQ(JsonToUtf8(servers.GetWaiting("SyncMessage")),
+              R"({"limit":500,"messageEventOffset":0,"metaOnly":true,"reset":true,"userId":"me"})");
+    Answer("SyncMessage", Page("a", 10, Then::More));
+    EXPECT_EQ(GetCursor(), 10);
+    EXPECT_EQ(GetAskedCursor(), 10);
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+
+    Answer("SyncMessage", Page("b", 20));
+    EXPECT_EQ(StoredNotes(), "a b ");
+    EXPECT_THAT(TakeHeard(), ElementsAre("ready"));
+    EXPECT_TRUE(CSubscribeMgr::GetInstance().IsSubscribed("kim"));
+
+    Begin();
+    EXPECT_FALSE(JsonGetBool(servers.GetWaiting("SyncMessage"), "reset", true));
+    EXPECT_EQ(GetAskedCursor(), 20);
+    Answer("SyncMessage", R"({"lastEventId":20,"hasMore":true})");
+    EXPECT_EQ(GetAskedCursor(), -1);
+}
+
+TEST_F(MessageSync, ThatFailsIsRepeatedFromWhereItWasAfterAPause) {
+    const std::map<std::string, std::function<void()>> failures = {
+        {"the server refuses", [&] { Answer("SyncMessage", R"({"errorCode":5})"); }},
+        {"the request fails", [&] { servers.Fail("SyncMessage"); }},
+        {"there is something else in place of the list",
+         [&] { Answer("SyncMessage", R"({"events":{},"lastEventId":30})"); }},
+        {"the next page would be the same", [&] { Answer("SyncMessage", Page("b", 10, Then::More)); }},
+        {"a page can't be stored",
+         [&] {
+             BreakWrites(Store(), "messages", "INSERT");
+             Answer("SyncMessage", Page("b", 30, Then::More));
+             MendWrites(Store());
+         }},
+    };
+    for (const auto& [name, fail] : failures) {
+        SCOPED_TRACE(name);
+        Store().ResetSyncVersion("message");
+        Begin();
+        Answer("SyncMessage", Page("a", 10, Then::More));
+        fail();
+        EXPECT_EQ(GetCursor(), 10);
+        EXPECT_EQ(GetAskedCursor(), -1);
+        EXPECT_THAT(TakeHeard(), ElementsAre("ready"));
+        Wait(5s);
+        EXPECT_EQ(GetAskedCursor(), 10);
+        Answer("SyncMessage", Page("c", 40));
+        Wait(10min);
+        EXPECT_EQ(GetAskedCursor(), -1);
+        TakeHeard();
+    }
+}
+
+TEST_F(MessageSync, DoesNotBringBackWhatWasDeletedMeanwhile) {
+    Begin();
+    notes.HandlePushQueued(KelPush::DeleteMessageEvent, ParseJsonUtf8(R"({"messageCode":"a"})"), [] {});
+    Answer("SyncMessage", Page("a", 10));
+    EXPECT_EQ(GetAskedCursor(), 10);
+    Answer("SyncMessage",
+           R"({"events":[{"eventType":"DEL","message":{"messageCode":"a"}}],"lastEventId":11})");
+    EXPECT_EQ(StoredNotes(), "");
+    EXPECT_EQ(GetAskedCursor(), -1);
+}
+
+TEST_F(MessageSync, RepairReceivesEverythingOnceMore) {
+    Begin();
+    Answer("SyncMessage", Page("a", 10, Then::More));
+    Repair();
+    Answer("SyncMessage", Page("late", 500));  // asked for before
+    EXPECT_EQ(GetCursor(), 0);
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    Repair();
+    EXPECT_THAT(TakeHeard(), ElementsAre("not repaired"));
+
+    EXPECT_EQ(GetAskedCursor(), 0);
+    Answer("SyncMessage", Page("b", 20));
+    EXPECT_EQ(GetCursor(), 20);
+    EXPECT_EQ(StoredNotes(), "a b late ");
+    EXPECT_THAT(TakeHeard(), ElementsAre("repaired", "ready"));
+}
+
+TEST_F(MessageSync, OfASessionThatHasEndedConcernsTheNextOneNoMore) {
+    Repair();
+    notes.Reset();
+    Answer("SyncMessage", Page("a", 10));
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    Repair();
+    EXPECT_EQ(GetAskedCursor(), 0);
+    Answer("SyncMessage", R"({"errorCode":5})");
+    EXPECT_THAT(TakeHeard(), ElementsAre("not repaired", "ready"));
+}
+
+TEST_F(MessageSync, FetchesMissingContentsAFewAtATimeAndOnlyOnce) {
+    for (int number = 10; number < 35; ++number) Receive("n" + std::to_string(number), "");
+    const auto countAsked = [&] {
+        notes.OnMessageReady();
+        SettleDbJobs();
+        return servers.GetWaiting("GetMessageContents")["messageCodes"].size();
+    };
+    EXPECT_EQ(countAsked(), 20);
+    servers.Fail("GetMessageContents");
+    EXPECT_EQ(countAsked(), 20);
+    Answer("GetMessageContents",
+           R"({"messages":[{"messageCode":"n10","contents":"text","sendDate":7,
+               "receivers":[{"list":[{"key":"me"}]}]},{"messageCode":"n11","contents":""}]})");
+    const Json::Value note = Store().GetMessageRow("n10");
+    EXPECT_EQ(JsonGetString(note, "contents") + JsonGetString(note, "receivers"),
+              R"(text[{"list":[{"key":"me"}]}])");
+    EXPECT_EQ(countAsked(), 5) << "the others may really be empty";
+    Answer("GetMessageContents", R"({"messages":[]})");
+    EXPECT_EQ(countAsked(), 0);
+}

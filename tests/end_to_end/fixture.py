@@ -28,9 +28,9 @@ class EndToEndTest(unittest.TestCase):
     def open_desktop(self, **how):
         return self.keep(Desktop(**how))
 
-    def start_messenger(self, *arguments, desktop=None):
+    def start_messenger(self, *arguments, desktop=None, installation=None):
         """The test fails when the program, asked to end at the latest now, doesn't end in order."""
-        messenger = self.installation.start(*arguments, desktop=desktop and desktop.environment)
+        messenger = (installation or self.installation).start(*arguments, desktop=desktop and desktop.environment)
         self.addCleanup(self.assert_ends_well, messenger)
         return messenger
 

@@ -1,0 +1,58 @@
+import os
+
+import processes
+from fixture import EndToEndTest
+from installation import Installation
+
+REFUSED = {"rest": {"/api/comm/sync": 503}}
+RETRIEVED = 0x10
+SMALL = {"people": 20, "rooms": 1, "chats": 5}
+
+
+class Notes:
+    """In both ways of synchronising."""
+
+    def start_messengers(self):
+        """Of Hana and Duri, signed in."""
+        messengers = [self.start_messenger(), self.start_messenger(installation=self.second_installation)]
+        return messengers, [self.sign_in_and_catch_up(messenger, login_id)
+                            for messenger, login_id in zip(messengers, ("hana", "duri"))]
+
+    def setUp(self):
+        super().setUp()
+        (self.folder / "second").mkdir()
+        self.second_installation = Installation(self.folder / "second", os.environ["MORVANE_BUILD"], self.organisation)
+
+    def find(self, page, code):
+        return next((note for note in page.answer("syncMessage")["messages"] if note["messageCode"] == code), {})
+
+    def wait_for_note(self, page, code, condition, what):
+        processes.wait_until(lambda: condition(self.find(page, code)), what)
+
+    def test_a_note_is_read_and_recalled_and_all_of_it_stands_after_a_restart_without_synchronisation(self):
+        messengers, (hana, duri) = self.start_messengers()
+        self.wait_for_note(hana, "n1", lambda note: note.get("contents"), "a note from before has its contents")
+        receivers = [{"list": [{"key": "u2", "readDate": 0}, {"key": "u3", "readDate": 0}]}]
+        code = hana.answer("sendMessage", title="회의", contents="<p>3시입니다</p>", receivers=receivers)["messageCode"]
+        self.wait_for_note(duri, code, lambda note: note.get("contents") == "<p>3시입니다</p>", "the note has arrived")
+        self.assertGreater(duri.answer("getMessageCounts")["counts"]["inboxUnread"], 0)
+
+        duri.answer("readMessage", messageCode=code, sendUserId="u1")
+        self.wait_for_note(hana, code, lambda note: '"readDate":0' not in note["receivers"], "both have read it")
+        hana.answer("retrieveMessage", messageCode=code)
+        self.wait_for_note(duri, code, lambda note: note["state"] & RETRIEVED, "it is recalled")
+
+        boxes = [page.answer("syncMessage") for page in (hana, duri)]
+        for messenger in messengers:
+            self.assertEqual(messenger.stop(), 0)
+        self.organisation.faults = REFUSED
+        _, pages = self.start_messengers()
+        self.assertEqual([page.answer("syncMessage") for page in pages], boxes)
+
+
+class NotesTheOrdinaryWay(Notes, EndToEndTest):
+    organisation_options = SMALL
+
+
+class NotesWithNumberedChanges(Notes, EndToEndTest):
+    organisation_options = SMALL | {"numbered": True}

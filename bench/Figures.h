@@ -23,3 +23,9 @@ inline double Median(std::vector<double> values) {
 inline void PrintFigure(const char* name, double ours, double bare) {
     std::printf("figure\t%s\t%.4g\t%.4g\t%.3f\n", name, ours, bare, ours / bare);
 }
+
+// The same for people.
+inline void PrintRow(const char* name, double ours, double bare) {
+    std::printf("%-24s%12.4g, bare %12.4g, ratio %.2f\n", name, ours, bare, ours / bare);
+    std::fflush(stdout);
+}

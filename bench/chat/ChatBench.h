@@ -3,16 +3,11 @@
 
 #include "messenger/store/ChatDB.h"
 
-// The user of Histories.h signs in on a machine that knows nothing of him.
-CChatDB& OpenNewAccount();
-
 // A group with 100,000 chats that the user hasn't read.
 void FillRoom(CChatDB& store);
 
 // What has held the UI thread longest since the last time: one event, in ms.
 double TakeLongestEvent();
-
-void PrintRow(const char* name, double ours, double bare);
 
 void MeasureFirstSync();
 void MeasureOpenRoom();

@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 #include <map>
 
+#include "bench/Account.h"
 #include "bench/BareStore.h"
 #include "bench/Figures.h"
 #include "bench/ScriptedServers.h"
@@ -201,7 +202,7 @@ void CheckStored(CChatDB& store) {
 
 // Seconds from the session's start until the pages hear that the chats are there.
 double Synchronise(const Way& way, const std::map<std::string, std::string>& answers) {
-    CChatDB& store = OpenNewAccount();
+    CChatDB& store = OpenNewAccount<CChatDB>(kOwnUser);
     ScriptedServers servers([&](const std::string& path, const Json::Value& request) {
         const auto answer = answers.find(way.findPage(path, request));
         return answer == answers.end() ? std::string("{}") : answer->second;
@@ -229,7 +230,7 @@ double Synchronise(const Way& way, const std::map<std::string, std::string>& ans
 }
 
 double StoreDirectly(const Way& way, const Script& script) {
-    CChatDB& store = OpenNewAccount();
+    CChatDB& store = OpenNewAccount<CChatDB>(kOwnUser);
     const double time = MillisecondsOf([&] { way.store(store, script); });
     CheckStored(store);
     return time / 1000;

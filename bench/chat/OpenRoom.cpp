@@ -1,34 +1,20 @@
 // A page opens a room with a long history: from its request to the answer, beside the bare query for as many
 // chats.
-#include <QEventLoop>
-
+#include "bench/Account.h"
 #include "bench/Figures.h"
+#include "bench/ListeningBridge.h"
 #include "bench/ScriptedServers.h"
 #include "bench/chat/ChatBench.h"
 #include "bench/chat/Histories.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DbKeyProvider.h"
-#include "tests/messenger/page/FakeJsBridge.h"
 
 namespace {
 
 constexpr int kChats = 100'000;
 constexpr int kPage = 1000;
 constexpr int kOpenings = 301;
-
-// Tells when the page has its answer.
-class ListeningBridge : public FakeJsBridge {
-public:
-    QEventLoop answered;
-    Json::Value answer;
-
-    void Resolve(const JsRequestContext& context, const Json::Value& value) override {
-        FakeJsBridge::Resolve(context, value);
-        answer = value;
-        answered.quit();
-    }
-};
 
 class BareQuery {
 public:
@@ -77,7 +63,7 @@ void FillRoom(CChatDB& store) {
 }
 
 void MeasureOpenRoom() {
-    CChatDB& store = OpenNewAccount();
+    CChatDB& store = OpenNewAccount<CChatDB>(kOwnUser);
     FillRoom(store);
 
     ScriptedServers servers([](const std::string&, const Json::Value&) { return std::string("{}"); });

@@ -3,6 +3,7 @@
 #include <QEventLoop>
 #include <QWebEnginePage>
 
+#include "bench/Account.h"
 #include "bench/Figures.h"
 #include "bench/ScriptedServers.h"
 #include "bench/chat/ChatBench.h"
@@ -90,10 +91,10 @@ void Measure(const char* figure, const std::function<void(CChannelSyncHandler& c
 
 void MeasureRoomQuestions() {
     std::printf("The UI thread held by a page's question, in ms, median of %d\n", kQuestions);
-    FillRooms(OpenNewAccount());
+    FillRooms(OpenNewAccount<CChatDB>(kOwnUser));
     Measure("room-list", [](CChannelSyncHandler& channels) { channels.getChannelList({}, {}); });
 
-    FillRoom(OpenNewAccount());
+    FillRoom(OpenNewAccount<CChatDB>(kOwnUser));
     Json::Value request;
     request["channelCode"] = MakeCode("CH", 0);
     Measure("unread-room", [&](CChannelSyncHandler& channels) { channels.getChannel({}, request); });

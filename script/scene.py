@@ -113,6 +113,14 @@ def first_day(page, desktop):
     print(f"She writes to a colleague, who answers: {page.run(LAST_CHAT)}")
     take_picture(desktop, "room")
 
+    page.click("#messages-tab")
+    page.click_when_there("#message-lines [data-message-code=n3]")
+    page.wait_for("document.querySelector('#unread-messages').innerText == '2'")
+    print("She reads one of the notes that wait for her:")
+    take_picture(desktop, "notes")
+
+    page.click("#rooms-tab")
+    open_room(page)
     capture(page, desktop)
     print("She captures a part of the screen, to show it to him:")
     take_picture(desktop, "capture")

@@ -18,7 +18,7 @@ constexpr char kCapabilities[] =
 constexpr char kDisabledCapabilities[] =
     "http.request http.auth org.user.batch prefs.local push.all.direct burn1 "
     "upload.droppath upload.chunk "
-    "window.panel message.compose.groups retention.local retention.local.counts "
+    "window.panel retention.local retention.local.counts "
     "chat.collection chat.peek chat.search.filter";
 
 QStringList SplitNames(const QString& list) {

@@ -3,6 +3,7 @@
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
 import './drag.js';
+import { clearMessages, closeMessage, loadMessages, openMessage } from './messages.js';
 import { choosePerson, chooseRoomMembers, isChoosing } from './new-room.js';
 import { askOrganisation, clearOrganisation, showOrganisation } from './organisation.js';
 import { arrangePanel, isPanel, showInMainWindow } from './panel.js';
@@ -23,6 +24,7 @@ export async function openMainView() {
   else showList('rooms');
   loadPeople();
   loadRooms();
+  loadMessages();
   const userId = getMyId();
   tell('setTrayMenuState', { v: 1, userId, items: { memoWindows: true, memoList: true } });
   const person = await findPerson(userId);
@@ -36,6 +38,7 @@ export function closeMainView() {
   me.replaceChildren();
   closeRoom();
   clearRooms();
+  clearMessages();
   clearBuddies();
   clearOrganisation();
   clearSearch();
@@ -51,7 +54,7 @@ async function loadPeople() {
 }
 
 function choose(line) {
-  const { userId, channelCode } = line.dataset;
+  const { userId, channelCode, messageCode } = line.dataset;
   if (userId && isChoosing()) {
     choosePerson(userId);
     return;
@@ -61,10 +64,15 @@ function choose(line) {
     return;
   }
   lists.querySelector('[data-user-id][aria-current]')?.removeAttribute('aria-current');
+  closeMessage();
   if (channelCode) {
     openRoom(channelCode);
+    return;
+  }
+  closeRoom();
+  if (messageCode) {
+    openMessage(messageCode);
   } else {
-    closeRoom();
     line.setAttribute('aria-current', 'true');
     showProfile(userId);
   }
@@ -82,7 +90,7 @@ onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'ModChatEvent', 'Ma
   'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
 
 lists.addEventListener('click', ({ target }) => {
-  const line = target.closest('[data-user-id].line, [data-channel-code].line');
+  const line = target.closest('[data-user-id].line, [data-channel-code].line, [data-message-code].line');
   if (line) choose(line);
 });
 document.querySelector('#start-room').addEventListener('click', () => {

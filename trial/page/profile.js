@@ -1,10 +1,11 @@
 // One person's profile; while nobody is chosen, a greeting.
 
 import { describeRole, flatten, makeAvatar } from './people.js';
+import { writeMessage } from './messages.js';
 import { talkTo } from './new-room.js';
 import { ask, explain } from './program.js';
 import { getMyId } from './session.js';
-import { make, showPane } from './views.js';
+import { make, makeButton, showPane } from './views.js';
 
 const FACTS = { mobile: '휴대전화', email: '이메일', companyName: '회사' };
 
@@ -41,14 +42,11 @@ function describe(person) {
     make('h1', {}, person.userName),
     make('p', { className: 'intro' }, describeRole(person)),
     make('dl', {}, ...facts.map(([key, name]) => make('div', {}, make('dt', {}, name), make('dd', {}, person[key])))),
-    ...(person.userId === getMyId() ? [] : [makeTalkButton(person.userId)]),
+    ...(person.userId === getMyId() ? [] : [
+      makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
+      makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),
+    ]),
   ];
-}
-
-function makeTalkButton(userId) {
-  const button = make('button', { id: 'talk', className: 'main' }, '대화하기');
-  button.addEventListener('click', () => talkTo(userId));
-  return button;
 }
 
 function greetingAt(hour) {

@@ -8,7 +8,7 @@ export function showView(id) {
   root.dataset.view = id;
 }
 
-// Beside the lists of the main view: "greeting", "profile", "room" or "new-room".
+// Beside the lists of the main view: "greeting", "profile", "message", "room" or "new-room".
 export function showPane(id) {
   showOnly(details, id);
   details.dataset.pane = id;
@@ -40,4 +40,10 @@ export function make(tag, { data = {}, ...properties } = {}, ...children) {
   Object.assign(element.dataset, data);
   element.append(...children);
   return element;
+}
+
+export function makeButton(properties, text, act) {
+  const button = make('button', properties, text);
+  button.addEventListener('click', act);
+  return button;
 }

@@ -1,0 +1,115 @@
+// The notes box; notes are messages in every name. The list, how many of them wait to be read, and the one that is open
+// beside it.
+
+import { flatten, findPerson, makeAvatar } from './people.js';
+import { ask, explain, onEvent, onPush } from './program.js';
+import { formatDay, formatNews, formatTime } from './texts.js';
+import { clearList, isNews, make, makeButton, showPane } from './views.js';
+
+// Bits of a note's state, and of what one has to do with it.
+const READ = 4;
+const RECALLED = 16;
+const RECEIVED = 2;
+
+const list = document.querySelector('#message-lines');
+const badge = document.querySelector('#unread-messages');
+const pane = document.querySelector('#message');
+
+let openCode = null;
+
+const isReceived = ({ messageType }) => Boolean(messageType & RECEIVED);
+const isRecalled = ({ state }) => Boolean(state & RECALLED);
+const isUnread = (note) => isReceived(note) && !(note.state & (READ | RECALLED));
+const getReceivers = ({ receivers }) => JSON.parse(receivers || '[]').flatMap((group) => group.list);
+const getOther = (note) => (isReceived(note) ? note.sendUserId : getReceivers(note)[0]?.key ?? '');
+
+export const writeMessage = (...userIds) => ask('openMessageSendWindow', { userIds });
+
+export async function loadMessages() {
+  const { messages, counts } = await ask('syncMessage');
+  badge.textContent = counts.inboxUnread;
+  badge.hidden = !counts.inboxUnread;
+  if (!isNews(list, messages)) return;
+  const userIds = new Set(messages.map(getOther));
+  const people = new Map(await Promise.all([...userIds].map(async (userId) => [userId, await findPerson(userId)])));
+  list.replaceChildren(...messages.map((note) => makeNoteLine(note, people.get(getOther(note)))));
+  if (openCode && !pane.hidden) openMessage(openCode);
+}
+
+export function clearMessages() {
+  openCode = null;
+  badge.hidden = true;
+  clearList(list);
+}
+
+function makeNoteLine(note, other) {
+  const news = isUnread(note) ? [make('span', { className: 'badge' }, 'N')] : [];
+  const direction = isReceived(note) ? '' : '→ ';
+  return make('button', { className: 'line room', data: { messageCode: note.messageCode } },
+    makeAvatar(flatten(other)),
+    make('span', { className: 'name' }, direction + (other.userName || other.userId)),
+    make('span', { className: 'date' }, formatNews(note.sendDate)),
+    make('span', { className: 'role' }, isRecalled(note) ? '회수된 쪽지' : note.title),
+    ...news);
+}
+
+export async function openMessage(messageCode) {
+  openCode = messageCode;
+  let contents;
+  try {
+    const note = await ask('getMessageDetail', { messageCode });
+    contents = await describe(note);
+    if (isUnread(note)) ask('readMessage', { messageCode, sendUserId: note.sendUserId }).then(loadMessages);
+  } catch (error) {
+    contents = [make('p', { className: 'hint' }, explain(error, '쪽지를 열지 못했습니다.'))];
+  }
+  if (openCode !== messageCode) return; // another one was chosen meanwhile
+  pane.replaceChildren(...contents);
+  showPane('message');
+  for (const line of list.children) line.toggleAttribute('aria-current', line.dataset.messageCode === messageCode);
+}
+
+export function closeMessage() {
+  openCode = null;
+  list.querySelector('[aria-current]')?.removeAttribute('aria-current');
+}
+
+async function describe(note) {
+  const sender = await findPerson(note.sendUserId);
+  return [
+    make('h1', {}, note.title),
+    make('p', { className: 'intro' }, `${sender.userName} · ${formatDay(note.sendDate)} ${formatTime(note.sendDate)}`),
+    make('ul', {}, ...await Promise.all(getReceivers(note).map(describeReceiver))),
+    make('div', { className: 'text' }, isRecalled(note) ? '회수된 쪽지입니다.' : toText(note.contents)),
+    make('footer', {}, ...makeButtons(note)),
+  ];
+}
+
+async function describeReceiver({ key, readDate }) {
+  const { userName } = await findPerson(key);
+  return make('li', { className: readDate ? 'read' : '' }, `${userName || key} ${readDate ? `${formatNews(readDate)} 읽음` : '안 읽음'}`);
+}
+
+function makeButtons(note) {
+  const { messageCode } = note;
+  const change = (action, details) => () => ask(action, { messageCode, ...details }).then(loadMessages);
+  const remove = async () => {
+    closeMessage();
+    showPane('greeting');
+    await change('deleteMessage', { receive: isReceived(note) })();
+  };
+  const buttons = [['delete-message', '삭제', remove]];
+  if (isReceived(note)) buttons.unshift(['answer-message', '답장', () => writeMessage(note.sendUserId)]);
+  else if (!isRecalled(note)) buttons.unshift(['recall-message', '회수', change('retrieveMessage')]);
+  return buttons.map(([id, text, act]) => makeButton({ id, className: 'plain' }, text, act));
+}
+
+// Others write what they like: only the text of it is shown.
+function toText(html) {
+  const lines = html.replace(/<br[^>]*>|<\/(p|div|li)>/g, '$&\n');
+  return new DOMParser().parseFromString(lines, 'text/html').body.textContent.trim();
+}
+
+onEvent('messageReady', loadMessages);
+onPush(['SendMessageEvent', 'ReadMessageEvent', 'DeleteMessageEvent', 'RetrieveMessageEvent'], loadMessages);
+document.querySelector('#new-message').addEventListener('click', () => writeMessage());

@@ -23,6 +23,18 @@ class Notes:
         (self.folder / "second").mkdir()
         self.second_installation = Installation(self.folder / "second", os.environ["MORVANE_BUILD"], self.organisation)
 
+    def write_note(self, messenger, page, receiver_ids, text):
+        """In the window for it, which closes then."""
+        page.answer("openMessageSendWindow", userIds=receiver_ids)
+        composer = self.keep(messenger.page("/message.html"))
+        composer.wait_for(f"document.querySelectorAll('#receivers .chip').length == {len(receiver_ids)}")
+        composer.click("#message-text")
+        composer.type(text)
+        composer.click("#send-message")
+
+    def find_sent(self, page):
+        return next((note for note in page.answer("syncMessage")["messages"] if note["sendUserId"] == "u1"), None)
+
     def find(self, page, code):
         return next((note for note in page.answer("syncMessage")["messages"] if note["messageCode"] == code), {})
 
@@ -32,8 +44,8 @@ class Notes:
     def test_a_note_is_read_and_recalled_and_all_of_it_stands_after_a_restart_without_synchronisation(self):
         messengers, (hana, duri) = self.start_messengers()
         self.wait_for_note(hana, "n1", lambda note: note.get("contents"), "a note from before has its contents")
-        receivers = [{"list": [{"key": "u2", "readDate": 0}, {"key": "u3", "readDate": 0}]}]
-        code = hana.answer("sendMessage", title="회의", contents="<p>3시입니다</p>", receivers=receivers)["messageCode"]
+        self.write_note(messengers[0], hana, ["u2", "u3"], "3시입니다")
+        code = processes.wait_until(lambda: self.find_sent(hana), "the note is sent")["messageCode"]
         self.wait_for_note(duri, code, lambda note: note.get("contents") == "<p>3시입니다</p>", "the note has arrived")
         self.assertGreater(duri.answer("getMessageCounts")["counts"]["inboxUnread"], 0)
 

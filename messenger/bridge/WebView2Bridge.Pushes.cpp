@@ -116,14 +116,13 @@ Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
 
 bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, const Json::Value& push) {
     if (!syncEngine_->IsActive()) return false;
-    return syncEngine_->HandlePush(commandCode, push,
-                                   {.deliver = [=, this] { FanOutPush(commandCode, name, push); },
-                                    .applied =
-                                        [=, this] {
-                                            notes_->CheckPushRole(commandCode, push);
-                                            EmitKelPush(name, push);
-                                        },
-                                    .covered = {}});
+    const auto onApplied = [=, this] {
+        notes_->CheckPushRole(commandCode, push);
+        EmitKelPush(name, push);
+    };
+    return syncEngine_->HandlePush(
+        commandCode, push,
+        {.deliver = [=, this] { FanOutPush(commandCode, name, push); }, .applied = onApplied, .covered = {}});
 }
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {

@@ -1,7 +1,7 @@
 // What the user does with notes. The server comes first, then the store; what the store can't take, the next
 // synchronisation brings.
 
-#include <memory>
+#include <algorithm>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
@@ -95,7 +95,10 @@ void CMessageHandler::deleteMessage(const JsRequestContext& context, const Json:
                 BuildDeleteMessageRequest(GetOwnUserId(), codes, JsonGetBool(request, "receive")),
                 [codes](CMessageDB& store) {
                     const std::vector<std::string> contents = store.GetMessageContents(codes);
-                    for (const std::string& code : codes) store.DeleteMessage(code);
+                    store.RunRepeatableTransaction([&] {
+                        return std::ranges::all_of(
+                            codes, [&](const std::string& code) { return store.DeleteMessage(code); });
+                    });
                     DeleteThumbnails(contents);
                     return Json::Value();
                 });

@@ -117,7 +117,7 @@ void CMessageHandler::EndRun(RunEnd end) {
     }
     OnRepairDone(isComplete);
     RaiseReady();
-    if (runsAgain) RequestMessageSync();
+    if (runsAgain) BeginRun(Receive::Changes);
 }
 
 void CMessageHandler::OnRepairDone(bool ok) {

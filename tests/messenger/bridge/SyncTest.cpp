@@ -1,4 +1,5 @@
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/store/MessageDB.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 
 namespace {
@@ -12,6 +13,17 @@ protected:
             names += JsonGetCString(ParseJsonText(post), "event");
         }
         return names;
+    }
+
+    // From where they were asked for first.
+    int64_t AnswerNotes() {
+        SettleDbJobs();
+        const int64_t cursor = JsonGetInt64(servers.GetWaiting("SyncMessage"), "messageEventOffset", -1);
+        while (servers.IsWaiting("SyncMessage")) {
+            servers.Answer("SyncMessage", R"({"lastEventId":70})");
+            SettleDbJobs();
+        }
+        return cursor;
     }
 };
 
@@ -76,11 +88,7 @@ TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
     CompleteLogin();
     TakeCalls();
     EXPECT_EQ(repair(""), "") << "the notes are on their way";
-    SettleDbJobs();
-    while (servers.IsWaiting("SyncMessage")) {
-        servers.Answer("SyncMessage", "{}");
-        SettleDbJobs();
-    }
+    AnswerNotes();
     EXPECT_EQ(TakeCalls(),
               QStringList(R"(_7Resolve({"domains":{"message":true,"noti":false},"errorCode":-1}))"));
     for (const char* domains : {"[]", R"(["x", 5])"}) {
@@ -88,6 +96,20 @@ TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
     }
     EXPECT_EQ(repair(R"(,"domains":["chat","x"])"), R"(_7Resolve({"domains":{"chat":false},"errorCode":-1}))")
         << "the rooms are still on their way";
+}
+
+TEST_F(Sync, BringsAllNotesOnceMoreWhenTheyWereLastKeptByTheNumbersOfChanges) {
+    CompleteLogin();
+    AnswerNotes();
+    CMessageDB& store = *DBMgr::GetInstance().Get<CMessageDB>();
+    ASSERT_TRUE(store.PutSyncStream({.stream = "msg", .gen = "g", .seq = 5, .state = "LIVE"}, 1));
+    for (const int64_t cursor : {0, 70}) {
+        Ask(R"({"action":"fullSync"})");
+        bridge->SignalReadyOnce("orgReady");
+        bridge->SignalReadyOnce("buddyReady");
+        EXPECT_EQ(AnswerNotes(), cursor);
+        EXPECT_THAT(TakeEvents(), testing::Contains(QString("messageReady")));
+    }
 }
 
 TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {

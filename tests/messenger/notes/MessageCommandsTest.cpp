@@ -24,6 +24,12 @@ TEST_F(MessageCommands, SendANoteWithWhateverElseThePageSays) {
         EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"dateTime":5,"errorCode":0,"messageCode":"a"}))"));
         EXPECT_EQ(JsonGetInt(Store().GetMessageRow("a"), "messageType"), 1);
     }
+    Ask(&CMessageHandler::sendMessage,
+        R"({"attachInfo":"[{\"fileId\":\"f\",\"name\":\"a.pdf\",\"localPath\":\"/home/a.pdf\"}]"})");
+    Answer("SendMessage", R"({"messageCode":"b","dateTime":5})");
+    EXPECT_EQ(Store().GetAttachLocalPath("b", "f"), "/home/a.pdf");
+    TakeHeard();
+
     Ask(&CMessageHandler::sendMessage, "{}");
     Answer("SendMessage", R"({"errorCode":5,"errorMessage":"no"})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Reject({"errorCode":5,"errorMessage":"no"}))"));

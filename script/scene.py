@@ -115,7 +115,7 @@ def first_day(page, desktop):
 
     page.click("#messages-tab")
     page.click_when_there("#message-lines [data-message-code=n3]")
-    page.wait_for("document.querySelector('#unread-messages').innerText == '2'")
+    page.wait_for("document.querySelector('#message li.read') != null")
     print("She reads one of the notes that wait for her:")
     take_picture(desktop, "notes")
 

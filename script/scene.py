@@ -116,8 +116,8 @@ def first_day(page, desktop):
     page.click("#messages-tab")
     page.click_when_there("#message-lines [data-message-code=n3]")
     page.wait_for("document.querySelector('#message li.read') != null")
-    print("She reads one of the notes that wait for her:")
-    take_picture(desktop, "notes")
+    print("She reads one of the notes that colleagues have sent her:")
+    take_picture(desktop, "notes-box")
 
     page.click("#rooms-tab")
     open_room(page)

@@ -73,6 +73,7 @@ CFileHandler::~CFileHandler() {
 // What has arrived of a download goes with the user whose it was.
 void CFileHandler::OnReset() {
     progressTimer_.Stop();
+    retries_.clear();
     dialogs_.CloseAll();
     for (const auto& [code, task] : std::exchange(uploads_, {})) {
         task->state = TransferTask::State::Cancelled;

@@ -16,9 +16,11 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/files/LocalCopies.h"
+#include "messenger/files/MultipartForm.h"
 #include "messenger/files/UploadChunkStore.h"
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/TransferClient.h"
@@ -44,7 +46,16 @@ struct TransferTask {
 
 struct UploadTask : TransferTask {
     QString filePath;
-    QString sessionId;  // the server's, of an upload in chunks
+
+    // In one request:
+    QString purpose;  // "chat", "message-inline" (a picture in a note), "filebox" or another
+    std::string folderCode;
+    bool isTemporary = false;  // ours to keep or to delete afterwards
+
+    // In chunks:
+    QString sessionId;  // the server's
+    std::set<int> sentChunks;
+    bool isHeld = false;  // paused before the next chunk
 
     // The page's request is answered only at the end, and no event tells it.
     bool repliesAtEnd = false;
@@ -133,6 +144,34 @@ private:
     void TellProgress();
     void TellOldProgress(const DownloadTask& task, int percent) const;
 
+    // ---- Uploads
+
+    Upload MakeUpload(const JsRequestContext& context, const QString& path, const Json::Value& request) const;
+    void LookAtFile(const Upload& task, std::function<void()> onFound);
+    void BeginUpload(const Upload& task);
+    HttpRequest MakeFormRequest(uint16_t route, const FormTexts& texts, const FormFile& file,
+                                std::function<void(int64_t sent)> onRead = {}) const;
+    void OnUploaded(const Upload& task, const HttpAnswer& answer);
+    void SendChatThumbnail(const Upload& task, const std::function<void()>& onDone);
+    void KeepLocalCopy(const Upload& task, const std::string& reply);
+    void StartBase64Upload(const JsRequestContext& context, const Json::Value& request);
+    void ChangePhoto(const JsRequestContext& context, CHttpRequest request);
+
+    // ---- Uploads in chunks: each step begins the next one
+
+    struct UploadStep {
+        std::function<HttpRequest()> make;
+        QString failure;  // for the page; "%d" stands for the HTTP status
+        std::function<void(const std::string& reply)> onDone;
+    };
+    void OpenUploadSession(const Upload& task);
+    void AskForChunks(const Upload& task);
+    void SendNextChunk(const Upload& task);
+    void CompleteUpload(const Upload& task);
+    HttpRequest MakeUploadRequest(const std::string& method, const QString& path) const;
+    void SendStep(const Upload& task, const UploadStep& step, int tries = 1);
+    void TryAgainLater(const Upload& task, const UploadStep& step, int tries);
+
     // ---- Downloads
 
     Download MakeDownload(const JsRequestContext& context, const Json::Value& request) const;
@@ -163,6 +202,7 @@ private:
 
     std::map<QString, Upload> uploads_;  // by file code
     std::map<QString, Download> downloads_;
+    std::map<QString, Timer> retries_;  // of steps that have failed, by file code
     FileDialogs dialogs_;
     Timer progressTimer_{[this] { TellProgress(); }};
 };

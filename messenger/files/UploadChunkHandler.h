@@ -14,6 +14,11 @@ public:
     void uploadChunkCommit(const JsRequestContext& context, const Json::Value& request);
     void uploadChunkAbort(const JsRequestContext& context, const Json::Value& request);
 
+protected:
+    void OnReset() override { store_.Clear(); }
+
 private:
+    CUploadChunkStore::Reply ReplyTo(const JsRequestContext& context) const;
+
     CUploadChunkStore& store_;
 };

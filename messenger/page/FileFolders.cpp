@@ -82,6 +82,11 @@ QString MakeTempFilePath(const QString& prefix, const QString& extension) {
     return InTempFolder(QString("%1_%2_%3").arg(prefix).arg(TickMs()).arg(number) + extension);
 }
 
+bool IsInAppTempFolder(const QString& path) {
+    const QString folder = QFileInfo(GetAppTempFolder()).canonicalFilePath();
+    return !folder.isEmpty() && QFileInfo(path).canonicalFilePath().startsWith(folder + "/");
+}
+
 QString MakePartialDownloadPath(const QString& key) {
     return InTempFolder("mtdl_" + Sha256Hex(key) + ".part");
 }

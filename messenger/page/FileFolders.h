@@ -12,6 +12,9 @@ QString GetCaptureTempFolder();
 // A new name at each call; the extension begins with its dot.
 QString MakeTempFilePath(const QString& prefix, const QString& extension);
 
+// Whether the file lies in that folder: what a page may have moved or deleted. Waits for the disk.
+bool IsInAppTempFolder(const QString& path);
+
 // The same name for the same download, so that it can go on where it stopped.
 QString MakePartialDownloadPath(const QString& key);
 

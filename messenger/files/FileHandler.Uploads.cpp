@@ -1,0 +1,220 @@
+#include <QFile>
+#include <QFileInfo>
+#include <QRandomGenerator>
+#include <QUrl>
+#include <utility>
+
+#include "messenger/common/Images.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Text.h"
+#include "messenger/files/FileHandler.h"
+#include "messenger/files/MultipartForm.h"
+#include "messenger/files/UploadAnswers.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/page/FileFolders.h"
+#include "messenger/page/MediaPaths.h"
+#include "messenger/store/DbReply.h"
+#include "platform/Clock.h"
+
+namespace {
+
+constexpr int kThumbnailSide = 720;
+constexpr int kThumbnailQuality = 80;
+
+// A picture's small one, on its way to the server.
+struct ChatThumbnail {
+    QString path;
+    QSize originalSize;
+    bool isMade = false;
+
+    ~ChatThumbnail() { QFile::remove(path); }
+};
+
+QString MakeUploadCode() {
+    return QString("up_%1_%2").arg(TickMs()).arg(QRandomGenerator::global()->generate());
+}
+
+// Pictures inside a note are found by the name that the note has for them: they keep it, or go.
+QString MoveToReceivedFiles(const UploadTask& task, const QString& companyCode) {
+    const QString folder = GetDownloadFolder(companyCode);
+    if (task.purpose != "message-inline") return MoveToFreeName(task.filePath, folder, task.fileName);
+    const QString target = folder + "/" + CleanFileName(task.fileName);
+    return QFile::rename(task.filePath, target) ? target : QString();
+}
+
+}  // namespace
+
+void CFileHandler::uploadFile(const JsRequestContext& context, const Json::Value& request) {
+    const QString path = JsonGetCString(request, "nativeTempId");
+    if (path.isEmpty() && !JsonGetString(request, "base64").empty())
+        return StartBase64Upload(context, request);
+    if (httpClient_.GetOrigin().empty()) return Refuse(context, -1, "HTTP 클라이언트 없음");
+    if (path.isEmpty()) return Refuse(context, -1, "missing nativeTempId or base64");
+
+    const Upload task = MakeUpload(context, path, request);
+    task->fileCode = MakeUploadCode();
+    task->purpose = JsonGetCString(request, "context");
+    task->folderCode = JsonGetString(request, "parentFolderCode");
+    task->repliesAtEnd = JsonGetBool(request, "_deleteAfterUpload");
+    task->isTemporary = chunkStore_.Consume(path) || task->repliesAtEnd;
+    LookAtFile(task, [=, this] { BeginUpload(task); });
+}
+
+CFileHandler::Upload CFileHandler::MakeUpload(const JsRequestContext& context, const QString& path,
+                                              const Json::Value& request) const {
+    const auto task = std::make_shared<UploadTask>();
+    task->context = context;
+    task->filePath = path;
+    task->fileName = JsonGetCString(request, "fileName");
+    if (task->fileName.isEmpty()) task->fileName = QFileInfo(path).fileName();
+    return task;
+}
+
+// Goes on when the file is there.
+void CFileHandler::LookAtFile(const Upload& task, std::function<void()> onFound) {
+    const auto look = [task] {
+        const QFileInfo file(task->filePath);
+        if (file.isFile()) task->totalBytes = file.size();
+        // Pages may name any file, and the user's own must stay.
+        task->isTemporary = task->isTemporary && IsInAppTempFolder(task->filePath);
+    };
+    RunDetachedWithReply(GetSession(), look, [=, this] {
+        if (task->totalBytes >= 0) return onFound();
+        if (IsCurrent(*task)) uploads_.erase(task->fileCode);
+        Refuse(task->context, -1, "파일 없음");
+    });
+}
+
+void CFileHandler::BeginUpload(const Upload& task) {
+    AddUpload(task);
+    if (!task->repliesAtEnd) {
+        Json::Value answer = SuccessAnswer();
+        answer["sessionId"] = task->fileCode.toStdString();
+        Answer(task->context, answer);
+    }
+    Json::Value event;
+    event["event"] = "fileUploadStarted";
+    event["sessionId"] = task->fileCode.toStdString();
+    event["fileName"] = task->fileName.toStdString();
+    bridge_->BroadcastEvent(JsonToCString(event));
+
+    const uint16_t route = task->purpose == "filebox" ? KelCommand::UploadFile : KelCommand::UploadMedia;
+    const FormFile file{.name = task->fileName, .path = task->filePath, .size = task->totalBytes};
+    const auto make = [=, this] {
+        return MakeFormRequest(route, {{"parentFolderCode", task->folderCode}}, file,
+                               [task](int64_t sent) { task->bytesDone = sent; });
+    };
+    task->request = transfers_.Send(make, [=, this](const HttpAnswer& answer) { OnUploaded(task, answer); });
+}
+
+// With the user's id in it, and those of the texts that say something.
+HttpRequest CFileHandler::MakeFormRequest(uint16_t route, const FormTexts& texts, const FormFile& file,
+                                          std::function<void(int64_t)> onRead) const {
+    FormTexts filled = {{"userId", GetOwnUserId().toStdString()}};
+    filled.insert(filled.end(), texts.begin(), texts.end());
+    std::erase_if(filled, [](const auto& text) { return text.second.empty(); });
+    HttpRequest request = transfers_.MakeRequest("POST", GetDefaultRestPath(route)).value_or(HttpRequest());
+    SetMultipartForm(request, filled, file, std::move(onRead));
+    return request;
+}
+
+void CFileHandler::OnUploaded(const Upload& task, const HttpAnswer& answer) {
+    if (const auto failure = GetUploadFailure(answer)) {
+        // Without an answer the page may try the same file again.
+        const bool isOver = answer.status != 0 && task->isTemporary;
+        if (isOver)
+            RunDetachedWithReply(
+                GetSession(), [task] { QFile::remove(task->filePath); }, [] {});
+        return FailUpload(task, failure->message, failure->code);
+    }
+    const auto finish = [=, this, reply = answer.body] { KeepLocalCopy(task, reply); };
+    const bool isOfChat = task->purpose == "chat" || task->purpose == "message-inline";
+    isOfChat&& IsImageFileName(task->fileName) ? SendChatThumbnail(task, finish) : finish();
+}
+
+// Whatever fails here only leaves the thumbnail out.
+void CFileHandler::SendChatThumbnail(const Upload& task, const std::function<void()>& onDone) {
+    const auto thumbnail = std::make_shared<ChatThumbnail>();
+    const auto make = [=] {
+        thumbnail->path = MakeTempFilePath("chatthumb", ".jpg");
+        thumbnail->isMade = IsFileAtMost30MiB(task->filePath) &&
+                            MakeJpegThumbnail(task->filePath, thumbnail->path, kThumbnailSide,
+                                              kThumbnailQuality, &thumbnail->originalSize);
+    };
+    const auto keep = [=, this](const HttpAnswer& answer) {
+        const Json::Value reply = ParseJsonUtf8(answer.body);
+        const QString url = JsonGetCString(reply, "url");
+        if (GetUploadFailure(answer) || !IsErrorCodeZero(reply) || url.isEmpty()) return onDone();
+        task->thumbnailUrl = url;
+        task->imageSize = thumbnail->originalSize;
+        RunDetachedWithReply(
+            GetSession(), [=] { CacheThumbnailForUrl(thumbnail->path, url); }, onDone);
+    };
+    RunDetachedWithReply(GetSession(), make, [=, this] {
+        if (!IsCurrent(*task)) return;
+        if (!thumbnail->isMade) return onDone();
+        const FormFile file{.name = "thumb_" + QFileInfo(task->fileName).completeBaseName() + ".jpg",
+                            .path = thumbnail->path,
+                            .size = QFileInfo(thumbnail->path).size()};
+        task->request = transfers_.Send(
+            [=, this] { return MakeFormRequest(KelCommand::UploadThumbnail, {}, file); }, keep);
+    });
+}
+
+// What was only made to be sent joins the files that the user has received.
+void CFileHandler::KeepLocalCopy(const Upload& task, const std::string& reply) {
+    if (!IsCurrent(*task)) return;
+    if (!task->isTemporary) return FinishUpload(task, reply);
+    const auto keep = [task, companyCode = GetCompanyCode()] {
+        task->localPath = MoveToReceivedFiles(*task, companyCode);
+        if (task->localPath.isEmpty()) QFile::remove(task->filePath);
+        task->filePath.clear();
+    };
+    RunDetachedWithReply(GetSession(), keep, [=, this] { FinishUpload(task, reply); });
+}
+
+void CFileHandler::uploadProfilePhoto(const JsRequestContext& context, const Json::Value& request) {
+    const Json::Value& file = JsonGetMember(request, "file");
+    QString path = JsonGetCString(file, "_nativeTempId");
+    if (path.isEmpty()) path = JsonGetCString(file, "filePath");
+    if (httpClient_.GetOrigin().empty()) return Refuse(context, -1, "HTTP 클라이언트 없음");
+    if (path.isEmpty()) return Refuse(context, -1, "파일 경로 누락");
+
+    const Upload photo = MakeUpload(context, path, file);
+    const auto form = std::make_shared<SmallForm>();
+    const auto read = [=, userId = GetOwnUserId().toStdString()] {
+        QFile source(path);
+        if (!source.open(QIODevice::ReadOnly)) return;
+        *form = MakeMultipartForm({{"userId", userId}}, photo->fileName, source.readAll().toStdString());
+    };
+    RunDetachedWithReply(GetSession(), read, [=, this] {
+        if (form->body.empty()) return Refuse(context, -1, "파일 열기 실패");
+        CHttpRequest upload = CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::UploadPhoto), {});
+        upload.rawBody = std::move(form->body);
+        upload.headers["Content-Type"] = QString::fromStdString(form->type);
+        ChangePhoto(context, std::move(upload));
+    });
+}
+
+void CFileHandler::deleteProfilePhoto(const JsRequestContext& context, const Json::Value&) {
+    if (httpClient_.GetOrigin().empty()) return Refuse(context, -1, "연결 안 됨");
+    const QString userId = QString::fromLatin1(QUrl::toPercentEncoding(GetOwnUserId()));
+    const QString path = GetDefaultRestPath(KelCommand::DeletePhoto) + "?userId=" + userId;
+    ChangePhoto(context, CHttpRequest::MakePost(path, {}));
+}
+
+// Then the session's server tells everybody that there is another one. The photo has changed even if that
+// fails.
+void CFileHandler::ChangePhoto(const JsRequestContext& context, CHttpRequest request) {
+    request.replayOn401 = true;
+    httpClient_.Send(std::move(request), InSession([=, this](const CHttpResponse& response) {
+                         if (!response.IsOk())
+                             return Refuse(context, response.status, response.GetErrorMessage());
+                         Json::Value news;
+                         news["photoVersion"] = 0;
+                         const auto answer = [=, this, reply = response.body] { Answer(context, reply); };
+                         router_->SendRaw(KelCommand::SetPhoto, news,
+                                          InSession([=](const Json::Value&) { answer(); }),
+                                          InSession([=](int, const QString&) { answer(); }));
+                     }));
+}

@@ -1,0 +1,163 @@
+#include <QDir>
+#include <QFileInfo>
+
+#include "messenger/page/FileFolders.h"
+#include "tests/messenger/files/UploadFixture.h"
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+namespace {
+
+constexpr int64_t kMiB = 1024 * 1024;
+
+class Uploads : public UploadFixture {
+protected:
+    ~Uploads() override {
+        QDir(GetAppTempFolder()).removeRecursively();
+        QDir(GetDownloadFolder({})).removeRecursively();
+    }
+
+    void Upload(const QString& path, const std::string& more = {}) {
+        Ask(files, &CFileHandler::uploadFile,
+            R"({"nativeTempId":")" + path.toStdString() + "\"" + more + "}");
+    }
+    void UploadInChunks(const QString& path) {
+        Ask(files, &CFileHandler::uploadFileChunked,
+            R"({"fileCode":"f","filePath":")" + path.toStdString() + "\"}");
+    }
+    void Steer(void (CFileHandler::*command)(const JsRequestContext&, const Json::Value&)) {
+        Ask(files, command, R"({"fileCode":"f"})");
+    }
+
+    const QString ownFile = MakeFile(QDir::home().filePath("보고서.txt"), "content");
+};
+
+TEST_F(Uploads, SendTheFileAndLeaveItWhereItIs) {
+    // A page may say that the file is a temporary one.
+    for (const std::string more : {"", R"(,"_deleteAfterUpload":true)"}) {
+        Upload(ownFile, more);
+        EXPECT_EQ(GetRequest(), "POST /api/media/file/upload");
+        const std::string body = ReadBody();
+        EXPECT_THAT(body, HasSubstr("name=\"userId\"\r\n\r\nme\r\n"));
+        EXPECT_THAT(body, HasSubstr("filename=\"보고서.txt\""));
+        EXPECT_THAT(body, HasSubstr("\r\n\r\ncontent\r\n"));
+        AnswerFile(R"({"errorCode":0,"fileId":"9"})");
+        EXPECT_THAT(TakeHeard().back(), HasSubstr(R"("fileId":"9")"));
+        EXPECT_EQ(Read(ownFile), "content");
+    }
+}
+
+TEST_F(Uploads, KeepWhatWasMadeForThemAmongTheReceivedFiles) {
+    MakeFile(GetDownloadFolder({}) + "/x.txt", "another one");
+    for (const auto& [purpose, kept] :
+         std::vector<std::pair<std::string, QString>>{{"chat", "x (2).txt"}, {"message-inline", {}}}) {
+        Ask(files, &CFileHandler::uploadFile,
+            R"({"base64":"data:text/plain;base64,aGk=","fileName":"x.txt","context":")" + purpose + "\"}");
+        EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("fileUploadStarted"))) << "it answers at the end";
+        EXPECT_THAT(ReadBody(), HasSubstr("\r\n\r\nhi\r\n"));
+        AnswerFile(R"({"fileId":"9"})");
+        const Json::Value answer = TakeAnswer();
+        EXPECT_EQ(JsonGetString(answer, "fileId"), "9");
+        const QString path = JsonGetCString(answer, "localPath");
+        EXPECT_EQ(QFileInfo(path).fileName(), kept);
+        EXPECT_EQ(Read(path), kept.isEmpty() ? "no file" : "hi");
+        EXPECT_TRUE(QDir(GetAppTempFolder()).entryList(QDir::Files).isEmpty());
+    }
+    Ask(files, &CFileHandler::uploadFile, R"({"base64":"&&&&","fileName":"x.txt"})");
+    EXPECT_THAT(TakeHeard().back(), HasSubstr("base64 디코드 실패"));
+}
+
+TEST_F(Uploads, FailWhenTheServerHasNotTakenTheFile) {
+    struct Case {
+        int status;
+        std::string body;
+        HttpHeaders headers;
+        std::string told;
+    };
+    for (const Case& refusal : std::vector<Case>{
+             {500, "", {}, R"("errorCode":500)"},
+             {0, "", {}, R"("errorCode":-1)"},
+             {200, R"({"errorCode":7})", {}, R"x("error":"서버 업로드 실패 (errorCode=7)","errorCode":7)x"},
+             {200, R"({"errorCode":7,"errorMessage":"full"})", {}, R"("error":"full")"},
+             {200, "<html>", {{"Content-Type", "text/html"}}, R"("errorCode":-1)"}}) {
+        Upload(ownFile);
+        AnswerFile(refusal.body, refusal.status, refusal.headers);
+        const std::string heard = TakeHeard().back();
+        EXPECT_THAT(heard, HasSubstr("fileUploadFailed"));
+        EXPECT_THAT(heard, HasSubstr(refusal.told));
+    }
+    Upload("/no/such/file");
+    EXPECT_THAT(TakeHeard().back(), HasSubstr("파일 없음"));
+}
+
+TEST_F(Uploads, InChunksSendWhatTheServerLacks) {
+    const QString path = MakeFile(QDir::home().filePath("large"), QByteArray(10 * kMiB, 'a') + "end");
+    UploadInChunks(path);
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
+    EXPECT_EQ(ReadBody(), R"({"chunkSize":5242880,"fileName":"large","fileSize":10485763,"totalChunks":3})");
+    AnswerFile(R"({"sessionId":"s/1"})");
+    EXPECT_EQ(GetRequest(), "GET /api/file/upload/status/s%2F1");
+    AnswerFile(R"({"completedChunks":[1,1,"x"]})");
+    EXPECT_THAT(ReadBody(), HasSubstr("name=\"chunkIndex\"\r\n\r\n0\r\n"));
+
+    Steer(&CFileHandler::pauseUpload);
+    AnswerFile("{}");
+    EXPECT_EQ(GetRequest(), "0 requests");
+    Steer(&CFileHandler::resumeUpload);
+    EXPECT_THAT(ReadBody(), HasSubstr("\r\n\r\nend\r\n"));
+    AnswerFile(R"({"errorCode":5})");
+    EXPECT_EQ(GetRequest(), "0 requests");
+    Wait(std::chrono::seconds(1));
+    EXPECT_THAT(ReadBody(), HasSubstr("\r\n\r\nend\r\n")) << "once more";
+    AnswerFile("{}");
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/complete/s%2F1");
+    TakeHeard();
+    AnswerFile(R"({"fileId":"9"})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("event":"fileUploadCompleted")")));
+}
+
+TEST_F(Uploads, InChunksGiveUpAfterThreeTries) {
+    UploadInChunks(ownFile);
+    AnswerFile(R"({"sessionId":"s"})");
+    AnswerFile("", 404);
+    for (const int seconds : {1, 2, 0}) {
+        ASSERT_EQ(GetRequest(), "POST /api/file/upload/chunk");
+        AnswerFile("", 503);
+        Wait(std::chrono::seconds(seconds));
+    }
+    EXPECT_THAT(TakeHeard().back(), HasSubstr(R"("error":"청크 0 업로드 실패","errorCode":503)"));
+}
+
+TEST_F(Uploads, EndWhenTheyAreCancelledAndBeginAnewAfterASignOut) {
+    UploadInChunks(ownFile);
+    AnswerFile(R"({"sessionId":"s"})");
+    Steer(&CFileHandler::pauseUpload);
+    AnswerFile("{}");
+    TakeHeard();
+    Steer(&CFileHandler::cancelUpload);
+    Steer(&CFileHandler::pauseUpload);
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("취소됨")));
+
+    UploadInChunks(ownFile);
+    EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_1Resolve")));
+    files.Reset();
+    EXPECT_EQ(GetRequest(), "0 requests");
+    UploadInChunks(ownFile);
+    EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_1Resolve")));
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
+}
+
+TEST_F(Uploads, AChangedPhotoCountsEvenWhenNobodyIsTold) {
+    Ask(files, &CFileHandler::uploadProfilePhoto,
+        R"({"file":{"filePath":")" + ownFile.toStdString() + "\"}}");
+    Answer("UploadPhoto", R"({"errorCode":0,"photo":"new"})");
+    Answer("SetPhoto", R"({"errorCode":3})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":0,"photo":"new"}))"));
+    Ask(files, &CFileHandler::deleteProfilePhoto, "{}");
+    Answer("DeletePhoto", R"({"errorCode":4,"errorMessage":"no"})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("_1Reject")));
+}
+
+}  // namespace

@@ -18,7 +18,7 @@
 #include <QWheelEvent>
 #include <algorithm>
 
-#include "platform/web/DroppedFiles.h"
+#include "platform/DroppedFiles.h"
 #include "platform/web/LaunchScheme.h"
 #include "platform/web/RequestOwner.h"
 

@@ -1,4 +1,4 @@
-#include "platform/web/DroppedFiles.h"
+#include "platform/DroppedFiles.h"
 
 #include <gmock/gmock.h>
 

@@ -154,8 +154,13 @@ private:
     void OnUploaded(const Upload& task, const HttpAnswer& answer);
     void SendChatThumbnail(const Upload& task, const std::function<void()>& onDone);
     void KeepLocalCopy(const Upload& task, const std::string& reply);
-    void StartBase64Upload(const JsRequestContext& context, const Json::Value& request);
     void ChangePhoto(const JsRequestContext& context, CHttpRequest request);
+
+    // ---- Where files to send come from
+
+    void StartBase64Upload(const JsRequestContext& context, const Json::Value& request);
+    // {"files": [...]}, as the function describes them, which may look at the disk.
+    void AnswerWhenDescribed(const JsRequestContext& context, const std::function<Json::Value()>& describe);
 
     // ---- Uploads in chunks: each step begins the next one
 

@@ -7,7 +7,5 @@
         Refuse(context, -404, "not supported: " #command);                       \
     }
 
-UNBUILT(CFileHandler, pickFile)
-UNBUILT(CFileHandler, resolveDroppedFiles)
 UNBUILT(CFileHandler, getThumbnail)
 UNBUILT(CFileHandler, getOriginalImage)

@@ -43,24 +43,39 @@ private:
     }
 };
 
+// Where the user was the last time.
+QString& LastFolder() {
+    static QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return folder;
+}
+
 }  // namespace
 
 void FileDialogs::AskWhereToSave(const SaveQuestion& question, std::function<void(const QString&)> onChosen) {
-    static QString lastFolder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-
-    QWidget* window = QApplication::activeWindow();
-    auto* dialog = new SaveDialog(window, "다른 이름으로 저장", lastFolder, question.filter);
-    std::erase_if(open_, [](const auto& open) { return open.isNull(); });
-    open_.push_back(dialog);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    auto* dialog =
+        new SaveDialog(QApplication::activeWindow(), "다른 이름으로 저장", LastFolder(), question.filter);
     dialog->setAcceptMode(QFileDialog::AcceptSave);
     dialog->setDefaultSuffix(question.suffix);
     dialog->selectFile(CleanFileName(question.name));
+    Open(dialog, [=](const QStringList& paths) { onChosen(paths.value(0)); });
+}
+
+void FileDialogs::AskForFiles(Choice choice, std::function<void(const QStringList&)> onChosen) {
+    auto* dialog = new QFileDialog(QApplication::activeWindow(), {}, LastFolder(), "모든 파일 (*)");
+    dialog->setFileMode(choice == Choice::Several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+    Open(dialog, std::move(onChosen));
+}
+
+void FileDialogs::Open(QFileDialog* dialog, std::function<void(const QStringList&)> onChosen) {
+    std::erase_if(open_, [](const auto& open) { return open.isNull(); });
+    open_.push_back(dialog);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
     QObject::connect(dialog, &QDialog::finished, dialog, [=](int result) {
-        const QString path = result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString();
-        if (!path.isEmpty()) lastFolder = QFileInfo(path).path();
-        onChosen(path);
+        const QStringList paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
+        if (!paths.isEmpty()) LastFolder() = QFileInfo(paths.front()).path();
+        onChosen(paths);
     });
+    const QWidget* window = dialog->parentWidget();
     if (window && window->windowHandle()) {
         QObject::connect(window->windowHandle(), &QWindow::visibleChanged, dialog, [dialog](bool isVisible) {
             if (!isVisible) dialog->reject();

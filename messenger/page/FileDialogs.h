@@ -4,6 +4,7 @@
 
 #include <QPointer>
 #include <QString>
+#include <QStringList>
 #include <functional>
 #include <vector>
 
@@ -25,9 +26,15 @@ public:
     // when nothing shall be saved.
     void AskWhereToSave(const SaveQuestion& question, std::function<void(const QString& path)> onChosen);
 
+    // Files that are there. None when the user thinks better of it.
+    enum class Choice { One, Several };
+    void AskForFiles(Choice choice, std::function<void(const QStringList& paths)> onChosen);
+
     // Those that are open now call nobody any more.
     void CloseAll();
 
 private:
+    void Open(QFileDialog* dialog, std::function<void(const QStringList& paths)> onChosen);
+
     std::vector<QPointer<QFileDialog>> open_;
 };

@@ -13,15 +13,17 @@ protected:
 
     using Command = void (CUploadChunkHandler::*)(const JsRequestContext&, const Json::Value&);
     std::string Hear(Command command, const std::string& request, WindowId window = kMainWindow) {
-        Ask(chunks, command, request, window);
+        (chunks.*command)({.sourceWindow = window, .callbackId = "1"}, ParseJsonUtf8(request));
+        SettleDbJobs();
         return TakeHeard().back();
     }
 
     // The transfer's id.
     std::string Begin(int64_t size, WindowId window = kMainWindow) {
-        Ask(chunks, &CUploadChunkHandler::uploadChunkBegin,
-            R"({"target":"chat","chunkSize":1,"fileSize":)" + std::to_string(size) + "}", window);
-        return JsonGetString(TakeAnswer(), "transferId");
+        const std::string answer =
+            Hear(&CUploadChunkHandler::uploadChunkBegin,
+                 R"({"target":"chat","chunkSize":1,"fileSize":)" + std::to_string(size) + "}", window);
+        return answer.starts_with("_1Resolve") ? answer.substr(answer.find("Id\":") + 5, 36) : "";
     }
     std::string Send(const std::string& transfer, int64_t index, const std::string& bytes,
                      int64_t offset = -1) {

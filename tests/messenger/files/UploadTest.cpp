@@ -2,6 +2,7 @@
 #include <QFileInfo>
 
 #include "messenger/page/FileFolders.h"
+#include "platform/DroppedFiles.h"
 #include "tests/messenger/files/UploadFixture.h"
 
 using ::testing::ElementsAre;
@@ -20,15 +21,13 @@ protected:
     }
 
     void Upload(const QString& path, const std::string& more = {}) {
-        Ask(files, &CFileHandler::uploadFile,
-            R"({"nativeTempId":")" + path.toStdString() + "\"" + more + "}");
+        Ask(&CFileHandler::uploadFile, R"({"nativeTempId":")" + path.toStdString() + "\"" + more + "}");
     }
     void UploadInChunks(const QString& path) {
-        Ask(files, &CFileHandler::uploadFileChunked,
-            R"({"fileCode":"f","filePath":")" + path.toStdString() + "\"}");
+        Ask(&CFileHandler::uploadFileChunked, R"({"fileCode":"f","filePath":")" + path.toStdString() + "\"}");
     }
     void Steer(void (CFileHandler::*command)(const JsRequestContext&, const Json::Value&)) {
-        Ask(files, command, R"({"fileCode":"f"})");
+        Ask(command, R"({"fileCode":"f"})");
     }
 
     const QString ownFile = MakeFile(QDir::home().filePath("보고서.txt"), "content");
@@ -53,7 +52,7 @@ TEST_F(Uploads, KeepWhatWasMadeForThemAmongTheReceivedFiles) {
     MakeFile(GetDownloadFolder({}) + "/x.txt", "another one");
     for (const auto& [purpose, kept] :
          std::vector<std::pair<std::string, QString>>{{"chat", "x (2).txt"}, {"message-inline", {}}}) {
-        Ask(files, &CFileHandler::uploadFile,
+        Ask(&CFileHandler::uploadFile,
             R"({"base64":"data:text/plain;base64,aGk=","fileName":"x.txt","context":")" + purpose + "\"}");
         EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("fileUploadStarted"))) << "it answers at the end";
         EXPECT_THAT(ReadBody(), HasSubstr("\r\n\r\nhi\r\n"));
@@ -65,7 +64,7 @@ TEST_F(Uploads, KeepWhatWasMadeForThemAmongTheReceivedFiles) {
         EXPECT_EQ(Read(path), kept.isEmpty() ? "no file" : "hi");
         EXPECT_TRUE(QDir(GetAppTempFolder()).entryList(QDir::Files).isEmpty());
     }
-    Ask(files, &CFileHandler::uploadFile, R"({"base64":"&&&&","fileName":"x.txt"})");
+    Ask(&CFileHandler::uploadFile, R"({"base64":"&&&&","fileName":"x.txt"})");
     EXPECT_THAT(TakeHeard().back(), HasSubstr("base64 디코드 실패"));
 }
 
@@ -90,6 +89,23 @@ TEST_F(Uploads, FailWhenTheServerHasNotTakenTheFile) {
     }
     Upload("/no/such/file");
     EXPECT_THAT(TakeHeard().back(), HasSubstr("파일 없음"));
+}
+
+TEST_F(Uploads, GetThePathsOfFilesThatWereDroppedOnThePage) {
+    const std::string path = ownFile.toStdString();
+    for (const auto& [told, paths] : std::vector<std::pair<std::string, std::vector<std::string>>>{
+             {R"([{"fileName":"a"},{"fileName":"b"},{"fileName":"c"}])", {path, "", ""}},
+             {"[]", {path, ""}}}) {
+        DroppedPathList() = {ownFile, QDir::homePath()};
+        Ask(&CFileHandler::resolveDroppedFiles, R"({"files":)" + told + "}");
+        const Json::Value answer = TakeAnswer();
+        std::vector<std::string> resolved;
+        for (const Json::Value& file : answer["files"]) {
+            resolved.push_back(JsonGetString(file, "nativeTempId", "none"));
+        }
+        EXPECT_EQ(resolved, paths);
+        EXPECT_TRUE(DroppedPathList().isEmpty());
+    }
 }
 
 TEST_F(Uploads, InChunksSendWhatTheServerLacks) {
@@ -143,6 +159,7 @@ TEST_F(Uploads, EndWhenTheyAreCancelledAndBeginAnewAfterASignOut) {
     UploadInChunks(ownFile);
     EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_1Resolve")));
     files.Reset();
+    AnswerFile(R"({"sessionId":"too late"})");
     EXPECT_EQ(GetRequest(), "0 requests");
     UploadInChunks(ownFile);
     EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith("_1Resolve")));
@@ -150,12 +167,11 @@ TEST_F(Uploads, EndWhenTheyAreCancelledAndBeginAnewAfterASignOut) {
 }
 
 TEST_F(Uploads, AChangedPhotoCountsEvenWhenNobodyIsTold) {
-    Ask(files, &CFileHandler::uploadProfilePhoto,
-        R"({"file":{"filePath":")" + ownFile.toStdString() + "\"}}");
+    Ask(&CFileHandler::uploadProfilePhoto, R"({"file":{"filePath":")" + ownFile.toStdString() + "\"}}");
     Answer("UploadPhoto", R"({"errorCode":0,"photo":"new"})");
     Answer("SetPhoto", R"({"errorCode":3})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":0,"photo":"new"}))"));
-    Ask(files, &CFileHandler::deleteProfilePhoto, "{}");
+    Ask(&CFileHandler::deleteProfilePhoto, "{}");
     Answer("DeletePhoto", R"({"errorCode":4,"errorMessage":"no"})");
     EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("_1Reject")));
 }

@@ -1,7 +1,8 @@
 // A picture of a part of the screen. It stands above what is being written, until somebody throws it away or opens
-// another room.
+// another room, or sends it.
 
 import { ask, explain, tell } from './program.js';
+import { sendFile } from './uploads.js';
 
 const figure = document.querySelector('#capture');
 const picture = figure.querySelector('img');
@@ -30,6 +31,20 @@ async function captureArea() {
   show(answer.capture);
 }
 
+// The file's place on the disk is the program's secret, but this page may load it.
+function send() {
+  const request = new XMLHttpRequest();
+  request.open('GET', picture.src);
+  request.responseType = 'blob';
+  request.onload = () => {
+    const blob = request.response;
+    sendFile({ name: `capture-${Date.now()}.png`, size: blob.size, blob });
+    drop();
+  };
+  request.send();
+}
+
 document.querySelector('#capture-area').addEventListener('click', captureArea);
 document.querySelector('#drop-capture').addEventListener('click', drop);
+document.querySelector('#send-capture').addEventListener('click', send);
 document.addEventListener('roomchange', drop);

@@ -1,5 +1,6 @@
 // A room in a window of its own.
 
+import './attaching.js';
 import './capture.js';
 import './composer.js';
 import { openRoom } from './room.js';

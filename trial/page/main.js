@@ -1,5 +1,6 @@
 // From the start of the page to the main view, and back to the sign-in form when the session ends.
 
+import './attaching.js';
 import './capture.js';
 import './composer.js';
 import { showConnection } from './connection.js';

@@ -20,6 +20,15 @@ export function ask(action, details = {}) {
   return answer;
 }
 
+// The same about files that were dropped on this page, whose places on the disk only the program knows.
+export function askAboutFiles(files, action, details) {
+  requests += 1;
+  const id = `${pageName}${requests}`;
+  const answer = awaitAnswer(id);
+  window.chrome.webview.postMessageWithAdditionalObjects(JSON.stringify({ ...details, action, _callbackId: id }), files);
+  return answer;
+}
+
 // The same for signing in, which the program answers under the action's own name.
 export function askByName(action, details = {}) {
   const answer = awaitAnswer(action);

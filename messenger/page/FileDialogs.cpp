@@ -61,7 +61,7 @@ void FileDialogs::AskWhereToSave(const SaveQuestion& question, std::function<voi
 }
 
 void FileDialogs::AskForFiles(Choice choice, std::function<void(const QStringList&)> onChosen) {
-    auto* dialog = new QFileDialog(QApplication::activeWindow(), {}, LastFolder(), "모든 파일 (*)");
+    auto* dialog = new QFileDialog(QApplication::activeWindow(), "파일 선택", LastFolder(), "모든 파일 (*)");
     dialog->setFileMode(choice == Choice::Several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
     Open(dialog, std::move(onChosen));
 }

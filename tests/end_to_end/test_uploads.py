@@ -1,3 +1,4 @@
+import base64
 import json
 import os
 import random
@@ -72,7 +73,87 @@ class SentFiles(EndToEndTest):
                   for chat in chats}
         self.assertEqual(places, set(map(str, files)))
 
+    def test_what_has_no_place_on_the_disk_arrives_too(self):
+        text = random.randbytes(1_300_000)
+        self.page.run(f"({PASTE})({json.dumps(base64.b64encode(text).decode())})")
+        (pasted,) = self.wait_for_files()
+        self.assertEqual(pasted["additional"]["fileName"], "메모.txt")
+        self.assertEqual(self.content_of(pasted), text)
 
-if __name__ == "__main__":
-    import unittest
-    unittest.main()
+        self.page.click("#capture-area")
+        processes.wait_until(lambda: len(self.desktop.visible_windows_of("Morvane-Talk")) > 2, "the screen is dimmed")
+        time.sleep(0.5)
+        self.desktop.sweep(600, 300, 1100, 500)
+        self.page.wait_for("document.querySelector('#capture img').naturalWidth == 500")
+        self.page.click("#send-capture")
+        captured = self.wait_for_files(2)[-1]["additional"]
+        self.assertEqual([captured["imgW"], captured["imgH"]], [500, 200])
+
+    def test_files_are_picked_in_a_dialog(self):
+        files = [self.make_file("table.xlsx", 300), self.make_file("empty.txt", 0)]
+        self.page.click("#attach")
+        dialog = self.desktop.wait_for_window("파일 선택")
+        names = " ".join(f'"{file}"' for file in files)
+        self.desktop.run("xdotool", "windowactivate", "--sync", dialog, "type", "--delay", "20", names)
+        self.desktop.run("xdotool", "key", "Return")
+        chats = self.wait_for_files(2)
+        self.assertEqual({self.content_of(chat) for chat in chats}, {file.read_bytes() for file in files})
+
+
+class Uploads(EndToEndTest):
+    """What the page's commands for uploads do when something comes between."""
+
+    def setUp(self):
+        super().setUp()
+        self.page = self.sign_in_and_catch_up(self.start_messenger())
+        self.page.run(EVENTS)
+        self.content = random.randbytes(11 << 20)
+        self.file = self.folder / "영상.mp4"
+        self.file.write_bytes(self.content)
+
+    def set_fault(self, fault, path="/api/"):
+        self.organisation.faults = {"rest": {path: fault}}
+
+    def begin(self):
+        self.page.run("events.length = 0")
+        self.page.answer("uploadFileChunked", _callbackId="uploadFileChunked", filePath=str(self.file),
+                         fileCode="f")
+
+    def tell(self, action):
+        self.page.run(f"""WindowsBridge.postMessage('{{"action": "{action}", "fileCode": "f"}}')""")
+
+    def wait_for_requests(self, count, path="/api/file/upload/chunk"):
+        processes.wait_until(lambda: self.organisation.heard.count(f"POST {path}") >= count, f"{count} × {path}")
+
+    def assert_arrives(self):
+        end = self.page.wait_for("events.find((event) => !event.event.endsWith('Progress'))", 60)
+        self.assertEqual(end["event"], "fileUploadCompleted", end)
+        self.assertEqual(self.organisation.files.path_of(end["result"]["fileId"]).read_bytes(), self.content)
+
+    def test_a_file_in_chunks_arrives_whole_whatever_happens_on_the_way(self):
+        self.organisation.web.set_patience(1)
+        self.set_fault("cut short", "/api/file/upload/chunk")
+        self.begin()
+        self.wait_for_requests(1)
+        self.organisation.faults = {}
+        self.tell("pauseUpload")
+        self.wait_for_requests(2)
+        time.sleep(1.5)  # the server has closed the connection
+        self.organisation.people.expire_access_tokens()
+        self.tell("resumeUpload")
+        self.assert_arrives()
+
+    def test_signing_out_ends_an_upload_and_the_next_session_can_have_it(self):
+        self.set_fault("silence", "/api/file/upload/chunk")
+        self.begin()
+        self.wait_for_requests(1)
+        self.page.ask("logout")
+        self.organisation.faults = {}
+        self.page.answer("login", userId="hana", password="trial")
+        self.begin()
+        self.assert_arrives()
+
+        self.set_fault("silence")  # and the program ends in order all the same
+        for _ in range(5):
+            self.page.answer("uploadFile", nativeTempId=str(self.file))
+        self.wait_for_requests(5, "/api/media/file/upload")

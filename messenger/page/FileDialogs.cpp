@@ -1,6 +1,7 @@
 #include "messenger/page/FileDialogs.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QMessageBox>
@@ -43,9 +44,14 @@ private:
     }
 };
 
+QString GetFirstFolder() {
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return QFileInfo(documents).isDir() ? documents : QDir::homePath();
+}
+
 // Where the user was the last time.
 QString& LastFolder() {
-    static QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    static QString folder = GetFirstFolder();
     return folder;
 }
 

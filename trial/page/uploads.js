@@ -35,12 +35,14 @@ function makeRow(upload) {
 const isLarge = ({ path, size }) => Boolean(path) && size >= LARGE;
 
 function showProgress({ row }, percent) {
-  row.querySelector('progress').value = percent;
+  const progress = row.querySelector('progress');
+  progress.hidden = false;
+  progress.value = percent;
 }
 
 function fail({ row }, problem) {
   row.querySelector('.file-facts').textContent = problem;
-  row.querySelector('.pause').hidden = true;
+  for (const part of row.querySelectorAll('progress, .pause')) part.hidden = true;
 }
 
 async function begin(upload) {

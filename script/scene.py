@@ -125,6 +125,11 @@ def first_day(page, desktop):
     print("She captures a part of the screen, to show it to him:")
     take_picture(desktop, "capture")
 
+    send_files(page, desktop)
+    print("She sends it, and a long video with it:")
+    take_picture(desktop, "files")
+    page.click("#uploads .cancel")
+
     miss_answer(page, desktop)
     print("She has left the room when he answers, and sees it in the corner of the screen:")
     take_picture_of_screen(desktop, "card")
@@ -142,6 +147,20 @@ def capture(page, desktop):
     left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
     desktop.sweep(left + 15, top + 200, left + 310, top + 370)
     page.wait_for("document.querySelector('#capture img').naturalWidth == 295")
+
+
+def send_files(page, desktop):
+    page.click("#send-capture")
+    page.wait_for("document.querySelector('#chats .mine .file') != null")
+    video = (FOLDER / "tour.mp4").absolute()
+    video.touch()
+    os.truncate(video, 500 << 20)
+    page.click("#attach")
+    dialog = desktop.wait_for_window("파일 선택")
+    desktop.run("xdotool", "windowactivate", "--sync", dialog, "type", "--delay", "20", str(video))
+    desktop.run("xdotool", "key", "Return")
+    page.wait_for("document.querySelector('#uploads progress')?.value > 20")
+    page.click("#uploads .pause")
 
 
 def miss_answer(page, desktop):
@@ -169,7 +188,7 @@ def open_room(page):
 def write(page, text):
     page.click("#chat-text")
     page.type(text)
-    page.click("#composer button")
+    page.click("#composer button:last-child")
     wait_for_last_chat(page, text)
 
 

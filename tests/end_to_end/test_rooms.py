@@ -13,7 +13,7 @@ class Rooms(EndToEndTest):
     def write(self, text):
         self.page.click("#chat-text")
         self.page.type(text)
-        self.page.click("#composer button")
+        self.page.click("#composer button:last-child")
 
     def wait_for_answer(self):
         self.page.wait_for("document.querySelector('#chats').lastElementChild?.matches('.theirs')")

@@ -1,5 +1,6 @@
 #include "messenger/page/FileFolders.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -75,6 +76,13 @@ QString GetAppTempFolder() {
 
 QString GetCaptureTempFolder() {
     return MakeFolder(GetDataFilePath("temp/capture"), "[Capture] 임시 폴더 생성 실패");
+}
+
+void DeleteAbandonedTempFiles() {
+    const QDateTime limit = QDateTime::currentDateTime().addDays(-30);
+    for (const QFileInfo& file : QDir(GetAppTempFolder()).entryInfoList(QDir::Files | QDir::Hidden)) {
+        if (file.lastModified() < limit) QFile::remove(file.filePath());
+    }
 }
 
 QString MakeTempFilePath(const QString& prefix, const QString& extension) {

@@ -9,6 +9,10 @@
 QString GetAppTempFolder();
 QString GetCaptureTempFolder();
 
+// Deletes what nobody has written to for 30 days in the first one: transfers that were given up. For worker
+// threads.
+void DeleteAbandonedTempFiles();
+
 // A new name at each call; the extension begins with its dot.
 QString MakeTempFilePath(const QString& prefix, const QString& extension);
 

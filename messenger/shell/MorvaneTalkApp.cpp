@@ -10,6 +10,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/page/FileFolders.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/shell/BrowserArguments.h"
@@ -69,6 +70,7 @@ bool CMorvaneTalkApp::InitInstance() {
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
     CaptureStore::CleanupLeftovers();
+    StartDetachedJobThread(DeleteAbandonedTempFiles);
     StartWebEngine();
     session_ = std::make_unique<ServerSession>();
     DBMgr::GetInstance().OpenCommonStore([this] {

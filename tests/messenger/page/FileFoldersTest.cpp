@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -62,4 +63,14 @@ TEST(FileFolders, GiveEachFileANameOfItsOwnAndADownloadTheSameOneAgain) {
     EXPECT_EQ(download, MakePartialDownloadPath("../a file"));
     EXPECT_NE(download, MakePartialDownloadPath("a file"));
     EXPECT_EQ(download.section('/', 0, -2), GetAppTempFolder());
+}
+
+TEST(FileFolders, LoseWhatWasAbandonedInTheTempFolder) {
+    for (const int days : {29, 31}) {
+        QFile file(GetAppTempFolder() + QString("/%1").arg(days));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.setFileTime(QDateTime::currentDateTime().addDays(-days), QFile::FileModificationTime);
+    }
+    DeleteAbandonedTempFiles();
+    EXPECT_EQ(QDir(GetAppTempFolder()).entryList(QDir::Files), QStringList("29"));
 }

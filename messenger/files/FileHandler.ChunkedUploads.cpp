@@ -75,11 +75,9 @@ void CFileHandler::AskForChunks(const Upload& task) {
     };
     task->request = transfers_.Send(make, [=, this](const HttpAnswer& answer) {
         const Json::Value reply = GetUploadFailure(answer) ? Json::Value() : ParseJsonUtf8(answer.body);
-        const Json::Value& chunks = JsonGetMember(reply, "completedChunks");
-        if (chunks.isArray()) {
-            for (const Json::Value& chunk : chunks) {
-                if (chunk.isInt()) task->sentChunks.insert(chunk.asInt());
-            }
+        for (const Json::Value& chunk : JsonGetMember(reply, "completedChunks")) {
+            const int index = chunk.isInt() ? chunk.asInt() : -1;
+            if (index >= 0 && index < CountChunks(*task)) task->sentChunks.insert(index);
         }
         SendNextChunk(task);
     });

@@ -25,7 +25,7 @@ constexpr int kThumbnailQuality = 80;
 struct ChatThumbnail {
     QString path;
     QSize originalSize;
-    bool isMade = false;
+    int64_t bytes = 0;  // when it could be made
 
     ~ChatThumbnail() { QFile::remove(path); }
 };
@@ -74,7 +74,7 @@ CFileHandler::Upload CFileHandler::MakeUpload(const JsRequestContext& context, c
 void CFileHandler::LookAtFile(const Upload& task, std::function<void()> onFound) {
     const auto look = [task] {
         const QFileInfo file(task->filePath);
-        if (file.isFile()) task->totalBytes = file.size();
+        if (file.isFile() && file.isReadable()) task->totalBytes = file.size();
         // Pages may name any file, and the user's own must stay.
         task->isTemporary = task->isTemporary && IsInAppTempFolder(task->filePath);
     };
@@ -122,14 +122,13 @@ void CFileHandler::OnUploaded(const Upload& task, const HttpAnswer& answer) {
     if (const auto failure = GetUploadFailure(answer)) {
         // Without an answer the page may try the same file again.
         const bool isOver = answer.status != 0 && task->isTemporary;
-        if (isOver)
-            RunDetachedWithReply(
-                GetSession(), [task] { QFile::remove(task->filePath); }, [] {});
+        if (isOver) StartDetachedJobThread([path = task->filePath] { QFile::remove(path); });
         return FailUpload(task, failure->message, failure->code);
     }
     const auto finish = [=, this, reply = answer.body] { KeepLocalCopy(task, reply); };
     const bool isOfChat = task->purpose == "chat" || task->purpose == "message-inline";
-    isOfChat&& IsImageFileName(task->fileName) ? SendChatThumbnail(task, finish) : finish();
+    if (isOfChat && IsImageFileName(task->fileName)) return SendChatThumbnail(task, finish);
+    finish();
 }
 
 // Whatever fails here only leaves the thumbnail out.
@@ -137,9 +136,10 @@ void CFileHandler::SendChatThumbnail(const Upload& task, const std::function<voi
     const auto thumbnail = std::make_shared<ChatThumbnail>();
     const auto make = [=] {
         thumbnail->path = MakeTempFilePath("chatthumb", ".jpg");
-        thumbnail->isMade = IsFileAtMost30MiB(task->filePath) &&
+        const bool isMade = IsFileAtMost30MiB(task->filePath) &&
                             MakeJpegThumbnail(task->filePath, thumbnail->path, kThumbnailSide,
                                               kThumbnailQuality, &thumbnail->originalSize);
+        if (isMade) thumbnail->bytes = QFileInfo(thumbnail->path).size();
     };
     const auto keep = [=, this](const HttpAnswer& answer) {
         const Json::Value reply = ParseJsonUtf8(answer.body);
@@ -152,10 +152,10 @@ void CFileHandler::SendChatThumbnail(const Upload& task, const std::function<voi
     };
     RunDetachedWithReply(GetSession(), make, [=, this] {
         if (!IsCurrent(*task)) return;
-        if (!thumbnail->isMade) return onDone();
+        if (thumbnail->bytes == 0) return onDone();
         const FormFile file{.name = "thumb_" + QFileInfo(task->fileName).completeBaseName() + ".jpg",
                             .path = thumbnail->path,
-                            .size = QFileInfo(thumbnail->path).size()};
+                            .size = thumbnail->bytes};
         task->request = transfers_.Send(
             [=, this] { return MakeFormRequest(KelCommand::UploadThumbnail, {}, file); }, keep);
     });

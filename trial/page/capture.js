@@ -38,7 +38,7 @@ function send() {
   request.responseType = 'blob';
   request.onload = () => {
     const blob = request.response;
-    sendFile({ name: `capture-${Date.now()}.png`, size: blob.size, blob });
+    sendFile({ name: '화면 캡처.png', size: blob.size, blob });
     drop();
   };
   request.send();

@@ -124,7 +124,7 @@ void CMessageHandler::ChangeNotes(const JsRequestContext& context, uint16_t comm
     router_->Send<CKelResponseBase>(
         command, body, InSession([=, this, follow = std::move(follow)](const CKelResponseBase& reply) {
             if (!reply.IsOk()) return refuse(reply.code, reply.message);
-            RepeatRun();
+            sync_.OnChanged();
             AskStore<CMessageDB>(GetSession(), follow, answer);
         }),
         InSession(refuse));

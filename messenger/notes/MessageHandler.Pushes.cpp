@@ -38,7 +38,7 @@ bool CMessageHandler::HandlePushQueued(int commandCode, const Json::Value& push,
         done();
         return true;
     }
-    RepeatRun();
+    sync_.OnChanged();
     const std::string name = GetPushEventName(static_cast<uint16_t>(commandCode));
     const bool isOwnRead = JsonGetCString(push, "readUserId") == GetOwnUserId();
     AskStore<CMessageDB>(

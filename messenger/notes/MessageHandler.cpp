@@ -12,10 +12,7 @@ CMessageHandler::CMessageHandler(const CUserDirectory& userDirectory, CSyncSeqEn
     : userDirectory_(userDirectory), syncEngine_(syncEngine) {}
 
 void CMessageHandler::OnReset() {
-    repetition_.Reset();
-    syncRunning_ = false;
-    syncRerun_ = false;
-    repairDone_ = {};
+    sync_.Reset();
     contentsAsked_.clear();
 }
 

@@ -2,9 +2,8 @@
 // stored notes in step with the server, applies what the server tells of them, and serves the pages out of
 // message.db.
 //
-// After the sign-in, notes come in one of two ways. In the ordinary one, this handler pages through what has
-// happened to them since its cursor, which moves with each page. In the other the sync engine does the work.
-// Both bring notes without their contents, which are fetched some at a time, or when somebody opens a note.
+// After the sign-in, notes come in one of two ways: by OrdinarySync, or by the sync engine. Both bring notes
+// without their contents, which are fetched some at a time, or when somebody opens a note.
 //
 // The bridge owns it. UI thread; notes are read and written by jobs on the Message lane, which keeps their
 // order.
@@ -26,12 +25,12 @@
 #include "messenger/notes/MessageRequests.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/MessageDB.h"
+#include "messenger/sync/OrdinarySync.h"
 #include "messenger/sync/SyncSeqEngine.h"
-#include "platform/RetryTimer.h"
 
 class CMessageHandler final : public ICommandHandler {
 public:
-    using Done = std::function<void(bool ok)>;
+    using Done = OrdinarySync::Done;
 
     // Both must outlive it.
     CMessageHandler(const CUserDirectory& userDirectory, CSyncSeqEngine& syncEngine);
@@ -39,17 +38,13 @@ public:
     // Called when the pages may read the notes, and again whenever they should read them anew.
     void SetReadyCallback(std::function<void()> onReady) { readyCallback_ = std::move(onReady); }
 
-    // ---- Synchronisation the ordinary way (.Sync.cpp)
+    // ---- Synchronisation the ordinary way, by OrdinarySync (.Sync.cpp)
 
-    // From the cursor on. One that is under way is superseded.
-    void StartMessageSync();
-    // For who misses something: after the one that is under way, and not at all while the sync engine keeps
-    // the notes.
+    void StartMessageSync() { sync_.Run(); }
+    // For who misses something: not while the sync engine keeps the notes.
     void RequestMessageSync();
-    // Everything once more, from the beginning; nothing is deleted. Refused while one is under way.
-    void RepairSync(Done done);
-    // Nothing is repeated until the next connection, which begins anew.
-    void OnConnectionLost() { repetition_.Reset(); }
+    void RepairSync(Done done) { sync_.Repair(std::move(done)); }
+    void OnConnectionLost() { sync_.OnConnectionLost(); }
 
     // ---- Around the sync engine
 
@@ -84,14 +79,7 @@ protected:
     void OnReset() override;
 
 private:
-    // ---- A run through the changes, page after page (.Sync.cpp)
-    enum class Receive { Changes, AllAnew };
-    enum class RunEnd { Complete, BrokenOff };
-    void BeginRun(Receive receive);
-    void SyncMessagePage(int run, int64_t cursor);
-    void ApplySyncMessagePage(int run, int64_t cursor, const CGetNoteListResponse& reply);
-    void EndRun(RunEnd end);
-    void OnRepairDone(bool ok);
+    OrdinarySync::Box MakeBox();
     void SubscribeMessageSenders();
 
     // ---- Contents that a synchronisation has left out (.Contents.cpp)
@@ -114,9 +102,6 @@ private:
     // ---- For all
     // Any thread that may wait for the disk.
     static void DeleteThumbnails(const std::vector<std::string>& contents);
-    // Notes have changed, and a page that the server took before that may be on its way: it would bring back
-    // what is deleted. The next run brings the change again.
-    void RepeatRun() { syncRerun_ = syncRunning_; }
     // With "errorCode" 0, whatever is there.
     void AnswerWith(const JsRequestContext& context, Json::Value members) const;
     void RaiseReady() const;
@@ -125,11 +110,7 @@ private:
     CSyncSeqEngine& syncEngine_;
     std::function<void()> readyCallback_;
 
-    int run_ = 0;  // the newest; what comes for an older one doesn't move the cursor
-    bool syncRunning_ = false;
-    bool syncRerun_ = false;  // once more when the run is complete
-    Done repairDone_;         // empty when no repair is under way
-    RetryTimer repetition_{[this] { RequestMessageSync(); }};
+    OrdinarySync sync_{MakeBox()};
 
     // Notes whose contents were asked for in this session: some are really empty.
     std::set<std::string> contentsAsked_;

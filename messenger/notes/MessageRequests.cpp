@@ -48,18 +48,12 @@ Json::Value SyncMessageRequest::ToJson() const {
     return body;
 }
 
-// A server with nothing new may leave the list out. Anything else in its place is a reply that can't be read:
-// to go on behind it would mean that its events never come.
 void CGetNoteListResponse::Parse(Json::Value&& body) {
     CKelResponseBase::Parse(body);
-    lastEventId = JsonGetInt64(body, "lastEventId");
-    hasMore = JsonGetBool(body, "hasMore");
-    const char* list = JsonGetMember(body, "events").isNull() ? "noteList" : "events";
-    if (JsonGetMember(body, list).isArray()) {
-        events = std::make_shared<Json::Value>(std::move(body[list]));
-    } else if (!JsonGetMember(body, list).isNull()) {
-        code = -1;
-    }
+    cursor = JsonGetInt64(body, "lastEventId");
+    const bool hasEvents = !JsonGetMember(body, "events").isNull();
+    events = std::make_shared<Json::Value>(TakeList(body, hasEvents ? "events" : "noteList"));
+    hasMore = JsonGetBool(body, "hasMore") && !events->empty();
 }
 
 Json::Value BuildReadMessageRequest(const std::string& readUserId, const Json::Value& notes) {

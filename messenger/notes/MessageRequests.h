@@ -5,11 +5,10 @@
 
 #include <QString>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <vector>
 
-#include "messenger/net/KelResponses.h"
+#include "messenger/sync/OrdinarySync.h"
 
 // A page's note as the server takes it: what the page has said beyond the note itself goes along unchanged.
 Json::Value BuildSendMessageRequest(const Json::Value& note, const QString& sendUserId);
@@ -31,11 +30,7 @@ struct SyncMessageRequest {
     Json::Value ToJson() const;
 };
 
-struct CGetNoteListResponse : CKelResponseBase {
-    std::shared_ptr<const Json::Value> events = std::make_shared<Json::Value>();  // null without a list
-    int64_t lastEventId = 0;
-    bool hasMore = false;
-
+struct CGetNoteListResponse : SyncPage {
     void Parse(Json::Value&& body);
 };
 

@@ -105,7 +105,7 @@ TEST_F(MessageSync, RepairReceivesEverythingOnceMore) {
     Begin();
     Answer("SyncMessage", Page("a", 10, Then::More));
     Repair();
-    Answer("SyncMessage", Page("late", 500));  // asked for before
+    Answer("SyncMessage", Page("late", 500));  // asked for before: it comes once more
     EXPECT_EQ(GetCursor(), 0);
     EXPECT_THAT(TakeHeard(), IsEmpty());
     Repair();
@@ -114,7 +114,7 @@ TEST_F(MessageSync, RepairReceivesEverythingOnceMore) {
     EXPECT_EQ(GetAskedCursor(), 0);
     Answer("SyncMessage", Page("b", 20));
     EXPECT_EQ(GetCursor(), 20);
-    EXPECT_EQ(StoredNotes(), "a b late ");
+    EXPECT_EQ(StoredNotes(), "a b ");
     EXPECT_THAT(TakeHeard(), ElementsAre("repaired", "ready"));
 }
 

@@ -1,0 +1,144 @@
+#include "messenger/sync/OrdinarySync.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/store/DbReply.h"
+#include "messenger/sync/RepairSyncRegistry.h"
+#include "platform/WhileAlive.h"
+
+namespace {
+
+// Lane. No value when it couldn't be stored.
+std::optional<SyncSeqAfter> StoreEvents(const ISyncSeqAdapter& adapter, const std::string& cursorName,
+                                        const Json::Value& events, int64_t cursor) {
+    Database* store = adapter.Store();
+    SyncSeqAfter after;
+    const auto storeAll = [&] {
+        const int token = store->GetBatchToken();
+        if (!adapter.ApplyDiffPage(*store, {}, events, after)) return false;
+        if (cursor > 0) store->SetSyncVersion(cursor, cursorName);
+        return store->IsTransactionStillOpen(token);
+    };
+    if (!store || !store->RunRepeatableTransaction(storeAll)) return {};
+    return after;
+}
+
+}  // namespace
+
+Json::Value SyncPage::TakeList(Json::Value& body, const char* member) {
+    if (JsonGetMember(body, member).isNull()) return Json::arrayValue;
+    if (!body[member].isArray()) code = -1;
+    return std::move(body[member]);
+}
+
+OrdinarySync::OrdinarySync(Box box) : box_(std::move(box)), adapter_(*FindSyncSeqAdapter(box_.domain)) {}
+
+void OrdinarySync::Run(Done done) {
+    if (done) {
+        waiting_.push_back(std::move(done));
+    } else {
+        tellsPages_ = true;
+    }
+    if (run_) {
+        asksOnceMore_ = true;
+    } else {
+        Begin(Receive::Changes);
+    }
+}
+
+void OrdinarySync::Repair(Done done) {
+    if (GetRepairSyncRegistry().IsRunning(box_.name)) {
+        DebugLog(QString("[RepairSync] %1 repair 이미 진행 중 — 중복 요청 거절")
+                     .arg(QString::fromStdString(box_.name)));
+        return done(false);
+    }
+    GetRepairSyncRegistry().Begin(box_.name);
+    waiting_.push_back(std::move(done));
+    tellsPages_ = true;
+    Begin(Receive::AllAnew);
+}
+
+// Cursor and pages have their order from the lane: what an earlier run still stores there comes before.
+void OrdinarySync::Begin(Receive receive) {
+    run_ = std::make_unique<UiAnchor>();
+    pages_ = 0;
+    const auto readCursor = [&adapter = adapter_, name = box_.name, receive]() -> std::optional<int64_t> {
+        Database* store = adapter.Store();
+        if (!store || (receive == Receive::AllAnew && !store->ResetSyncVersion(name))) return {};
+        return store->GetSyncVersion(name);
+    };
+    PostDbJobWithReply(run_->GetTarget(), adapter_.DbLane(), readCursor,
+                       [this](const std::optional<int64_t>& cursor) {
+                           if (!cursor) return End("커서를 읽지 못함");
+                           RequestPage(*cursor);
+                       });
+}
+
+void OrdinarySync::RequestPage(int64_t cursor) {
+    asksOnceMore_ = false;
+    const auto onPage = [=, this](const SyncPage& page) {
+        if (!page.IsOk()) return End("서버 비즈니스 실패");
+        StorePage(cursor, page);
+    };
+    const auto onError = [this](int, const QString&) { End("전송 실패"); };
+    box_.request(cursor, WhileAlive(run_->GetTarget(), onPage), WhileAlive(run_->GetTarget(), onError));
+}
+
+void OrdinarySync::StorePage(int64_t cursor, const SyncPage& page) {
+    const auto store = [&adapter = adapter_, name = box_.name, events = page.events, behind = page.cursor] {
+        return StoreEvents(adapter, name, *events, behind);
+    };
+    PostDbJobWithReply(anchor_.GetTarget(), adapter_.DbLane(), store,
+                       [=, this, run = run_->GetTarget()](const std::optional<SyncSeqAfter>& after) {
+                           if (after && box_.onStored) box_.onStored(*after);
+                           if (!run.IsAlive()) return;
+                           if (!after) return End("DB 적용 실패");
+                           GoOn(cursor, page);
+                       });
+}
+
+void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {
+    const int64_t next = std::max(cursor, page.cursor);
+    if (page.hasMore) {
+        // The next page would be the same one.
+        if (page.events->empty() || next == cursor) return End("서버가 더 있다는데 커서 전진 없음");
+        if (++pages_ == box_.maxPages) return End("페이지 상한 초과");
+    } else if (!asksOnceMore_) {
+        return End();
+    }
+    RequestPage(next);
+}
+
+void OrdinarySync::End(const char* fault) {
+    const bool isRepair = GetRepairSyncRegistry().IsRunning(box_.name);
+    DebugLog(QString("[%1] %2 %3")
+                 .arg(isRepair ? "RepairSync" : "Sync", QString::fromStdString(box_.name),
+                      fault ? QString("페이지 수신 실패 — ") + fault : QString("전 페이지 수신 완료")));
+    GetRepairSyncRegistry().End(box_.name);
+    run_.reset();
+    if (fault) {
+        repetition_.Schedule();
+    } else {
+        repetition_.Reset();
+    }
+    for (const Done& done : std::exchange(waiting_, {})) done(!fault);
+    if (std::exchange(tellsPages_, false)) box_.onEnd(!fault);
+}
+
+void OrdinarySync::OnConnectionLost() {
+    tellsPages_ = false;
+    if (run_) End("연결 끊김");
+    repetition_.Reset();
+}
+
+void OrdinarySync::Reset() {
+    run_.reset();
+    tellsPages_ = false;
+    waiting_.clear();
+    repetition_.Reset();
+    GetRepairSyncRegistry().End(box_.name);
+}

@@ -1,0 +1,88 @@
+// Brings a box that belongs to the user alone, the notes or the notifications, up to date the ordinary way: a
+// run asks for what has happened to it since the store's cursor, page after page. The cursor moves with each
+// page, in the same transaction: a run that breaks off goes on where it was, after a pause when nobody begins
+// one before.
+//
+// The box's handler owns it. UI thread; pages are stored on the lane of the store.
+#pragma once
+
+#include <json/value.h>
+
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "messenger/net/KelResponses.h"
+#include "messenger/net/ResponseHandlers.h"
+#include "messenger/sync/ISyncSeqAdapter.h"
+#include "platform/RetryTimer.h"
+#include "platform/UiThread.h"
+
+// What the server sends of a box. Each kind has a record of its own, which fills this.
+struct SyncPage : CKelResponseBase {
+    std::shared_ptr<const Json::Value> events = std::make_shared<Json::Value>(Json::arrayValue);
+    int64_t cursor = 0;  // behind the page, 0 when it doesn't say
+    bool hasMore = false;
+
+protected:
+    // Out of the reply. A server with nothing new may leave a list out. Anything else in its place is a reply
+    // that can't be read: to go on behind it would mean that its events never come.
+    Json::Value TakeList(Json::Value& body, const char* member);
+};
+
+class OrdinarySync {
+public:
+    using Done = std::function<void(bool isComplete)>;
+
+    struct Box {
+        std::string name;    // of the store's cursor
+        std::string domain;  // whose adapter knows the store
+        std::function<void(int64_t cursor, ResponseCallback<SyncPage> onPage, ErrorCallback onError)> request;
+        std::function<void(const SyncSeqAfter& after)> onStored = {};  // a page
+        // After a run that the program has begun by itself: the pages should read the box anew.
+        std::function<void(bool isComplete)> onEnd;
+        int maxPages = std::numeric_limits<int>::max();  // in a run
+    };
+    explicit OrdinarySync(Box box);
+
+    // From the cursor on, for the program itself or for who waits for `done`. Joins the run that is under
+    // way.
+    void Run(Done done = {});
+
+    // Everything once more, from the beginning; nothing is deleted. Refused while one is under way.
+    void Repair(Done done);
+
+    // The box has changed by another way, and a page that the server took before that may be on its way: it
+    // would bring back what is deleted. The run that is under way brings the change again.
+    void OnChanged() { asksOnceMore_ = true; }
+
+    // Ends the run. Nothing is repeated until the next connection, which begins anew.
+    void OnConnectionLost();
+
+    // The session has ended: nobody waits any more.
+    void Reset();
+
+private:
+    enum class Receive { Changes, AllAnew };
+    void Begin(Receive receive);
+    void RequestPage(int64_t cursor);
+    void StorePage(int64_t cursor, const SyncPage& page);
+    void GoOn(int64_t cursor, const SyncPage& page);
+    void End(const char* fault = nullptr);  // for the log; none when all has come
+
+    const Box box_;
+    const ISyncSeqAdapter& adapter_;
+
+    // Null while none is under way. What comes for one that has ended is dropped: the next asks for it again.
+    std::unique_ptr<UiAnchor> run_;
+    bool asksOnceMore_ = false;
+    bool tellsPages_ = false;  // by onEnd
+    int pages_ = 0;
+    std::vector<Done> waiting_;
+    RetryTimer repetition_{[this] { Run(); }};
+
+    UiAnchor anchor_;
+};

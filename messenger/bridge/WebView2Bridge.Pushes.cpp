@@ -12,6 +12,7 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/notes/MessageHandler.h"
+#include "messenger/notes/NotiHandler.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageJson.h"
@@ -118,11 +119,14 @@ bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, con
     if (!syncEngine_->IsActive()) return false;
     const auto onApplied = [=, this] {
         notes_->CheckPushRole(commandCode, push);
+        CNotiHandler::OnNotiPushFromBridge(commandCode, push);
         EmitKelPush(name, push);
     };
     return syncEngine_->HandlePush(
         commandCode, push,
-        {.deliver = [=, this] { FanOutPush(commandCode, name, push); }, .applied = onApplied, .covered = {}});
+        {.deliver = [=, this] { FanOutPush(commandCode, name, push); },
+         .applied = onApplied,
+         .covered = [=] { CNotiHandler::OnNotiPushFromBridge(commandCode, push); }});
 }
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {

@@ -10,6 +10,7 @@
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
+#include "messenger/notes/NotiHandler.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
 #include "messenger/windows/NotificationFrame.h"
@@ -57,6 +58,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     syncEngine_->OnDisconnected();
     channelSync_->OnConnectionLost();
     notes_->OnConnectionLost();
+    notifications_->OnConnectionLost();
     if (isShutDown_ || GetAppExitingFlag()) return;
     BroadcastEventName("kelDisconnected");
     if (connection == KelConnection::LoginFailed) return;

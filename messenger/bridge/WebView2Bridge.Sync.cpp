@@ -16,6 +16,7 @@
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
+#include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/DBMgr.h"
@@ -102,9 +103,12 @@ void CWebView2Bridge::WireSyncEngine() {
         "msg", [this](std::function<void(bool ok)> done) { notes_->RepairSync(std::move(done)); });
     // The notes bring it along.
     syncEngine_->SetLegacyRefetch("sentread", [](const std::function<void(bool ok)>& done) { done(true); });
+    syncEngine_->SetLegacyRefetch(
+        "noti", [this](std::function<void(bool ok)> done) { notifications_->RepairSync(std::move(done)); });
     syncEngine_->SetOnDomainChanged([this](const std::string& domain) {
         if (IsRoomDomain(domain)) channelSync_->OnSeqStreamReady(domain);
         if (IsNoteDomain(domain)) EmitReadyEvent("messageReady");
+        if (domain == "noti") EmitReadyEvent("notiReady");
     });
     syncEngine_->SetOnRoomsRecovered([this] { channelSync_->OnSeqRoomsCaughtUp(true); });
     syncEngine_->SetOnApplied([this](const std::string& domain, const SyncSeqAfter& after) {
@@ -125,6 +129,7 @@ void CWebView2Bridge::ReturnFreedMemory() {
 void CWebView2Bridge::StartContentSync() {
     StartRoomSync();
     StartNoteSync();
+    StartNotiSync();
 }
 
 void CWebView2Bridge::StartRoomSync() {
@@ -206,7 +211,7 @@ void CWebView2Bridge::OnNotesReconciled() {
 void CWebView2Bridge::SyncNotesTheOrdinaryWay() {
     const SyncGeneration generation = syncEngine_->Generation();
     const auto onAllReceived = [this](bool ok) {
-        if (!ok) return EmitReadyEvent("messageReady");  // it may have been refused
+        if (!ok) return;
         syncEngine_->ClearIncrementalTrace("msg");
         syncEngine_->ClearIncrementalTrace("sentread");
     };
@@ -221,6 +226,23 @@ void CWebView2Bridge::SyncNotesTheOrdinaryWay() {
             }
         });
     });
+}
+
+// Either way, as for the notes.
+void CWebView2Bridge::StartNotiSync() {
+    if (syncEngine_->IsNegotiated("noti")) {
+        return syncEngine_->Reconcile("noti", [this](SyncSeqResult result) {
+            if (result != SyncSeqResult::Dropped) EmitReadyEvent("notiReady");
+        });
+    }
+    const auto onAllReceived = [this](bool ok) {
+        if (ok) syncEngine_->ClearIncrementalTrace("noti");
+    };
+    syncEngine_->CheckIncrementalTrace(
+        "noti", [=, this, generation = syncEngine_->Generation()](bool hasTrace) {
+            if (!generation.IsCurrent()) return;
+            hasTrace ? notifications_->RepairSync(onAllReceived) : notifications_->StartNotiSync();
+        });
 }
 
 void CWebView2Bridge::EmitSyncComplete() {
@@ -265,8 +287,7 @@ void CWebView2Bridge::repairSync(const JsRequestContext& context, const Json::Va
             if (--repair->running == 0) AnswerRepairSync(context, *repair);
         };
     };
-    // Notifications have nobody yet who could receive them.
-    if (repairs.isMember("noti")) onDomainDone("noti")(false);
+    if (repairs.isMember("noti")) notifications_->RepairSync(onDomainDone("noti"));
     if (repairs.isMember("message")) notes_->RepairSync(onDomainDone("message"));
     if (repairs.isMember("chat")) channelSync_->OnManualChatRepair(onDomainDone("chat"));
 }

@@ -38,7 +38,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_)),
       notes_(std::make_unique<CMessageHandler>(session.GetUserDirectory(), *syncEngine_)),
-      notifications_(std::make_unique<CNotiHandler>()),
+      notifications_(std::make_unique<CNotiHandler>(*syncEngine_)),
       chunkStore_(std::make_unique<CUploadChunkStore>()),
       chunks_(std::make_unique<CUploadChunkHandler>(*chunkStore_)),
       files_(std::make_unique<CFileHandler>(session.GetTransferClient(), session.GetHttpClient(),
@@ -63,6 +63,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     notes_->SetReadyCallback([this] { EmitReadyEvent("messageReady"); });
+    notifications_->SetReadyCallback([this] { EmitReadyEvent("notiReady"); });
     WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);

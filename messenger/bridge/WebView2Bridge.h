@@ -157,6 +157,7 @@ private:
     void ReconcileNotes();
     void SyncNotesTheOrdinaryWay();
     void OnNotesReconciled();
+    void StartNotiSync();
     void EmitSyncComplete();
     struct RepairSyncProgress;
     void AnswerRepairSync(const JsRequestContext& context, const RepairSyncProgress& repair);
@@ -201,7 +202,8 @@ private:
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session
-    // Until rooms and notes are synchronised, in each session: behind the people, if these come soon.
+    // Until rooms, notes and notifications are synchronised, in each session: behind the people, if these
+    // come soon.
     Timer contentSyncTimer_{[this] { StartContentSync(); }};
     Timer memoryTimer_{[] { ReturnFreedMemory(); }};
     // The line is new: its server has forgotten whose presence we want to hear of.

@@ -40,6 +40,8 @@ protected:
 TEST_F(Push, ReachesThePagesUnderItsNameWhateverItsShape) {
     for (const auto& [code, body, event] : std::vector<std::tuple<int, std::string, QString>>{
              {KelPush::TypingChatEvent, R"({"a":1})", R"({"command":"TypingChatEvent","data":{"a":1}})"},
+             {KelPush::NotificationEvent, R"({"notiCode":"n"})",
+              R"({"command":"NotificationEvent","data":{"notiCode":"n"}})"},
              {KelPush::SendMessageEvent, "[1]", R"({"command":"SendMessageEvent","data":[1]})"},
              {KelPush::AddChannelMemberEvent, "", R"({"command":"AddChannelMemberEvent","data":null})"},
              {0x7777, R"({"command":"Own"})", R"({"command":"Own","data":{"command":"Own"}})"},

@@ -16,8 +16,12 @@ TEST_F(SignInFixture, ChecksItsNotificationsOnEachHeartbeatAsLongAsTheLineStands
     answer["syncCache"]["issued"] = "0";
     servers.Answer("noop", JsonToUtf8(answer));
 
+    servers.Push(KelPush::NotificationEvent,
+                 R"({"notiCode":"n","syncCache":{"epoch":"e","domain":"noti","index":"1"}})");
+    SettleDbJobs();
     clock.Advance(std::chrono::minutes(1));
     EXPECT_EQ(servers.GetWaiting("noop")["syncCache"]["op"], "check");
+    EXPECT_EQ(servers.GetWaiting("noop")["syncCache"]["domains"][0]["applied"], "1");
 
     servers.LoseConnection();
     EXPECT_TRUE(GetSyncCacheV3Tracker().BuildCheck().isNull());

@@ -1,5 +1,6 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/MessageDB.h"
+#include "messenger/store/NotiDB.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 
 namespace {
@@ -15,13 +16,16 @@ protected:
         return names;
     }
 
-    // From where they were asked for first.
-    int64_t AnswerNotes() {
+    // From where notes and notifications were asked for first, when that is the same place.
+    int64_t AnswerBoxes() {
         SettleDbJobs();
         const int64_t cursor = JsonGetInt64(servers.GetWaiting("SyncMessage"), "messageEventOffset", -1);
-        while (servers.IsWaiting("SyncMessage")) {
-            servers.Answer("SyncMessage", R"({"lastEventId":70})");
-            SettleDbJobs();
+        EXPECT_EQ(JsonGetInt64(servers.GetWaiting("SyncNoti"), "notiEventOffset", -1), cursor);
+        for (const char* command : {"SyncMessage", "SyncNoti"}) {
+            while (servers.IsWaiting(command)) {
+                servers.Answer(command, R"({"lastEventId":70})");
+                SettleDbJobs();
+            }
         }
         return cursor;
     }
@@ -87,10 +91,10 @@ TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
     EXPECT_EQ(repair(""), R"(_7Reject({"errorCode":-1,"errorMessage":"not connected"}))");
     CompleteLogin();
     TakeCalls();
-    EXPECT_EQ(repair(""), "") << "the notes are on their way";
-    AnswerNotes();
+    EXPECT_EQ(repair(""), "") << "all is on its way";
+    AnswerBoxes();
     EXPECT_EQ(TakeCalls(),
-              QStringList(R"(_7Resolve({"domains":{"message":true,"noti":false},"errorCode":-1}))"));
+              QStringList(R"(_7Resolve({"domains":{"message":true,"noti":true},"errorCode":0}))"));
     for (const char* domains : {"[]", R"(["x", 5])"}) {
         EXPECT_TRUE(repair(QString(R"(,"domains":)") + domains).startsWith(R"(_7Reject({"errorCode":-2,)"));
     }
@@ -98,17 +102,20 @@ TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
         << "the rooms are still on their way";
 }
 
-TEST_F(Sync, BringsAllNotesOnceMoreWhenTheyWereLastKeptByTheNumbersOfChanges) {
+TEST_F(Sync, BringsNotesAndNotificationsOnceMoreWhenTheyWereLastKeptByTheNumbersOfChanges) {
     CompleteLogin();
-    AnswerNotes();
-    CMessageDB& store = *DBMgr::GetInstance().Get<CMessageDB>();
-    ASSERT_TRUE(store.PutSyncStream({.stream = "msg", .gen = "g", .seq = 5, .state = "LIVE"}, 1));
+    AnswerBoxes();
+    const auto keepByNumbers = [](Database* store, const char* stream) {
+        return store->PutSyncStream({.stream = stream, .gen = "g", .seq = 5, .state = "LIVE"}, 1);
+    };
+    ASSERT_TRUE(keepByNumbers(DBMgr::GetInstance().Get<CMessageDB>(), "msg"));
+    ASSERT_TRUE(keepByNumbers(DBMgr::GetInstance().Get<CNotiDB>(), "noti"));
     for (const int64_t cursor : {0, 70}) {
         Ask(R"({"action":"fullSync"})");
         bridge->SignalReadyOnce("orgReady");
         bridge->SignalReadyOnce("buddyReady");
-        EXPECT_EQ(AnswerNotes(), cursor);
-        EXPECT_THAT(TakeEvents(), testing::Contains(QString("messageReady")));
+        EXPECT_EQ(AnswerBoxes(), cursor);
+        EXPECT_THAT(TakeEvents(), testing::IsSupersetOf({QString("messageReady"), QString("notiReady")}));
     }
 }
 

@@ -1,14 +1,11 @@
-"""The notes that colleagues send each other. Whatever happens to one is noted as an event for everybody whom it concerns,
-and told to them: to the first person's other devices, too.
+"""The notes that colleagues send each other. Whatever happens to one is told to everybody whom it concerns: to the first
+person's other devices, too.
 
 Clients ask for them below /api/comm/. They catch up here the ordinary way, or by `numbered_sync.py`, where who has read
 one's own notes is a stream of its own. Tests call `organisation.notes`.
 """
 
-import threading
-from bisect import bisect_right
-from collections import defaultdict
-
+from trial.boxes import Box
 from trial.people import FOUNDED, now_ms
 
 SENT, READ, DELETED, RETRIEVED = 0x0B80, 0x0B81, 0x0B82, 0x0B83
@@ -46,11 +43,7 @@ def join(organisation):
         return {}
 
     def synchronise(person, body):
-        events = notes.events_of(person.user_id)
-        begin = bisect_right(events, body.get("messageEventOffset", 0), key=lambda event: event["eventId"])
-        page = events[begin:begin + body.get("limit", 500)]
-        return {"events": page, "lastEventId": page[-1]["eventId"] if page else body.get("messageEventOffset", 0),
-                "hasMore": begin + len(page) < len(events)}
+        return notes.page_of(person.user_id, body.get("messageEventOffset", 0), body.get("limit", 500))
 
     def tell_contents(_, body):
         known = [notes.by_code[code] for code in body["messageCodes"] if code in notes.by_code]
@@ -63,23 +56,12 @@ def join(organisation):
         organisation.rest.serve(f"/api/comm/{path}", answer)
 
 
-class Notes:
-    """Any thread, except that of the Kel server."""
-
+class Notes(Box):
     def __init__(self, organisation):
-        self._organisation = organisation
-        self._lock = threading.RLock()
+        # What happened to the notes that each has, and who has read those that each has sent.
+        super().__init__(organisation, member="message", domains=["msg", "sentread"])
         self.by_code = {}
         self.listeners = []  # each is called with a new note
-        # By user id: what happened to the notes that each has, and who has read those that each has sent.
-        self._events, self._reads = defaultdict(list), defaultdict(list)
-        organisation.streams |= {"msg": self._events, "sentread": self._reads}
-        # Greater than any number before, also of an earlier start: clients remember how far they got.
-        self._last_number = now_ms()
-
-    def events_of(self, user_id):
-        with self._lock:
-            return sorted(self._events[user_id] + self._reads[user_id], key=lambda event: event["eventId"])
 
     def found(self, sender_id, receiver_id, title, contents, number):
         """One that has been there from the beginning."""
@@ -123,25 +105,6 @@ class Notes:
             note = self.by_code[code]
             for user_id in {note["sendUserId"], *receiver_ids(note)}:
                 self._tell(RETRIEVED, "RETRIEVE", user_id, {"messageCode": code})
-
-    def _next_number(self):
-        self._last_number += 1
-        return self._last_number
-
-    def _tell(self, command, kind, user_id, news, domain="msg"):
-        self._note(kind, user_id, news, self._next_number(), domain)
-        self._push(command, user_id, news, domain)
-
-    def _note(self, kind, user_id, message, event_id, domain="msg"):
-        self._organisation.streams[domain][user_id].append(
-            {"eventType": kind, "eventId": event_id, "eventDate": message.get("sendDate", now_ms()), "message": message})
-
-    def _push(self, command, user_id, news, domain="msg"):
-        if self._organisation.generation:
-            number = len(self._organisation.streams[domain][user_id])
-            envelope = {"d": domain, "g": self._organisation.generation, "from": number, "to": number}
-            news = news | {"syncSeq": [envelope]}
-        self._organisation.kel.push([user_id], command, news)
 
 
 def to_html(text):

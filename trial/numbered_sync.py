@@ -8,7 +8,7 @@ from dataclasses import dataclass
 
 from trial.people import FOUNDED
 
-DOMAINS = ["uch", "room", "msg", "sentread"]
+DOMAINS = ["uch", "room", "msg", "sentread", "noti"]
 OTHER_GENERATION, NOT_A_MEMBER, MEMBER_ANEW = -41, -44, -52
 
 
@@ -72,6 +72,9 @@ def join(organisation):
             is_complete = end >= base
             events = [event for event in number(stream, begin, min(end, base)) if "gone" not in event]
             items = of_kind(events, "ADD", "SEND", "RECEIVE")
+            if body["d"] == "noti":  # without tombstones: what isn't listed is deleted
+                kept = organisation.notifications.of[person.user_id]
+                items = [item for item in items if item["noti"]["notiCode"] in kept]
             reads, tombstones = of_kind(events, "READ"), of_kind(events, "DEL", "RETRIEVE")
         return {"baseSeq": base, "authoritativeFrom": stream.since, "mrv": stream.membership, "items": items,
                 "reads": reads, "tombstones": tombstones, "complete": is_complete, "next": f"{base} {end}"}
@@ -81,7 +84,8 @@ def join(organisation):
             with rooms.lock:
                 same = {key: body[key] for key in ("d", "s") if key in body}
                 return {"g": generation} | same | answer(person, body)
-        organisation.rest.serve(f"/api/comm/syncseq/{path}", answer_for_stream)
+        for box in ("comm", "noti"):
+            organisation.rest.serve(f"/api/{box}/syncseq/{path}", answer_for_stream)
 
     for path, answer in {"heads": tell_heads, "diff": tell_difference, "snapshot": take_snapshot}.items():
         serve(path, answer)

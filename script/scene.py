@@ -119,6 +119,12 @@ def first_day(page, desktop):
     print("She reads one of the notes that colleagues have sent her:")
     take_picture(desktop, "notes-box")
 
+    page.click("#notifications-tab")
+    page.click_when_there("#notification-lines [data-noti-code=noti3] .line")
+    page.wait_for("document.querySelector('[data-noti-code=noti3] .badge') == null")
+    print("The organisation's other systems have told her something, too:")
+    take_picture(desktop, "notifications")
+
     page.click("#rooms-tab")
     open_room(page)
     capture(page, desktop)

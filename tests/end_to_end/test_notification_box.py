@@ -7,7 +7,7 @@ REFUSED = {"rest": {"/api/noti/sync": 503}}
 COUNT, DROPS = 100, 3
 
 
-class Notifications:
+class NotificationBox:
     """In both ways of synchronising."""
 
     organisation_options = {"people": 20, "rooms": 1, "chats": 5}
@@ -51,9 +51,9 @@ class Notifications:
         self.assertEqual(self.stored(page), self.server_has())
 
 
-class NotificationsTheOrdinaryWay(Notifications, EndToEndTest):
+class NotificationBoxTheOrdinaryWay(NotificationBox, EndToEndTest):
     pass
 
 
-class NotificationsWithNumberedChanges(Notifications, EndToEndTest):
-    organisation_options = Notifications.organisation_options | {"numbered": True}
+class NotificationBoxWithNumberedChanges(NotificationBox, EndToEndTest):
+    organisation_options = NotificationBox.organisation_options | {"numbered": True}

@@ -5,6 +5,7 @@ import { clearBuddies, loadBuddies } from './buddies.js';
 import './drag.js';
 import { clearMessages, closeMessage, loadMessages, openMessage } from './messages.js';
 import { choosePerson, chooseRoomMembers, isChoosing } from './new-room.js';
+import { clearNotifications, loadNotifications } from './notification-box.js';
 import { askOrganisation, clearOrganisation, showOrganisation } from './organisation.js';
 import { arrangePanel, isPanel, showInMainWindow } from './panel.js';
 import { fillPersonLine, findPerson } from './people.js';
@@ -25,6 +26,7 @@ export async function openMainView() {
   loadPeople();
   loadRooms();
   loadMessages();
+  loadNotifications();
   const userId = getMyId();
   tell('setTrayMenuState', { v: 1, userId, items: { memoWindows: true, memoList: true } });
   const person = await findPerson(userId);
@@ -39,6 +41,7 @@ export function closeMainView() {
   closeRoom();
   clearRooms();
   clearMessages();
+  clearNotifications();
   clearBuddies();
   clearOrganisation();
   clearSearch();

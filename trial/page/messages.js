@@ -4,7 +4,7 @@
 import { flatten, findPerson, makeAvatar } from './people.js';
 import { ask, explain, onEvent, onPush } from './program.js';
 import { formatDay, formatNews, formatTime } from './texts.js';
-import { clearList, isNews, make, makeButton, showPane } from './views.js';
+import { clearList, isNews, make, makeButton, showCount, showPane } from './views.js';
 
 // Bits of a note's state, and of what one has to do with it.
 const READ = 4;
@@ -27,8 +27,7 @@ export const writeMessage = (...userIds) => ask('openMessageSendWindow', { userI
 
 export async function loadMessages() {
   const { messages, counts } = await ask('syncMessage');
-  badge.textContent = counts.inboxUnread;
-  badge.hidden = !counts.inboxUnread;
+  showCount(badge, counts.inboxUnread);
   if (!isNews(list, messages)) return;
   const userIds = new Set(messages.map(getOther));
   const people = new Map(await Promise.all([...userIds].map(async (userId) => [userId, await findPerson(userId)])));
@@ -38,7 +37,7 @@ export async function loadMessages() {
 
 export function clearMessages() {
   openCode = null;
-  badge.hidden = true;
+  showCount(badge, 0);
   clearList(list);
 }
 

@@ -35,6 +35,11 @@ export function clearList(list) {
   list.replaceChildren();
 }
 
+export function showCount(badge, count) {
+  badge.textContent = count;
+  badge.hidden = !count;
+}
+
 export function make(tag, { data = {}, ...properties } = {}, ...children) {
   const element = Object.assign(document.createElement(tag), properties);
   Object.assign(element.dataset, data);

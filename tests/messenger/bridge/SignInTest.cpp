@@ -330,13 +330,15 @@ TEST_F(SignIn, OutlastsAShutdownThatIsCalledOffUnlessNobodyWasSignedIn) {
 
 TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
     const auto expectRefusals = [this] {
-        for (const char* action :
-             {"getChannel",       "openChannel",        "findChannelByMembers", "getChannelSummaries",
-              "getChatAround",    "getChatEntryWindow", "getChatWindowBefore",  "getChatWindowAfter",
-              "createChatRoom",   "syncBuddy",          "getChatList",          "peekChatList",
-              "getChannelList",   "getOrgList",         "getOrgSubList",        "openUserDetail",
-              "fullSync",         "openWindow",         "dragOutChat",          "syncMessage",
-              "getMessageDetail", "getMessageCounts"}) {
+        for (const char* action : {"getChannel",          "openChannel",        "findChannelByMembers",
+                                   "getChannelSummaries", "getChatAround",      "getChatEntryWindow",
+                                   "getChatWindowBefore", "getChatWindowAfter", "createChatRoom",
+                                   "syncBuddy",           "getChatList",        "peekChatList",
+                                   "getChannelList",      "getOrgList",         "getOrgSubList",
+                                   "openUserDetail",      "fullSync",           "openWindow",
+                                   "dragOutChat",         "syncMessage",        "getMessageDetail",
+                                   "getMessageCounts",    "syncNoti",           "getNotiCounts",
+                                   "loadMoreNotis"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

@@ -1,0 +1,60 @@
+// The notification box: what the organisation's other systems tell, and how much of it waits to be read. A line that is
+// chosen shows all of its text.
+
+import { ask, onEvent, onPush } from './program.js';
+import { formatNews } from './texts.js';
+import { clearList, isNews, make, showCount } from './views.js';
+
+const list = document.querySelector('#notification-lines');
+const badge = document.querySelector('#unread-notifications');
+const readAll = document.querySelector('#read-all');
+
+let openCode = null;
+
+export async function loadNotifications() {
+  show(...await Promise.all([ask('loadMoreNotis'), ask('getNotiCounts')]));
+}
+
+export function clearNotifications() {
+  openCode = null;
+  showCount(badge, 0);
+  clearList(list);
+}
+
+function show({ notis }, { counts }) {
+  showCount(badge, counts.unread);
+  readAll.hidden = !counts.unread;
+  if (!isNews(list, notis)) return;
+  list.replaceChildren(...notis.map(makeNotification));
+  if (!notis.length) list.append(make('p', { className: 'hint' }, '받은 알림이 없습니다.'));
+}
+
+function makeNotification({ notiCode, systemName, notiTitle, notiContents, sendDate, read }) {
+  const news = read ? [] : [make('span', { className: 'badge' }, 'N')];
+  const line = make('button', { className: 'line room', ariaExpanded: notiCode === openCode },
+    make('span', { className: 'avatar group', ariaHidden: 'true' }, systemName.slice(0, 2)),
+    make('span', { className: 'name' }, notiTitle),
+    make('span', { className: 'date' }, formatNews(sendDate)),
+    make('span', { className: 'role' }, `${systemName} · ${notiContents}`),
+    ...news);
+  line.addEventListener('click', () => {
+    openCode = openCode === notiCode ? null : notiCode;
+    for (const { firstChild } of list.children) firstChild.ariaExpanded = firstChild === line && Boolean(openCode);
+    if (!read) change('readNoti', { notiCode });
+  });
+  const remove = make('button', { className: 'icon', title: '지우기' });
+  remove.innerHTML = '<svg><use href="#cross" /></svg>';
+  remove.addEventListener('click', () => change('deleteNoti', { notiCode }));
+  return make('div', { className: 'notification', data: { notiCode } }, line, remove);
+}
+
+const change = (action, details) => ask(action, details).then(loadNotifications);
+
+onEvent('notiReady', loadNotifications);
+onPush(['NotificationEvent', 'ReadNotiEvent', 'DeleteNotiEvent'], loadNotifications);
+readAll.addEventListener('click', () => change('readAllNotis'));
+// Who opens the box wants to see what the server has.
+document.querySelector('#notifications-tab').addEventListener('click', async () => {
+  const box = await ask('syncNoti');
+  show(box, box);
+});

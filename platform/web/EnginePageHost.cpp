@@ -358,9 +358,19 @@ void EnginePageHost::AwaitDrawing() {
                          });
 }
 
+// From the first moment on in which there is something to draw, not only from the load's end.
+void EnginePageHost::InstallDrawingWatch() {
+    QWebEngineScript script;
+    script.setSourceCode(kHasDrawn);
+    script.setInjectionPoint(QWebEngineScript::DocumentReady);
+    script.setWorldId(QWebEngineScript::ApplicationWorld);
+    page_->scripts().insert(script);
+}
+
 void EnginePageHost::InstallDocumentScripts(const QString& origin) {
     scriptOrigin_ = origin;
     page_->scripts().clear();
+    if (onDrawn_) InstallDrawingWatch();
     if (origin.isEmpty()) return;
 
     const auto install = [&](const QString& source) {

@@ -92,6 +92,7 @@ private:
     void OnUnloading(const QWebEngineLoadingInfo& info);
     void InstallDocumentScripts(const QString& origin);
     void AwaitDrawing();
+    void InstallDrawingWatch();
     void ShowDeveloperTools();
 
     void ServeRequests();

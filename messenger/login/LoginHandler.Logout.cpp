@@ -21,6 +21,7 @@ void CLoginHandler::OnTokenExpired(const QString& reason) {
 }
 
 bool CLoginHandler::OnPush(int commandCode, const Json::Value& body) {
+    if (commandCode == KelPush::setConfig) settingsRefetch_.OnFrontendVersionSignal(body);
     if (commandCode != KelPush::DualConnectionKickEvent) return false;
     OnDualConnectionKick(body);
     return true;

@@ -168,6 +168,7 @@ void CLoginHandler::LeaveAccount() {
 
 void CLoginHandler::ResetSession() {
     AbandonAttempt();
+    settingsRefetch_.Cancel();
     LeaveAccount();
     ResetClientSecurityPolicy();
     userDirectory_.Clear();

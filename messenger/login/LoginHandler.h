@@ -24,6 +24,7 @@
 
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/login/CredentialStore.h"
+#include "messenger/login/SettingsRefetch.h"
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/KelClient.h"
 #include "messenger/net/KelResponses.h"
@@ -197,6 +198,8 @@ private:
 
     bool hasSession_ = false;        // a sign-in has succeeded, and no sign-out has followed
     bool autoSyncDeferred_ = false;  // the main page is being loaded anew, and will ask for it
+
+    SettingsRefetch settingsRefetch_{kelClient_, httpClient_};
 
     UiAnchor anchor_;  // a sign-in outlives the session before it
 };

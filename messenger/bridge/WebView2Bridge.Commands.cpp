@@ -65,6 +65,9 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"login", CommandOf(this, &Bridge::login)},
         {"autoLogin", CommandOf(this, &Bridge::autoLogin)},
         {"logout", CommandOf(this, &Bridge::logout)},
+        {"checkPortalTicket", CommandOf(login_.get(), &CLoginHandler::CheckPortalTicket)},
+        {"ssoLogin", CommandOf(login_.get(), &CLoginHandler::QrLogin)},
+        {"getClientState", CommandOf(this, &Bridge::getClientState)},
         {"SetCredential", CommandOf(login_.get(), &CLoginHandler::SetCredential)},
         {"GetCredential", CommandOf(login_.get(), &CLoginHandler::GetCredential)},
 

@@ -47,6 +47,12 @@ void CWebView2Bridge::logout(const JsRequestContext& context, const Json::Value&
     login_->Logout(request);
 }
 
+void CWebView2Bridge::getClientState(const JsRequestContext& context, const Json::Value& request) {
+    const bool isFromPanel = popups_.FindWindowType(context.sourceWindow) == PopupWindowType::Panel;
+    if (!isFromPanel) return RejectUnknownAction(context);  // the others have sign-in commands of their own
+    login_->GetClientState(context, request);
+}
+
 void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     if (connection == KelConnection::Up) {
         reconnect_.OnConnectionUp();

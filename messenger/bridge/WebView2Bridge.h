@@ -167,6 +167,7 @@ private:
     void login(const JsRequestContext& context, const Json::Value& request);
     void autoLogin(const JsRequestContext& context, const Json::Value& request);
     void logout(const JsRequestContext& context, const Json::Value& request);
+    void getClientState(const JsRequestContext& context, const Json::Value& request);
     void getSyncStatus(const JsRequestContext& context, const Json::Value& request);
     void fullSync(const JsRequestContext& context, const Json::Value& request);
     void repairSync(const JsRequestContext& context, const Json::Value& request);

@@ -1,22 +1,16 @@
 // Signing in without the user: when the page starts, and whenever the session was lost.
 
-#include <QRegularExpression>
-
+#include "messenger/login/LoginHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
-#include "messenger/login/LoginHandler.h"
+#include "messenger/login/CallbackId.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
 
 constexpr int kTokenRefused = -2;
-
-bool IsValidCallbackId(const QString& id) {
-    static const QRegularExpression pattern(R"(\A[A-Za-z0-9_]{1,64}\z)");
-    return pattern.match(id).hasMatch();
-}
 
 constexpr char kSharedReplyName[] = "autoLogin";
 
@@ -39,11 +33,8 @@ void CLoginHandler::AutoLogin(const JsRequestContext& context, const Json::Value
     const QString replyName = GetReplyName(request);
     if (kelClient_.IsSignedIn()) {
         DebugLog("[Flow] ── AutoLogin 이미 연결됨 → 캐시된 로그인 데이터 resolve");
-        Json::Value answer = lastLoginResult_;
-        // The one that came with the sign-in may have run out since.
-        if (answer.isMember("accessToken"))
-            answer["accessToken"] = httpClient_.GetAccessToken().toStdString();
-        Answer(replyName == kSharedReplyName ? context : JsRequestContext{.action = replyName}, answer);
+        Answer(replyName == kSharedReplyName ? context : JsRequestContext{.action = replyName},
+               GetLastLoginResult());
         return StartDeferredAutoSync();
     }
     // Beginning anew would cut it off: for ever, when the page asks as soon as it hears that the line stands.

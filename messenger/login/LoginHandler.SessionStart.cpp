@@ -92,7 +92,9 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
     });
     lastLoginResult_ = MakeLoginResult(attempt, reply);
     if (IMainWindow* window = bridge_->GetMainWindow()) window->EnterMainLayout();
-    ResolveLogin(lastLoginResult_);
+    Json::Value answer = lastLoginResult_;
+    if (!attempt.target.isEmpty()) answer["target"] = attempt.target.toStdString();
+    ResolveLogin(answer);
     StartAutoSyncOnPage();
 }
 

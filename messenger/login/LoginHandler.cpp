@@ -46,6 +46,7 @@ void CLoginHandler::Login(const Json::Value& request) {
 }
 
 void CLoginHandler::SignInByPassword(const Json::Value& request) {
+    AbandonExchanges();
     ClearSessionCredential();
     PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
     LoginAttempt attempt = StartAttempt(kPasswordLogin);
@@ -56,10 +57,7 @@ void CLoginHandler::SignInByPassword(const Json::Value& request) {
     if (!host.isEmpty()) attempt.bridgeHost = host;
     if (port != 0) attempt.bridgePort = port;
 
-    if (!kelClient_.IsIdle()) kelClient_.Disconnect("RELOGIN");
-    // The reconnect that this has armed would sign the old user in, or cut this sign-in off.
-    bridge_->DisableReconnect();
-    bridge_->EnableReconnect();
+    EndOldLine();
 
     Json::Value body = MakePasswordLogin(request);
     AddClientIp(body);
@@ -83,7 +81,8 @@ void CLoginHandler::OnRestLoginResponse(const LoginAttempt& attempt, const CHttp
         return AbandonAttempt();  // who only joined it can't choose
     }
     // A page of something that stands between us and the server is no acceptance, whatever its status.
-    if (response.IsOk() && !reply.accessToken.isEmpty()) return OnPasswordAccepted(attempt, reply);
+    if (response.IsOk() && !reply.accessToken.isEmpty())
+        return EnterWithTokens(attempt, reply, "/auth/login");
 
     SessionLog(QString("[Login] 실패 — REST login HTTP %1 errorCode=%2")
                    .arg(response.status)
@@ -93,7 +92,8 @@ void CLoginHandler::OnRestLoginResponse(const LoginAttempt& attempt, const CHttp
     RejectLogin(attempt, error);
 }
 
-void CLoginHandler::OnPasswordAccepted(LoginAttempt attempt, const CLoginResponse& reply) {
+void CLoginHandler::EnterWithTokens(LoginAttempt attempt, const CLoginResponse& reply,
+                                    const QString& source) {
     attempt.userId = reply.userId.isEmpty() ? attempt.loginId : reply.userId;
     attempt.accessToken = reply.accessToken;
     SignOutOtherUser(attempt);
@@ -102,7 +102,7 @@ void CLoginHandler::OnPasswordAccepted(LoginAttempt attempt, const CLoginRespons
         sessionRefreshToken_ = reply.refreshToken;
         sessionUserId_ = attempt.userId;
     }
-    StashDisabledFeatures(reply.raw, attempt.userId, "/auth/login");
+    StashDisabledFeatures(reply.raw, attempt.userId, source);
     EnterAccount(attempt);
     RunSyncConfig(attempt);
 }
@@ -131,6 +131,21 @@ void CLoginHandler::AbandonAttempt() {
     for (const QString& name : std::exchange(replyNames_, {})) {
         Refuse({.action = name}, -1, "로그인이 취소되었습니다.");
     }
+}
+
+// Somebody has typed a password, or the REST client has forgotten what it was asked.
+void CLoginHandler::AbandonExchanges() {
+    for (Exchange* exchange : {&ticketExchange_, &qrExchange_}) {
+        const QString name = std::exchange(exchange->replyName, {});
+        if (!name.isEmpty()) Refuse({.action = name}, -1, "로그인이 취소되었습니다.");
+    }
+}
+
+void CLoginHandler::EndOldLine() {
+    if (!kelClient_.IsIdle()) kelClient_.Disconnect("RELOGIN");
+    // The reconnect that this has armed would sign the old user in, or cut the new sign-in off.
+    bridge_->DisableReconnect();
+    bridge_->EnableReconnect();
 }
 
 // The people, rooms and tokens of whoever was here before are not this user's, whether the line still stood
@@ -168,6 +183,7 @@ void CLoginHandler::LeaveAccount() {
 
 void CLoginHandler::ResetSession() {
     AbandonAttempt();
+    AbandonExchanges();
     settingsRefetch_.Cancel();
     LeaveAccount();
     ResetClientSecurityPolicy();

@@ -1,8 +1,9 @@
 // Signs the user in and out, and keeps the session's tokens fresh.
 //
-// A password, or a refresh token from an earlier sign-in, gives an access token over REST. From there all
-// roads are one: RunSyncConfig() fetches the server's settings, ConnectKel() starts the Kel session with HI,
-// and the page gets its answer. Every attempt has a number, and the replies of an older one change nothing.
+// A password, a refresh token from an earlier sign-in, the company portal's ticket or the token of a QR
+// sign-in gives an access token over REST. From there all roads are one: RunSyncConfig() fetches the server's
+// settings, ConnectKel() starts the Kel session with HI, and the page gets its answer. Every attempt has a
+// number, and the replies of an older one change nothing.
 //
 // A refresh token lies in up to two places: in memory for as long as the session, and in the keyring when the
 // user wants to stay signed in. The server replaces it with every use, so only one request at a time may
@@ -12,7 +13,8 @@
 //
 // A topic a file: LoginHandler.cpp (password, end of a session), .SessionStart.cpp (settings, HI, the
 // answer), .Settings.cpp (applying them; disabled features), .Logout.cpp (sign-out, expiry, kick),
-// .Refresh.cpp (access tokens), .AutoLogin.cpp and .Credentials.cpp (the page's credential commands).
+// .Refresh.cpp (access tokens), .AutoLogin.cpp, .Portal.cpp (portal tickets; panels), .QrLogin.cpp and
+// .Credentials.cpp (the page's credential commands).
 #pragma once
 
 #include <json/value.h>
@@ -57,6 +59,15 @@ public:
     void AutoLogin(const JsRequestContext& context, const Json::Value& request);
     void Logout(const Json::Value& request);
 
+    // Signs in by the portal's ticket, if one waits. Otherwise the answer tells who is signed in, or that
+    // there was no ticket.
+    void CheckPortalTicket(const JsRequestContext& context, const Json::Value& request);
+    // Signs in by a refresh token that the page got from its QR sign-in ("ssoLogin"). Only the newest of
+    // several requests is answered.
+    void QrLogin(const JsRequestContext& context, const Json::Value& request);
+    // Tells a panel whether it can use the main window's session.
+    void GetClientState(const JsRequestContext& context, const Json::Value& request);
+
     // Whether the user wants to stay signed in. The page says so after the sign-in.
     void SetCredential(const JsRequestContext& context, const Json::Value& request);
     // Whom the sign-in page offers, and whether it may sign in by itself. Answers when the keyring has.
@@ -96,6 +107,20 @@ private:
         QString bridgeHost;  // of the Kel server
         int bridgePort = 0;
         bool isAutoLogin = false;  // a failure counts for the reconnect scheduler
+        QString target = {};       // where in the front end the portal wants the user to go
+    };
+
+    // A ticket or token is with the server, which says whose it is. Until it is accepted nothing else
+    // changes.
+    struct Exchange {
+        uint32_t number = 0;  // only the newest one's reply counts
+        QString replyName;    // who waits for it; empty when none is on its way
+    };
+    struct QrLoginRequest {
+        uint32_t number = 0;
+        QString userId;
+        QString loginId;
+        QString refreshToken;
     };
 
     // A refresh token with which the program can sign in by itself.
@@ -108,7 +133,8 @@ private:
     // LoginHandler.cpp
     void SignInByPassword(const Json::Value& request);
     void OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response);
-    void OnPasswordAccepted(LoginAttempt attempt, const CLoginResponse& reply);
+    // The session's tokens are there. `source` names the reply in the log.
+    void EnterWithTokens(LoginAttempt attempt, const CLoginResponse& reply, const QString& source);
     void ResetSession();
 
     // Begins a sign-in that the page asked for under this name. One that is still under way is abandoned.
@@ -117,6 +143,8 @@ private:
     bool IsCurrent(const LoginAttempt& attempt) const { return attempt.number == lastAttempt_; }
     bool IsSigningIn() const { return !replyNames_.isEmpty(); }
     void AbandonAttempt();
+    void AbandonExchanges();
+    void EndOldLine();
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
     void LeaveAccount();
@@ -166,6 +194,20 @@ private:
     void OnAutoLoginRefreshHttpError(const LoginAttempt& attempt, int code, const QString& text);
     void EndDeadLogin(const LoginAttempt& attempt, const Json::Value& error, const QString& reason);
 
+    // LoginHandler.Portal.cpp
+    void AnswerWithoutTicket(const JsRequestContext& context);
+    void SendSsoLogin(const QString& ticket);
+    void OnSsoLoginResponse(const CHttpResponse& response);
+    void ContinueSsoLogin(const CLoginResponse& reply, const QString& target);
+    Json::Value GetLastLoginResult() const;  // with the newest access token
+
+    // LoginHandler.QrLogin.cpp
+    bool IsWaiting(const QrLoginRequest& request) const;
+    void SendQrToken(const QrLoginRequest& request);
+    void OnQrTokenExchange(const QrLoginRequest& request, const CHttpResponse& response);
+    void ContinueQrLogin(const QrLoginRequest& request, CLoginResponse reply);
+    void RefuseQrLogin(int code, const QString& text);
+
     // LoginHandler.Credentials.cpp
     void AnswerGetCredential(const JsRequestContext& context);
 
@@ -182,6 +224,8 @@ private:
     QStringList replyNames_;
     int64_t loginStartTick_ = 0;
     QString loginMethodLabel_;  // "수동", "자동(저장 토큰)", ...
+    Exchange ticketExchange_;
+    Exchange qrExchange_;
 
     // The refresh token in memory, and whose it is.
     QString sessionRefreshToken_;

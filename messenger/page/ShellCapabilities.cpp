@@ -17,7 +17,7 @@ constexpr char kCapabilities[] =
 // Those that aren't there yet. Whoever builds one takes its name out here; it stays in the list above.
 constexpr char kDisabledCapabilities[] =
     "http.request http.auth org.user.batch prefs.local push.all.direct burn1 "
-    "window.panel retention.local retention.local.counts "
+    "retention.local retention.local.counts "
     "chat.collection chat.peek chat.search.filter";
 
 QStringList SplitNames(const QString& list) {

@@ -1,0 +1,117 @@
+// Signing in by the ticket of the company portal, and what panels ask about the session.
+
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/login/LoginHandler.h"
+#include "messenger/login/PortalLaunch.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/page/FrontendUrls.h"
+#include "messenger/page/Preferences.h"
+#include "messenger/store/DBMgr.h"
+
+namespace {
+
+constexpr char kPortalLogin[] = "checkPortalTicket";
+
+}  // namespace
+
+void CLoginHandler::CheckPortalTicket(const JsRequestContext& context, const Json::Value&) {
+    const bool isPending = !PendingPortalTicket().isEmpty();
+    DebugLog(QString("[PortalLaunch] FE 게이트 checkPortalTicket 수신 — pending=%1").arg(isPending));
+    if (!isPending) return AnswerWithoutTicket(context);
+
+    // A ticket is good once: it stays here until the stores can take the account.
+    DBMgr::GetInstance().WhenStoresOpen(
+        [this, context, handler = anchor_.GetTarget()](const QString& trouble) {
+            if (!handler.IsAlive()) return;
+            if (!trouble.isEmpty()) return Refuse(context, -1, trouble);
+            const QString ticket = std::exchange(PendingPortalTicket(), {});
+            if (ticket.isEmpty()) return AnswerWithoutTicket(context);
+            context.Settle();
+            SendSsoLogin(ticket);
+        });
+}
+
+void CLoginHandler::AnswerWithoutTicket(const JsRequestContext& context) {
+    // The page was loaded anew while its ticket is on the way: the answer will reach this one.
+    if (!ticketExchange_.replyName.isEmpty() || replyNames_.contains(kPortalLogin)) return context.Settle();
+    if (kelClient_.IsSignedIn()) {
+        Answer(context, GetLastLoginResult());
+        return StartDeferredAutoSync();
+    }
+    Json::Value answer;
+    answer["hasTicket"] = false;
+    Answer(context, answer);
+}
+
+void CLoginHandler::SendSsoLogin(const QString& ticket) {
+    SessionLog("[Login] 시도 (SSO)");
+    ticketExchange_ = {.number = ticketExchange_.number + 1, .replyName = kPortalLogin};
+    Json::Value body;
+    body["ticket"] = ticket.toStdString();
+    body["deviceId"] = GetDeviceId().toStdString();
+    body["deviceType"] = "pc";
+    AddClientIp(body);
+    httpClient_.Open(GetRestBaseUrl());
+    httpClient_.Send(CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::LoginSso), body),
+                     [this, number = ticketExchange_.number](const CHttpResponse& response) {
+                         if (number == ticketExchange_.number) OnSsoLoginResponse(response);
+                     });
+}
+
+void CLoginHandler::OnSsoLoginResponse(const CHttpResponse& response) {
+    if (std::exchange(ticketExchange_.replyName, {}).isEmpty()) return;  // a password was typed meanwhile
+    CLoginResponse reply;
+    reply.Parse(response.body);
+    if (!response.IsOk() || reply.accessToken.isEmpty() || reply.userId.isEmpty()) {
+        SessionLog(QString("[Login] 실패 — SSO HTTP %1 errorCode=%2")
+                       .arg(response.status)
+                       .arg(response.GetErrorCode()));
+        Json::Value error = response.body.isObject() ? response.body : Json::objectValue;
+        if (IsErrorCodeZero(error)) error["errorCode"] = response.GetFailureCode();
+        error["httpStatus"] = response.status;
+        return bridge_->Reject({.action = kPortalLogin}, error);
+    }
+
+    const QString target = JsonGetCString(response.body, "target");
+    if (!kelClient_.IsSignedIn() || GetCurrentUserId() != reply.userId)
+        return ContinueSsoLogin(reply, target);
+    Json::Value answer;
+    answer["alreadyLoggedIn"] = true;
+    if (!target.isEmpty()) answer["target"] = target.toStdString();
+    Answer({.action = kPortalLogin}, answer);
+}
+
+void CLoginHandler::ContinueSsoLogin(const CLoginResponse& reply, const QString& target) {
+    ClearSessionCredential();
+    LoginAttempt attempt = StartAttempt(kPortalLogin);
+    loginMethodLabel_ = "SSO";
+    attempt.loginId = JsonGetCString(reply.raw, "loginId", reply.userId);
+    attempt.target = target;
+    EndOldLine();
+    EnterWithTokens(attempt, reply, "/auth/login/sso");
+}
+
+Json::Value CLoginHandler::GetLastLoginResult() const {
+    Json::Value result = lastLoginResult_;
+    // The one that came with the sign-in may have run out since.
+    if (result.isMember("accessToken")) result["accessToken"] = httpClient_.GetAccessToken().toStdString();
+    return result;
+}
+
+void CLoginHandler::GetClientState(const JsRequestContext& context, const Json::Value&) {
+    const QString userId = GetOwnUserId();
+    const QString accessToken = httpClient_.GetAccessToken();
+    const bool isUsable =
+        !userId.isEmpty() && !accessToken.isEmpty() && JsonGetCString(lastLoginResult_, "userId") == userId;
+    Json::Value state = isUsable ? lastLoginResult_ : Json::objectValue;
+    if (isUsable) state["accessToken"] = accessToken.toStdString();
+    state.removeMember("refreshToken");
+    state["errorCode"] = 0;
+    state["needLogin"] = !isUsable;
+    DebugLog(QString("[Panel] getClientState → needLogin=%1").arg(!isUsable));
+    bridge_->ResolveToSource(context, state);
+}

@@ -1,0 +1,251 @@
+// Signing in without a password: by the company portal's ticket, or by the token of a QR sign-in.
+
+#include "messenger/common/ProcessState.h"
+#include "messenger/login/PortalLaunch.h"
+#include "tests/messenger/bridge/SignInFixture.h"
+#include "tests/messenger/store/KeyringOnly.h"
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+class PortalLogin : public SignInFixture {
+protected:
+    ~PortalLogin() override { PendingPortalTicket().clear(); }
+
+    void OpenPortalLink(const QString& ticket = "T-1") {
+        PendingPortalTicket() = ticket;
+        CheckTicket();
+    }
+    void CheckTicket() { Ask(R"({"action":"checkPortalTicket"})"); }
+    void AcceptTicket(const std::string& userId, const std::string& more = "") {
+        servers.Answer("LoginSso", R"({"userId":")" + userId + R"(","accessToken":"A-)" + userId +
+                                       R"(","refreshToken":"R-)" + userId + "\"" + more + "}");
+    }
+    void CompleteSignIn() {
+        TellSettings();
+        GreetServer();
+        AcceptHi();
+        ASSERT_TRUE(kelClient.IsSignedIn());
+    }
+    std::string JoinedCalls() { return TakeCalls().join('|').toStdString(); }
+};
+
+class QrLogin : public PortalLogin {
+protected:
+    void HandInToken(const QString& more = "") {
+        page.SendMessage(R"({"action":"ssoLogin","userId":"u1","refreshToken":"Q-1")" + more + "}");
+    }
+    void AcceptToken(const std::string& userId = "u1") {
+        servers.Answer("RefreshToken", R"({"errorCode":0,"accessToken":"A-Q","userId":")" + userId + "\"}");
+    }
+};
+
+}  // namespace
+
+TEST_F(PortalLogin, NeedsNoPasswordAndTellsThePageOnceWhereToGo) {
+    OpenPortalLink();
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(AllOf(StartsWith("LoginSso "), HasSubstr("\"pc\""),
+                                                       HasSubstr(R"("ticket":"T-1"})"))));
+    CheckTicket();  // the page was loaded anew: the one answer serves both
+    AcceptTicket("u1", R"(,"loginId":"hana","target":"notes")");
+    EXPECT_EQ(GetAccountUserId(), "hana");
+    CheckTicket();
+    EXPECT_EQ(TakeCalls(), QStringList());
+    CompleteSignIn();
+    EXPECT_EQ(TakeCalls(), QStringList("_checkPortalTicketResolve("
+                                       R"({"errorCode":0,"nick":"하나","target":"notes","userId":"u1"}))"));
+    CheckTicket();
+    EXPECT_EQ(TakeCalls(), QStringList("_checkPortalTicketResolve("
+                                       R"({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    EXPECT_FALSE(credentials.HasSavedLogin());
+
+    servers.LoseConnection();
+    clock.Advance(3s);
+    EXPECT_EQ(servers.GetWaiting("RefreshToken")["refreshToken"], "R-u1");
+}
+
+TEST_F(PortalLogin, IsNotTriedWithoutATicket) {
+    CheckTicket();
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_checkPortalTicketResolve({"hasTicket":false}))"));
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+}
+
+TEST_F(PortalLogin, LeavesTheSessionOfTheSameAccountAlone) {
+    CompleteLogin();
+    OpenPortalLink();
+    AcceptTicket("u1", R"(,"target":"notes","accessToken":"A-2")");
+    EXPECT_EQ(TakeCalls(),
+              QStringList(R"(_checkPortalTicketResolve({"alreadyLoggedIn":true,"target":"notes"}))"));
+    EXPECT_EQ(httpClient.GetAccessToken(), "A-u1");
+    EXPECT_FALSE(servers.IsWaiting("SyncConfig"));
+}
+
+TEST_F(PortalLogin, OfAnotherAccountFindsNothingOfTheFirst) {
+    for (const bool isConnected : {true, false}) {
+        SCOPED_TRACE(isConnected);
+        CompleteLogin("u1");
+        credentials.SaveRefreshToken("R-u1");
+        if (!isConnected) servers.LoseConnection();
+        OpenPortalLink();
+        AcceptTicket("u2");
+        EXPECT_EQ(TakeCalls(), QStringList("_logoutResolve({})"));
+        EXPECT_FALSE(credentials.HasSavedRefreshToken());
+        CompleteSignIn();
+        clock.Advance(1min);  // a reconnect of the first would have begun by then
+        EXPECT_FALSE(servers.IsWaiting("RefreshToken"));
+        EXPECT_EQ(GetCurrentUserId(), "u2");
+        EXPECT_THAT(JoinedCalls(),
+                    HasSubstr(R"(_checkPortalTicketResolve({"errorCode":0,"nick":"하나","userId":"u2"}))"));
+    }
+}
+
+TEST_F(PortalLogin, CostsNobodyAnythingWhenTheTicketIsRefused) {
+    const auto refuse = [this](const char* answer, int httpStatus) {
+        OpenPortalLink();
+        servers.Answer("LoginSso", answer, httpStatus);
+        return TakeCalls().value(0);
+    };
+    CompleteLogin();
+    for (const auto& [answer, httpStatus, expected] : std::vector<std::tuple<const char*, int, QString>>{
+             {R"({"errorCode":7})", 401, R"({"errorCode":7,"httpStatus":401})"},
+             {"", 403, R"({"errorCode":403,"httpStatus":403})"},
+             {R"({"accessToken":"A"})", 200, R"({"accessToken":"A","errorCode":-999,"httpStatus":200})"},
+             {"", 0, R"({"errorCode":-999,"httpStatus":0})"}}) {
+        EXPECT_EQ(refuse(answer, httpStatus), "_checkPortalTicketReject(" + expected + ")");
+        EXPECT_TRUE(kelClient.IsSignedIn());
+    }
+
+    servers.LoseConnection();
+    clock.Advance(3s);
+    refuse("", 401);
+    servers.Answer("RefreshToken", R"({"accessToken":"A2","refreshToken":"R2"})");
+    CompleteSignIn();
+
+    BeginLogin();
+    refuse("", 401);
+    AcceptPassword();
+    CompleteSignIn();
+    EXPECT_THAT(JoinedCalls(), HasSubstr("|_loginResolve("));
+}
+
+TEST_F(PortalLogin, GivesWayToAPasswordAndToASignOut) {
+    const QString cancelled =
+        R"(_checkPortalTicketReject({"errorCode":-1,"errorMessage":"로그인이 취소되었습니다."}))";
+    OpenPortalLink();
+    BeginLogin();
+    EXPECT_EQ(TakeCalls(), QStringList(cancelled));
+    AcceptTicket("u2");
+    AcceptPassword();
+    CompleteSignIn();
+    EXPECT_EQ(GetCurrentUserId(), "u1");
+    TakeCalls();
+
+    OpenPortalLink();
+    Ask(R"({"action":"logout"})");
+    EXPECT_EQ(TakeCalls(), QStringList({cancelled, "_logoutResolve({})"}));
+}
+
+TEST_F(PortalLogin, SpendsNoTicketWhileTheStoresHaveNoKey) {
+    FakeKeyring locked;
+    locked.answers = false;
+    const KeyringOnly machine(locked);
+    DBMgr::GetInstance().InitPath("somebody");
+    OpenPortalLink();
+    EXPECT_THAT(JoinedCalls(), StartsWith(R"(_checkPortalTicketReject({"errorCode":-1,)"));
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    EXPECT_EQ(PendingPortalTicket(), "T-1");
+}
+
+TEST_F(PortalLogin, IsWhereOnlyPanelsLearnOfTheSession) {
+    CompleteLogin();
+    EXPECT_THAT(CallsAfter(R"({"action":"getClientState"})").value(0).toStdString(),
+                HasSubstr("Unhandled action: getClientState"));
+    Ask(R"({"action":"openWindow","type":"panel","nav":"notes"})");
+    SettleDbJobs();
+    ASSERT_EQ(popupPages.size(), 1U);
+    FakePageHost& panel = *popupPages[0];
+    panel.CompleteNavigation();
+    panel.scripts.clear();
+    const auto ask = [&] {
+        panel.SendMessage(R"({"action":"getClientState"})");
+        return TakeCalls(panel);
+    };
+    EXPECT_EQ(ask(),
+              QStringList(R"(_getClientStateResolve({"accessToken":"A-u1","errorCode":0,"needLogin":false,)"
+                          R"("nick":"하나","userId":"u1"}))"));
+    httpClient.SetAccessToken("");
+    EXPECT_EQ(ask(), QStringList(R"(_getClientStateResolve({"errorCode":0,"needLogin":true}))"));
+}
+
+TEST_F(QrLogin, KeepsItsTokenInMemoryAndForgetsTheSavedLogin) {
+    credentials.SaveCredentialUserId("duri");
+    credentials.SaveRefreshToken("R-duri");
+    HandInToken(R"(,"loginId":"hana","_callbackId":"7")");
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(AllOf(StartsWith("RefreshToken "), HasSubstr("Q-1"))));
+    AcceptToken();
+    CompleteSignIn();
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_7Resolve({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    EXPECT_EQ(GetAccountUserId(), "hana");
+    EXPECT_EQ(credentials.LoadCredentialUserId(), "");
+    EXPECT_FALSE(credentials.HasSavedRefreshToken());
+
+    // Once more: the session stays as it is.
+    HandInToken();
+    servers.Answer("RefreshToken", R"({"errorCode":0,"accessToken":"A-3","userId":"u1"})");
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_ssoLoginResolve({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    EXPECT_EQ(httpClient.GetAccessToken(), "A-Q");
+
+    servers.LoseConnection();
+    clock.Advance(3s);
+    EXPECT_EQ(servers.GetWaiting("RefreshToken")["refreshToken"], "Q-1");
+}
+
+TEST_F(QrLogin, AnswersTheNewestRequestAloneUnderTheNameItWants) {
+    for (const auto& [ids, name] :
+         std::vector<std::pair<QString, QString>>{{R"("_loginCallbackId":"a_1","_callbackId":"7")", "a_1"},
+                                                  {R"("_loginCallbackId":"a-1","_callbackId":"7")", "7"},
+                                                  {R"("_callbackId":"autoLogin")", "ssoLogin"}}) {
+        HandInToken();
+        EXPECT_EQ(CallsAfter(R"({"action":"ssoLogin","userId":"u1",)" + ids + "}"),
+                  QStringList("_" + name + R"(Reject({"errorCode":-1,"errorMessage":"invalid params"}))"));
+        AcceptToken();
+        EXPECT_EQ(TakeCalls(), QStringList());
+        EXPECT_FALSE(servers.IsWaiting("SyncConfig"));
+    }
+}
+
+TEST_F(QrLogin, SaysWhyTheTokenWasNotAccepted) {
+    for (const auto& [answer, httpStatus, code] : std::vector<std::tuple<const char*, int, int>>{
+             {"{}", 401, 401},
+             {R"({"errorCode":-3})", 503, -3},
+             {R"({"errorCode":-4})", 503, 503},
+             {"", 429, 429},
+             {"", 0, -999},
+             {R"({"accessToken":"A","userId":"u1"})", 200, -999},
+             {R"({"errorCode":12})", 200, 12},
+             {R"({"errorCode":0,"userId":"u1"})", 200, -999},
+             {R"({"errorCode":0,"accessToken":"A","userId":"U1"})", 200, -999}}) {
+        HandInToken();
+        servers.Answer("RefreshToken", answer, httpStatus);
+        EXPECT_EQ(TakeCalls(), QStringList(QString(R"(_ssoLoginReject({"errorCode":%1,)"
+                                                   R"("errorMessage":"QR token exchange failed"}))")
+                                               .arg(code)));
+    }
+}
+
+TEST_F(QrLogin, GivesWayToAnyOtherSignIn) {
+    HandInToken();
+    OpenPortalLink();
+    AcceptTicket("u2");
+    AcceptToken();
+    EXPECT_EQ(TakeCalls(),
+              QStringList(R"(_ssoLoginReject({"errorCode":-1,"errorMessage":"login in progress"}))"));
+    CompleteSignIn();
+    EXPECT_EQ(GetCurrentUserId(), "u2");
+}

@@ -37,18 +37,22 @@ class People:
         """The person with new tokens; None when the password is wrong."""
         for person in self.by_id.values():
             if (person.login_id, person.password) == (login_id, password):
-                return person, self._issue_both(person)
+                return person, self.issue_tokens(person)
         return None
 
     def refresh(self, refresh_token):
         """The person with new tokens, and the old refresh token is dead; None when it was dead already."""
         with self._lock:
             owner = self._owners["refresh"].pop(refresh_token, None)
-        return owner and (self.by_id[owner], self._issue_both(self.by_id[owner]))
+        return owner and (self.by_id[owner], self.issue_tokens(self.by_id[owner]))
 
     def owner_of(self, access_token):
         """Whoever signed in with this access token; None when it isn't good (any more)."""
         return self.by_id.get(self._owners["access"].get(access_token))
+
+    def issue_tokens(self, person):
+        """For somebody who has shown in any way who it is."""
+        return Tokens(self._issue("access", person), self._issue("refresh", person))
 
     def issue_access_token(self, person):
         """One more; those from before stay good."""
@@ -64,9 +68,6 @@ class People:
         with self._lock:
             self._owners["refresh"].clear()
             self._keep()
-
-    def _issue_both(self, person):
-        return Tokens(self._issue("access", person), self._issue("refresh", person))
 
     def _issue(self, kind, person):
         # Clients read out of the token whose it is.

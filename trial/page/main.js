@@ -17,6 +17,7 @@ const startNotice = document.querySelector('#start-notice');
 const otherAccount = document.querySelector('#other-account');
 
 function enter({ userId }) {
+  showSignInNotice('');
   openSession(userId);
   showConnection('up');
   showView('main');
@@ -44,12 +45,28 @@ async function signInByItself() {
   }
 }
 
+let enteringByPortal;
+
+// The company's portal may have started the program with a ticket that signs its user in. Also enters when this page
+// was loaded anew while somebody is signed in. A ticket that is refused changes nothing.
+function enterByPortal() {
+  enteringByPortal ??= askByName('checkPortalTicket')
+    .then((answer) => { if (answer.userId) enter(answer); })
+    .catch(() => {
+      if (!isView('main')) showSignInNotice('포털에서 로그인하지 못했습니다. 다시 로그인해 주세요.');
+    })
+    .finally(() => { enteringByPortal = undefined; });
+  return enteringByPortal;
+}
+
 async function start() {
   showView('starting');
   if (!isInsideProgram()) {
     startNotice.textContent = '이 화면은 메신저 안에서 열어 주세요.';
     return;
   }
+  await enterByPortal();
+  if (!isView('starting')) return;
   const { userId, autoLogin } = await ask('GetCredential');
   if (userId) document.querySelector('#user-id').value = userId;
   if (autoLogin || getMyId()) await signInByItself();
@@ -70,6 +87,13 @@ onPush(['DualConnectionKickEvent'], () => {
 });
 
 // The program calls this when the page of a panel is there. It answers nothing before.
-window.initPage = () => enter({ userId: getMyId() });
+window.initPage = async () => {
+  const state = await ask('getClientState');
+  if (state.needLogin) startNotice.textContent = '메신저 창에서 먼저 로그인해 주세요.';
+  else enter(state);
+};
 
-if (!isPanel()) start();
+if (!isPanel()) {
+  onPush(['portalLaunch'], enterByPortal);
+  start();
+}

@@ -91,7 +91,7 @@ void CLoginHandler::ContinueSsoLogin(const CLoginResponse& reply, const QString&
     loginMethodLabel_ = "SSO";
     attempt.loginId = JsonGetCString(reply.raw, "loginId", reply.userId);
     attempt.target = target;
-    EndOldLine();
+    TakeOverLine(attempt, reply.userId);
     EnterWithTokens(attempt, reply, "/auth/login/sso");
 }
 

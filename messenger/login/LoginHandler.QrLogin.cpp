@@ -119,7 +119,7 @@ void CLoginHandler::ContinueQrLogin(const QrLoginRequest& request, CLoginRespons
     loginMethodLabel_ = "QR";
     attempt.loginId = request.loginId.isEmpty() ? request.userId : request.loginId;
     if (reply.refreshToken.isEmpty()) reply.refreshToken = request.refreshToken;
-    EndOldLine();
+    TakeOverLine(attempt, request.userId);
     EnterWithTokens(attempt, reply, "/auth/refresh (QR)");
 }
 

@@ -148,6 +148,13 @@ void CLoginHandler::EndOldLine() {
     bridge_->EnableReconnect();
 }
 
+void CLoginHandler::TakeOverLine(LoginAttempt& attempt, const QString& userId) {
+    if (!hasSession_ || GetCurrentUserId() != userId) return EndOldLine();
+    // The user's session has only lost its line. It goes on if this sign-in fails, and so does its reconnect.
+    attempt.isAutoLogin = true;
+    if (!kelClient_.IsIdle()) kelClient_.Disconnect("RELOGIN");
+}
+
 // The people, rooms and tokens of whoever was here before are not this user's, whether the line still stood
 // or not.
 void CLoginHandler::SignOutOtherUser(LoginAttempt& attempt) {

@@ -145,6 +145,8 @@ private:
     void AbandonAttempt();
     void AbandonExchanges();
     void EndOldLine();
+    // The same for a sign-in of which it is known already whose it is.
+    void TakeOverLine(LoginAttempt& attempt, const QString& userId);
     // The access token is there: from here on this is the user, and the stores are the account's.
     void EnterAccount(const LoginAttempt& attempt);
     void LeaveAccount();

@@ -86,6 +86,38 @@ TEST_F(PortalLogin, LeavesTheSessionOfTheSameAccountAlone) {
     EXPECT_FALSE(servers.IsWaiting("SyncConfig"));
 }
 
+TEST_F(PortalLogin, OfTheSameAccountEndsNoSessionThatHasOnlyLostItsLine) {
+    const std::vector<std::function<void()>> failures = {[&] { servers.Fail("SyncConfig"); },
+                                                         [&] {
+                                                             TellSettings();
+                                                             servers.LoseConnection();
+                                                         },
+                                                         [&] {
+                                                             TellSettings();
+                                                             GreetServer();
+                                                             servers.Answer("HI", R"({"errorCode":5})");
+                                                         }};
+    for (const std::chrono::seconds downFor : {0s, 3s}) {  // the reconnect is planned, or under way
+        for (size_t failure = 0; failure < failures.size(); ++failure) {
+            SCOPED_TRACE(std::to_string(downFor.count()) + " " + std::to_string(failure));
+            CompleteLogin();
+            servers.LoseConnection();
+            clock.Advance(downFor);
+            OpenPortalLink();
+            AcceptTicket("u1", R"(,"refreshToken":"R-new")");
+            failures[failure]();
+            EXPECT_THAT(JoinedCalls(), HasSubstr("_checkPortalTicketReject("));
+            EXPECT_EQ(GetCurrentUserId(), "u1");
+
+            servers.AnswerAllLate();
+            clock.Advance(1min);
+            EXPECT_EQ(servers.GetWaiting("RefreshToken")["refreshToken"], "R-new");
+            servers.Answer("RefreshToken", R"({"accessToken":"A2"})");
+            CompleteSignIn();
+        }
+    }
+}
+
 TEST_F(PortalLogin, OfAnotherAccountFindsNothingOfTheFirst) {
     for (const bool isConnected : {true, false}) {
         SCOPED_TRACE(isConnected);
@@ -131,7 +163,7 @@ TEST_F(PortalLogin, CostsNobodyAnythingWhenTheTicketIsRefused) {
     refuse("", 401);
     AcceptPassword();
     CompleteSignIn();
-    EXPECT_THAT(JoinedCalls(), HasSubstr("|_loginResolve("));
+    EXPECT_THAT(JoinedCalls(), HasSubstr("_loginResolve("));
 }
 
 TEST_F(PortalLogin, GivesWayToAPasswordAndToASignOut) {

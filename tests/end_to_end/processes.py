@@ -22,6 +22,14 @@ def stop(process, patience=10):
         return process.wait()
 
 
+def command_line_of(process_id):
+    """Empty once the process has ended."""
+    try:
+        return Path(f"/proc/{process_id}/cmdline").read_bytes()
+    except OSError:
+        return b""
+
+
 def processes_of(process_id):
     """The process with all its descendants."""
     children = {}

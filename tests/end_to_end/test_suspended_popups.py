@@ -2,10 +2,9 @@ import json
 import os
 import signal
 import time
-from pathlib import Path
 
 from fixture import EndToEndTest
-from processes import processes_of, wait_until
+from processes import command_line_of, processes_of, wait_until
 
 NAMES = {"r4": "품질 개선", "r3": "고객 지원"}  # of two rooms, and of the windows with them
 SETTING = "quorvel.win.webviewSuspendOnClose"
@@ -27,7 +26,7 @@ class SuspendedPopups(EndToEndTest):
     def renderers(self):
         """The processes that draw pages."""
         return {process for process in processes_of(self.messenger.process.pid)
-                if b"--type=renderer" in Path(f"/proc/{process}/cmdline").read_bytes()}
+                if b"--type=renderer" in command_line_of(process)}
 
     def ask_for(self, room):
         request = {"action": "openWindow", "type": "chat", "channelCode": room, "displayName": NAMES[room]}

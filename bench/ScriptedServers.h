@@ -34,7 +34,7 @@ public:
     using Respond = std::function<std::string(const std::string& path, const Json::Value& request)>;
 
     explicit ScriptedServers(Respond respond) : respond_(std::move(respond)) {
-        httpClient_.Open("https://rest.example");
+        httpClient.Open("https://rest.example");
         router.SetDefaultMode(RequestRoad::Rest);
     }
     ~ScriptedServers() { network_.join(); }
@@ -62,10 +62,10 @@ private:
     asio::thread_pool network_{1};
     ScriptedTransport transport_;
     KelClient kelClient_{transport_};
-    CHttpClient httpClient_{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
-        Answer(std::move(request), std::move(onAnswer));
-    }};
 
 public:
-    CRequestRouter router{kelClient_, httpClient_};
+    CHttpClient httpClient{[this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
+        Answer(std::move(request), std::move(onAnswer));
+    }};
+    CRequestRouter router{kelClient_, httpClient};
 };

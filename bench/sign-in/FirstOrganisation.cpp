@@ -58,7 +58,7 @@ double FetchOrganisation(const std::vector<std::string>& pages, const QString& u
 
     FakeJsBridge bridge;
     CUserDirectory directory;
-    COrgSyncHandler handler(directory);
+    COrgSyncHandler handler(directory, servers.httpClient);
     handler.SetBridge(&bridge);
     handler.SetRouter(&servers.router);
 

@@ -6,6 +6,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/net/KelCommands.h"
 
 namespace {
@@ -79,6 +80,7 @@ void CWebView2Bridge::OnPhotoMayExist(const std::string& userId) {
 
 void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
     if (!users.isArray()) return;
+    orgSync_->OnUserInfoPush(users);
     const std::string own = session_.GetRouter().GetUserId().toStdString();
     Json::Value list(Json::arrayValue);
     for (const Json::Value& user : users) {

@@ -32,7 +32,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       syncEngine_(std::make_unique<CSyncSeqEngine>(session.GetRouter())),
       login_(std::make_unique<CLoginHandler>(session.GetKelClient(), session.GetHttpClient(),
                                              session.GetUserDirectory(), credentials, *syncEngine_)),
-      orgSync_(std::make_unique<COrgSyncHandler>(session.GetUserDirectory())),
+      orgSync_(std::make_unique<COrgSyncHandler>(session.GetUserDirectory(), session.GetHttpClient())),
       channelSync_(
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
@@ -61,7 +61,11 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     }
     login_->SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
-    channelSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    channelSync_->SetReadyCallback([this](const QString& eventName) {
+        // At the first sign-in the buddy list comes before the rooms that it names.
+        if (eventName == "channelReady") COrgSyncHandler::ApplyFavouriteChannels();
+        EmitReadyEvent(eventName);
+    });
     notes_->SetReadyCallback([this] { EmitReadyEvent("messageReady"); });
     notifications_->SetReadyCallback([this] { EmitReadyEvent("notiReady"); });
     WireSyncEngine();

@@ -48,6 +48,13 @@ void SecureWipeString(std::string& text) {
     text.clear();
 }
 
+std::string_view TrimBlanks(std::string_view text) {
+    constexpr char kBlanks[] = " \t\r\n";
+    const size_t first = text.find_first_not_of(kBlanks);
+    if (first == std::string_view::npos) return {};
+    return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
+}
+
 QStringList SplitByChar(const QString& text, QChar separator) {
     return text.isEmpty() ? QStringList() : text.split(separator);
 }

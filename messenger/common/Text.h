@@ -5,6 +5,7 @@
 #include <QString>
 #include <QStringList>
 #include <string>
+#include <string_view>
 
 // Up to the first NUL; a leading byte-order mark is left out.
 std::string CStringToUtf8String(const QString& text);
@@ -18,6 +19,9 @@ QString Utf8ToCStringJson(const std::string& utf8);
 // Overwrite a text that held a secret, then empty it. What others share stays theirs.
 void SecureWipeCString(QString& text);
 void SecureWipeString(std::string& text);
+
+// Without the spaces, tabs and line breaks at both ends: a part of this text.
+std::string_view TrimBlanks(std::string_view text);
 
 // "a,b," gives a, b and an empty part; an empty text gives none.
 QStringList SplitByChar(const QString& text, QChar separator);

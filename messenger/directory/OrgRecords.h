@@ -35,6 +35,9 @@ struct CSyncOrgResponse : CKelResponseBase {
     void Parse(Json::Value&& body);
 };
 
+// What an entry of the buddy list is, as it is stored and sent. Servers may also answer with letters.
+enum BuddyType { kBuddyPerson = 0, kBuddyGroup = 1, kBuddyChannel = 2 };
+
 struct CSyncBuddyRequest {
     QString userId;
     int64_t lastSyncTime = 0;

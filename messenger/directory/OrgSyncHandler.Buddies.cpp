@@ -9,9 +9,6 @@
 
 namespace {
 
-enum BuddyKind { kPerson = 0, kChannel = 2 };  // as stored, whatever the server calls it
-constexpr int kFavouriteBit = 4;
-
 // A server that is asked from offset 0 answers with the whole list, later with what it likes to repeat.
 void StoreBuddies(OrgDB& org, const CSyncBuddyResponse& reply, int64_t sentOffset) {
     org.RunInTransaction([&] {
@@ -27,15 +24,6 @@ void StoreBuddies(OrgDB& org, const CSyncBuddyResponse& reply, int64_t sentOffse
         }
         return isStored || !isWholeList;
     });
-}
-
-// The rooms in the buddy list are the ones that the room list marks as favourites.
-void ApplyFavouriteChannels(OrgDB& org) {
-    std::vector<std::string> channelCodes;
-    for (const Json::Value& buddy : org.LoadBuddies()) {
-        if (JsonGetInt(buddy, "buddyType") == kChannel) channelCodes.push_back(buddy["buddyId"].asString());
-    }
-    PostStoreJob<CChatDB>([=](CChatDB& store) { store.ReplaceChannelStateBit(kFavouriteBit, channelCodes); });
 }
 
 void ApplyBuddyPush(OrgDB& org, int commandCode, const std::string& buddyId, const Json::Value& body) {
@@ -69,6 +57,18 @@ void ApplyBuddyPush(OrgDB& org, int commandCode, const std::string& buddyId, con
 }
 
 }  // namespace
+
+void COrgSyncHandler::ApplyFavouriteChannels() {
+    PostStoreJob<CChatDB>([](CChatDB& store) {
+        OrgDB* org = DBMgr::GetInstance().Get<OrgDB>();
+        if (!org) return;
+        std::vector<std::string> channelCodes;
+        for (const Json::Value& buddy : org->LoadBuddies()) {
+            if (buddy["buddyType"] == kBuddyChannel) channelCodes.push_back(buddy["buddyId"].asString());
+        }
+        store.ReplaceChannelStateBit(CChatDB::kChannelFavorite, channelCodes);
+    });
+}
 
 // From where the list in the store ends, also after one that is being stored now.
 void COrgSyncHandler::RequestBuddies(SessionStart sessionStart) {
@@ -121,7 +121,7 @@ void COrgSyncHandler::ApplySyncBuddyResult() {
         GetSession(),
         [reply, sentOffset = buddySync_->sentOffset](OrgDB& org) {
             StoreBuddies(org, *reply, sentOffset);
-            ApplyFavouriteChannels(org);
+            ApplyFavouriteChannels();
         },
         [this, sync = buddySync_] {
             if (sync != buddySync_) return;
@@ -146,18 +146,22 @@ void COrgSyncHandler::syncBuddy(const JsRequestContext& context, const Json::Val
 void COrgSyncHandler::OnBuddyPush(int commandCode, const Json::Value& body) {
     const std::string buddyId = JsonGetString(body, "buddyId");
     if (buddyId.empty()) return;
+    ChangeBuddies([=](OrgDB& org) { ApplyBuddyPush(org, commandCode, buddyId, body); },
+                  [=, this] { BroadcastPush(commandCode, body); });
+}
+
+// One change, which the server has made already.
+void COrgSyncHandler::ChangeBuddies(std::function<void(OrgDB&)> change, std::function<void()> then) {
     // A list that still waits is older than this: stored later, it would undo it. One on its way may be, too.
     if (buddySync_ && buddySync_->reply) ApplySyncBuddyResult();
     if (buddySync_ && buddySync_->state == BuddySync::State::Asked) buddySync_->isOvertaken = true;
-    AskStore<OrgDB>(
-        GetSession(), [=](OrgDB& org) { ApplyBuddyPush(org, commandCode, buddyId, body); },
-        [this, commandCode, body] { BroadcastPush(commandCode, body); });
+    AskStore<OrgDB>(GetSession(), std::move(change), std::move(then));
 }
 
 void COrgSyncHandler::SubscribeBuddyPresence(const Json::Value& buddies) {
     std::set<std::string> people = {GetOwnUserId().toStdString()};
     for (const Json::Value& buddy : buddies) {
-        if (JsonGetInt(buddy, "buddyType") == kPerson) people.insert(JsonGetString(buddy, "buddyId"));
+        if (JsonGetInt(buddy, "buddyType") == kBuddyPerson) people.insert(JsonGetString(buddy, "buddyId"));
     }
     Json::Value userIds = Json::arrayValue;
     for (const std::string& userId : people) userIds.append(userId);

@@ -44,28 +44,3 @@ void COrgSyncHandler::RefuseOrgNotReady(const JsRequestContext& context) {
 void COrgSyncHandler::AnswerEarlyRequests() {
     for (const auto& answer : std::exchange(earlyRequests_, {})) answer();
 }
-
-void COrgSyncHandler::openUserDetail(const JsRequestContext& context, const Json::Value& request) {
-    const std::string userId = JsonScalarToString(JsonGetMember(request, "userId"));
-    if (userId.empty()) return Refuse(context, -1, "userId 누락");
-
-    if (const UserEntry* entry = directory_.FindUser(userId)) {
-        Json::Value answer = SuccessAnswer();
-        answer["user"] = entry->GetJson();
-        JsonMergeUserInfo(answer["user"]);
-        return Answer(context, answer);
-    }
-
-    router_->Send<CGetUserInfoResponse>(
-        KelCommand::GetUserInfo, BuildGetUserInfoRequest(QString::fromStdString(userId)),
-        InSession([this, context, userId](const CGetUserInfoResponse& reply) {
-            if (!reply.IsOk()) return Refuse(context, reply.code, reply.message);
-            if (JsonGetString(JsonGetMember(reply.raw, "user"), "userId").empty()) {
-                DebugLog("[openUserDetail] 서버 폴백 — user 비어 있음(미존재/은닉) userId=" +
-                         QString::fromStdString(userId));
-            }
-            Answer(context, reply.raw);
-        }),
-        // Also when the session has ended by it: the page waits.
-        [this, context](int code, const QString& message) { Refuse(context, code, message); });
-}

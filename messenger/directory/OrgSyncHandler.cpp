@@ -77,6 +77,10 @@ void COrgSyncHandler::OnReset() {
     lastRunEnd_ = 0;
     guard_ = {};
 
+    infoVerQueue_.clear();
+    infoVerQueued_.clear();
+    infoVerInFlight_ = false;
+
     buddyRetry_.Reset();
     buddySync_.reset();
     orgSyncDone_ = false;

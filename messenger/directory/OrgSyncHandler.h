@@ -10,8 +10,8 @@
 // The bridge owns it. UI thread.
 //
 // A topic a file: OrgSyncHandler.cpp (start of a session, loading, reset), .Pages.cpp (what the two fetches
-// share), .Delta.cpp, .FullFetch.cpp, .DeleteGuard.cpp, .Buddies.cpp, .Pushes.cpp, .Queries.cpp,
-// .Presence.cpp, .Search.cpp.
+// share), .Delta.cpp, .FullFetch.cpp, .DeleteGuard.cpp, .InfoVersions.cpp, .Buddies.cpp, .BuddyEdits.cpp,
+// .Pushes.cpp, .Queries.cpp, .Lookups.cpp, .Presence.cpp, .Search.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -19,6 +19,7 @@
 #include <QString>
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -29,6 +30,7 @@
 #include "messenger/directory/OrgModel.h"
 #include "messenger/directory/OrgRecords.h"
 #include "messenger/directory/UserDirectory.h"
+#include "messenger/net/HttpClient.h"
 #include "messenger/net/IUserSubscriber.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/OrgDB.h"
@@ -38,8 +40,9 @@
 
 class COrgSyncHandler final : public ICommandHandler, public IUserSubscriber {
 public:
-    // The directory must outlive it.
-    explicit COrgSyncHandler(CUserDirectory& directory) : directory_(directory), model_(directory) {}
+    // Both must outlive it.
+    COrgSyncHandler(CUserDirectory& directory, CHttpClient& httpClient)
+        : directory_(directory), model_(directory), httpClient_(httpClient) {}
 
     // Takes "orgReady" and "buddyReady", each possibly several times in a session.
     void SetReadyCallback(std::function<void(const QString& eventName)> onReady) {
@@ -57,6 +60,14 @@ public:
     bool IsOrgLoaded() const { return orgLoaded_; }
     std::string GetUserName(const std::string& userId) const { return directory_.GetUserName(userId); }
 
+    // How people are now, as the server tells it: takes over their nicks, and asks anew for those whose
+    // description has another version than ours.
+    void OnUserInfoPush(const Json::Value& entries);
+
+    // Marks the rooms of the buddy list as favourites, and no others. Whoever asks for the list of rooms
+    // after this gets them marked.
+    static void ApplyFavouriteChannels();
+
     // ICommandHandler
     bool OnPush(int commandCode, const Json::Value& body) override;
 
@@ -72,7 +83,21 @@ public:
     void getOrgSubList(const JsRequestContext& context, const Json::Value& request);
     void searchUsers(const JsRequestContext& context, const Json::Value& request);
     void openUserDetail(const JsRequestContext& context, const Json::Value& request);
+    void getUserBatch(const JsRequestContext& context, const Json::Value& request);
+    void getMyPart(const JsRequestContext& context, const Json::Value& request);
+    void getDept(const JsRequestContext& context, const Json::Value& request);
+    void setNick(const JsRequestContext& context, const Json::Value& request);
+    void checkPhoto(const JsRequestContext& context, const Json::Value& request);
+    void setPhotoNotFound(const JsRequestContext& context, const Json::Value& request);
+
     void syncBuddy(const JsRequestContext& context, const Json::Value& request);
+    void addBuddy(const JsRequestContext& context, const Json::Value& request);
+    void removeBuddy(const JsRequestContext& context, const Json::Value& request);
+    void addBuddyGroup(const JsRequestContext& context, const Json::Value& request);
+    void deleteBuddyGroup(const JsRequestContext& context, const Json::Value& request);
+    void renameBuddyGroup(const JsRequestContext& context, const Json::Value& request);
+    void addChannelFavorite(const JsRequestContext& context, const Json::Value& request);
+    void removeChannelFavorite(const JsRequestContext& context, const Json::Value& request);
 
 protected:
     void OnReset() override;
@@ -153,7 +178,24 @@ private:
     bool MayDelete(const OrgChanges& changes);
     LocalOrgCount CountLocalOrg() const;
 
+    // People whose description has changed, a hundred at a time
+    void CheckInfoVersions(const Json::Value& entries);
+    void RefetchUsersByInfoVer();
+    void OnInfoVerRefetchReply(const Json::Value& userIds, const CHttpResponse& response);
+    void ApplyRefetchedUsers(const Json::Value& users);
+
+    // What pages ask about people
+    struct UserBatch;
+    void FetchUserBatch(const std::shared_ptr<UserBatch>& batch, const std::vector<std::string>& userIds);
+    void OnUserBatchReply(const std::shared_ptr<UserBatch>& batch, const CHttpResponse& response);
+    void FinishUserBatch(const UserBatch& batch);
+    Json::Value CollectDeptPath(const std::string& userId) const;
+
     // Buddies
+    struct BuddyEdit;
+    void EditBuddies(const JsRequestContext& context, BuddyEdit edit);
+    void ChangeBuddies(std::function<void(OrgDB&)> change, std::function<void()> then);
+    void NotifyBuddyChanged(const char* action, const Json::Value& buddy);
     void RequestBuddies(SessionStart sessionStart);
     void SendBuddyRequest(SessionStart sessionStart);
     void ApplyPendingBuddySync();
@@ -173,6 +215,7 @@ private:
 
     CUserDirectory& directory_;
     OrgModel model_;
+    CHttpClient& httpClient_;
     std::function<void(const QString&)> readyCallback_;
     int64_t loginStartTick_ = 0;
 
@@ -189,6 +232,11 @@ private:
         if (!run_ && HasLine()) RequestOrgDelta();
     }};
     OrgResyncGuardState guard_;
+
+    // Whose descriptions will be asked for anew.
+    std::deque<std::string> infoVerQueue_;
+    std::set<std::string> infoVerQueued_;  // with those of the request that is out
+    bool infoVerInFlight_ = false;
 
     // The buddy list comes at the start of a session and waits until the organisation is there.
     struct BuddySync {

@@ -17,12 +17,6 @@ bool IsSearchable(std::string_view name) {
     return !name.empty() && name != "userId" && name != "companyCode" && name != "adminYN";
 }
 
-std::string_view TrimBlanks(std::string_view text) {
-    const size_t first = text.find_first_not_of(" \t");
-    if (first == std::string_view::npos) return {};
-    return text.substr(first, text.find_last_not_of(" \t") - first + 1);
-}
-
 struct SearchFields {
     std::vector<std::string> general;
     std::vector<std::string> phone;

@@ -61,6 +61,7 @@ void CUserDirectory::Describe(UserEntry& entry, const Json::Value& user) {
     entry.deptId_ = JsonScalarToString(JsonGetMember(user, "deptId"));
     entry.companyCode_ = ReadCompanyCode(user);
     entry.sortKey_ = MakeUserSortKey(user);
+    entry.infoVersion_ = JsonGetInt64(user, "infoVer");
     entry.jsonText_.clear();
     RebuildSearchIndex(entry, user);
     ++revision_;
@@ -68,6 +69,7 @@ void CUserDirectory::Describe(UserEntry& entry, const Json::Value& user) {
 
 void CUserDirectory::SetNick(const std::string& userId, const std::string& nick) {
     UserEntry& entry = entries_[userId];
+    if (entry.nick_ == nick) return;
     entry.nick_ = nick;
     entry.jsonText_.clear();
 }

@@ -12,6 +12,7 @@
 #include <json/value.h>
 
 #include <QString>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <optional>
@@ -42,6 +43,7 @@ public:
     const std::string& GetCompanyCode() const { return companyCode_; }
     const UserSortKey& GetSortKey() const { return sortKey_; }
     const std::string& GetNick() const { return nick_; }
+    int64_t GetInfoVersion() const { return infoVersion_; }  // the server's, of the description; 0: none
 
     // As pages get the user: with the members of "userInfo" at the top, and the nick. Made when it is first
     // asked for after a change.
@@ -55,6 +57,7 @@ private:
     std::string deptId_;
     std::string companyCode_;
     UserSortKey sortKey_;
+    int64_t infoVersion_ = 0;
     std::string nick_;
     bool photoNotFound_ = false;
 

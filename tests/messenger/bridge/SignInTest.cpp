@@ -338,7 +338,8 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "openUserDetail",      "fullSync",           "openWindow",
                                    "dragOutChat",         "syncMessage",        "getMessageDetail",
                                    "getMessageCounts",    "syncNoti",           "getNotiCounts",
-                                   "loadMoreNotis"}) {
+                                   "loadMoreNotis",       "getMyPart",          "addBuddy",
+                                   "deleteBuddyGroup",    "renameBuddyGroup"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

@@ -25,7 +25,7 @@ protected:
     void MakeHandler() {
         handler.reset();
         directory.Clear();
-        handler = std::make_unique<COrgSyncHandler>(directory);
+        handler = std::make_unique<COrgSyncHandler>(directory, servers.httpClient);
         Join(*handler);
         handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
         CSubscribeMgr::GetInstance().SetSubscriber(handler.get());

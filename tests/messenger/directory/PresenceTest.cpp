@@ -15,7 +15,7 @@ protected:
     }
 
     CUserDirectory directory;
-    COrgSyncHandler handler{directory};
+    COrgSyncHandler handler{directory, servers.httpClient};
 };
 
 }  // namespace

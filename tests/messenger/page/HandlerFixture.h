@@ -5,7 +5,7 @@
 //     protected:
 //         OrgSyncHandler() { Join(handler); }
 //         CUserDirectory directory;
-//         COrgSyncHandler handler{directory};
+//         COrgSyncHandler handler{directory, servers.httpClient};
 //     };
 #pragma once
 

@@ -110,7 +110,10 @@ def first_day(page, desktop):
     open_room(page)
     write(page, "두리 씨, 회의 자료 보셨어요?")
     page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
-    print(f"She writes to a colleague, who answers: {page.run(LAST_CHAT)}")
+    if not page.run("document.querySelector('#rooms .favourite') != null"):  # since an earlier run
+        page.click("#favourite-room")
+        page.wait_for("document.querySelector('#rooms .favourite') != null")
+    print(f"She writes to a colleague in a favourite room, who answers: {page.run(LAST_CHAT)}")
     take_picture(desktop, "room")
 
     page.click("#messages-tab")

@@ -1,10 +1,10 @@
-"""Who works where, a page at a time, whom one keeps in one's own list, and who is there now."""
+"""Who works where, a page at a time, and who is there now."""
 
 from trial.people import FOUNDED
 from trial.rest import RestError
 from trial.staff import POSITIONS
 
-BUDDIES = 5
+INFO_CHANGED = 0x0901
 
 
 def join(organisation):
@@ -27,7 +27,7 @@ def join(organisation):
 
     def describe_person(person):
         return {"userId": person.user_id, "deptId": person.dept_id, "userOrder": POSITIONS.index(person.position),
-                "infoVer": 1,
+                "infoVer": person.info_version,
                 "userInfo": {"loginId": person.login_id, "userName": person.name, "posName": person.position,
                              "deptName": department_names[person.dept_id], "companyName": people.departments[0].name,
                              "mobile": person.mobile, "email": f"{person.login_id}@trial.example"}}
@@ -38,14 +38,18 @@ def join(organisation):
             raise RestError(200, 404, "There is no such person")
         return {"user": describe_person(person)}
 
-    def list_buddies(person, body):
-        if body.get("buddyEventOffset"):
-            return {"buddies": [], "removedBuddies": [], "buddyEventOffset": 1}
-        colleagues = [other for other in people.by_id.values() if other is not person][:BUDDIES]
-        return {"buddyEventOffset": 1, "removedBuddies": [], "buddies": [
-            {"buddyId": "g1", "buddyParent": "0", "buddyName": "자주 찾는 동료", "buddyType": "G", "buddyOrder": "0"},
-            *({"buddyId": other.user_id, "buddyParent": "g1", "buddyName": other.name, "buddyType": "U",
-               "buddyOrder": str(order)} for order, other in enumerate(colleagues))]}
+    def tell_about_many(_, body):
+        return {"users": {user_id: describe_person(people.by_id[user_id])
+                          for user_id in body["userIds"] if user_id in people.by_id}}
+
+    def change_person(user_id, **details):
+        """Whoever sees this person is told that there is something new."""
+        person = people.by_id[user_id]
+        for name, value in details.items():
+            setattr(person, name, value)
+        person.info_version += 1
+        organisation.kel.tell_watchers(user_id, INFO_CHANGED, {
+            "command": "INFO", "userId": user_id, "users": [{"userId": user_id, "infoVer": person.info_version}]})
 
     def set_presence(person, body):
         if "presence" in body:
@@ -54,8 +58,9 @@ def join(organisation):
 
     organisation.rest.serve("/api/org/syncorg", synchronise)
     organisation.rest.serve("/api/org/getuserinfo", tell_about)
-    organisation.rest.serve("/api/buddy/syncbuddy", list_buddies)
+    organisation.rest.serve("/api/org/getuserbatch", tell_about_many)
     organisation.rest.serve("/api/status/setpresence", set_presence)
+    organisation.change_person = change_person
 
 
 def describe_department(department):

@@ -117,9 +117,13 @@ class KelServer:
     def set_presence(self, user_id, presence):
         """Tells everybody who has subscribed to this person."""
         self._organisation.people.by_id[user_id].presence = presence
+        self.tell_watchers(user_id, PRESENCE, {"userId": user_id, "icon": presence})
+
+    @on_own_thread
+    def tell_watchers(self, user_id, command, body):
         for connection in self._connections:
             if user_id in connection.watched:
-                connection.send(PRESENCE, 0, {"userId": user_id, "icon": presence})
+                connection.send(command, 0, body)
 
     @property
     def _fault(self):
@@ -195,7 +199,8 @@ class KelServer:
     def _subscribe(self, connection, user_ids):
         connection.watched.update(user_ids)
         people = self._organisation.people.by_id
-        return [{"userId": user_id, "icon": people[user_id].presence} for user_id in user_ids if user_id in people]
+        return [{"userId": user_id, "icon": people[user_id].presence, "infoVer": people[user_id].info_version}
+                for user_id in user_ids if user_id in people]
 
 
 class _Connection:

@@ -33,6 +33,7 @@ class Person:
     mobile: str
     presence: int = 0  # 0 offline, 1 online, 2 away
     password: str = "trial"
+    info_version: int = 1  # one more with each change of what is said above
 
 
 def make_staff(count):

@@ -1,8 +1,9 @@
 // The colleagues whom one keeps in one's own list, by group.
 
-import { findPerson, makePersonLine } from './people.js';
+import { changeFavourites, nameGroup, showGroups } from './favourites.js';
+import { makePersonLine } from './people.js';
 import { ask } from './program.js';
-import { clearList, isNews, make } from './views.js';
+import { clearList, isNews, make, makeButton } from './views.js';
 
 // The server's names, and the program's numbers for them.
 const isGroup = ({ buddyType }) => buddyType === 'G' || buddyType === 1;
@@ -12,16 +13,32 @@ const list = document.querySelector('#buddies');
 
 export async function loadBuddies() {
   const { buddies } = await ask('syncBuddy');
-  if (!isNews(list, buddies)) return;
-  list.replaceChildren(...await Promise.all(buddies.filter(isGroup).map(async ({ buddyId, buddyName }) => {
-    const members = buddies.filter((buddy) => isPerson(buddy) && buddy.buddyParent === buddyId);
-    const wasClosed = list.querySelector(`[data-group-id="${CSS.escape(buddyId)}"]:not([open])`);
-    return make('details', { open: !wasClosed, data: { groupId: buddyId } },
-      make('summary', { className: 'line' }, buddyName),
-      make('div', { className: 'contents' }, ...await Promise.all(members.map(makeBuddyLine))));
-  })));
+  const people = buddies.filter(isPerson);
+  const { users } = await ask('getUserBatch', { userIds: people.map(({ buddyId }) => buddyId) });
+  if (!isNews(list, [buddies, users])) return;
+  const groups = buddies.filter(isGroup).map((group) => {
+    const members = people.filter(({ buddyParent }) => buddyParent === group.buddyId);
+    return { ...group, userIds: members.map(({ buddyId }) => buddyId) };
+  });
+  const names = new Map(people.map(({ buddyId, buddyName }) => [buddyId, buddyName]));
+  const makeLine = (userId) => makePersonLine(users[userId] ?? { userId, userName: names.get(userId) });
+  list.replaceChildren(...groups.map((group) => makeGroup(group, group.userIds.map(makeLine))));
+  showGroups(groups);
 }
 
-export const clearBuddies = () => clearList(list);
+export function clearBuddies() {
+  clearList(list);
+  showGroups([]);
+}
 
-const makeBuddyLine = async ({ buddyId, buddyName }) => makePersonLine(await findPerson(buddyId, buddyName));
+function makeGroup(group, members) {
+  const { buddyId, buddyName } = group;
+  const wasClosed = list.querySelector(`[data-group-id="${CSS.escape(buddyId)}"]:not([open])`);
+  return make('details', { open: !wasClosed, data: { groupId: buddyId } },
+    make('summary', { className: 'line' }, buddyName,
+      makeButton({ className: 'rename', title: '이름 바꾸기' }, '✎', () => nameGroup(group)),
+      makeButton({ className: 'delete', title: '그룹 지우기' }, '✕', () => changeFavourites('deleteBuddyGroup', { buddyId }))),
+    make('div', { className: 'contents' }, ...members));
+}
+
+document.addEventListener('favouriteschange', loadBuddies);

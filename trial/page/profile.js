@@ -1,9 +1,10 @@
 // One person's profile; while nobody is chosen, a greeting.
 
+import { makeGroupChooser } from './favourites.js';
 import { describeRole, flatten, makeAvatar } from './people.js';
 import { writeMessage } from './messages.js';
 import { talkTo } from './new-room.js';
-import { ask, explain } from './program.js';
+import { ask, explain, onPush } from './program.js';
 import { getMyId } from './session.js';
 import { make, makeButton, showPane } from './views.js';
 
@@ -35,6 +36,10 @@ export function showGreeting({ userName }) {
   showPane('greeting');
 }
 
+onPush(['OrgUserEvent'], ({ userId }) => {
+  if (userId === chosenId && !profile.hidden) showProfile(userId);
+});
+
 function describe(person) {
   const facts = Object.entries(FACTS).filter(([key]) => person[key]);
   return [
@@ -43,6 +48,7 @@ function describe(person) {
     make('p', { className: 'intro' }, describeRole(person)),
     make('dl', {}, ...facts.map(([key, name]) => make('div', {}, make('dt', {}, name), make('dd', {}, person[key])))),
     ...(person.userId === getMyId() ? [] : [
+      makeGroupChooser(person),
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),
     ]),

@@ -18,7 +18,7 @@ constexpr char kCapabilities[] =
 constexpr char kDisabledCapabilities[] =
     "http.request http.auth prefs.local push.all.direct burn1 "
     "retention.local retention.local.counts "
-    "chat.collection chat.peek chat.search.filter";
+    "chat.collection chat.search.filter";
 
 QStringList SplitNames(const QString& list) {
     static const QRegularExpression separators("[ \t]+");

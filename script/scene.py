@@ -48,7 +48,7 @@ def play_scene(installations, log):
         for scene in (first_day, next_morning):
             messenger = installations["hana"].start(desktop=desktop.environment, stderr=log)
             with messenger, messenger.page() as page:
-                scene(page, desktop)
+                scene(messenger, page, desktop)
                 exit_code = messenger.stop()
             if exit_code != 0:
                 break
@@ -86,7 +86,7 @@ def take_picture_of_screen(desktop, name):
     print(f"  {file}")
 
 
-def first_day(page, desktop):
+def first_day(messenger, page, desktop):
     page.fill_in_sign_in("hana")
     print("Somebody signs in:")
     take_picture(desktop, "sign-in")
@@ -143,7 +143,7 @@ def first_day(page, desktop):
     print("She has left the room when he answers, and sees it in the corner of the screen:")
     take_picture_of_screen(desktop, "card")
 
-    pin_note(page, desktop)
+    pin_note(messenger, page, desktop)
     print("She pins a note to the desktop:")
     take_picture_of_screen(desktop, "note")
 
@@ -179,12 +179,13 @@ def miss_answer(page, desktop):
     time.sleep(0.5)  # it draws the card
 
 
-def pin_note(page, desktop):
+def pin_note(messenger, page, desktop):
     page.click("#open-notes")
     notes = desktop.wait_for_window("메모 목록")
     desktop.click(notes, 180, -40)
     desktop.wait_for_window("메모")
-    desktop.run("xdotool", "type", "--delay", "50", "14:00 두리 씨와 회의")
+    with messenger.page("/memo.html") as note:
+        note.type("14:00 두리 씨와 회의")
     desktop.click(notes, -25, 18)
 
 
@@ -205,7 +206,7 @@ def wait_for_last_chat(page, text):
     page.wait_for(f"{LAST_CHAT} == {json.dumps(text)}")
 
 
-def next_morning(page, desktop):
+def next_morning(_, page, desktop):
     page.wait_for_view("main")
     page.wait_for("document.querySelector('#rooms .room') != null")
     note = desktop.wait_for_window("메모")

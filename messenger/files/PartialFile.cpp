@@ -1,5 +1,6 @@
 #include "messenger/files/PartialFile.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -19,6 +20,13 @@ constexpr qint64 kLongestServerError = 64 * 1024;
 
 int GetStatus(const HttpAnswer& answer) {
     return answer.status ? answer.status : answer.failure.status;
+}
+
+// What stands between us and the server may answer with a page for people, as if that were the file.
+bool IsPageInPlaceOf(const QString& fileName, const HttpAnswer& answer) {
+    static const QRegularExpression page(R"(\.[xs]?html?$)", QRegularExpression::CaseInsensitiveOption);
+    return fileName.contains('.') && !fileName.contains(page) &&
+           answer.GetHeader("Content-Type").starts_with("text/html");
 }
 
 // "bytes 1000-1499/1500", or "bytes */1500".
@@ -51,7 +59,7 @@ void PartialFile::Begin() {
 }
 
 bool PartialFile::Write(const HttpAnswer& begun, std::string_view bytes) {
-    if (begun.status != kWhole && begun.status != kPart) {
+    if (!IsOfFile(begun)) {
         errorText_ += bytes.substr(0, kLongestErrorText - errorText_.size());
         return true;
     }
@@ -62,6 +70,10 @@ bool PartialFile::Write(const HttpAnswer& begun, std::string_view bytes) {
     }
     task_->bytesDone += bytes.size();
     return true;
+}
+
+bool PartialFile::IsOfFile(const HttpAnswer& answer) const {
+    return (answer.status == kWhole || answer.status == kPart) && !IsPageInPlaceOf(task_->fileName, answer);
 }
 
 // A request that was given up may have written behind the offset since: that is cut off.
@@ -90,17 +102,16 @@ PartialFile::Outcome PartialFile::GetOutcome(const HttpAnswer& answer) const {
         const int64_t size = ReadContentRange(answer).size;
         return size < 0 || size == offset_ ? Outcome::Complete : Outcome::OtherFile;
     }
-    const bool isWhole = answer.status == kWhole || answer.status == kPart;
     const bool isShort = file_.isOpen() && task_->totalBytes >= 0 && task_->bytesDone != task_->totalBytes;
-    return isWhole && !isShort ? Outcome::Complete : Outcome::Broken;
+    return IsOfFile(answer) && !isShort ? Outcome::Complete : Outcome::Broken;
 }
 
 QString PartialFile::DescribeProblem(const HttpAnswer& answer) const {
     const int status = GetStatus(answer);
     if (!problem_.isEmpty()) return problem_;
     if (status == 0) return "요청 전송 실패";
-    if (status == kWhole || status == kPart) return "응답 수신 실패";
     const QString text = Utf8StringToCString(errorText_);
+    if (text.isEmpty() && (status == kWhole || status == kPart)) return "응답 수신 실패";
     return text.isEmpty() ? QString("HTTP %1").arg(status) : QString("HTTP %1: %2").arg(status).arg(text);
 }
 

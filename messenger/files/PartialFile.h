@@ -35,6 +35,7 @@ public:
     QString Close(const HttpAnswer& answer);
 
 private:
+    bool IsOfFile(const HttpAnswer& answer) const;
     bool Open(const HttpAnswer& begun);
     QString ReadServerError(const HttpAnswer& answer);
 

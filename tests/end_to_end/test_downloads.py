@@ -99,7 +99,8 @@ class Downloads(EndToEndTest):
         messenger = self.installation.start(restore_signals=False)  # else the first full disk would end the program
         self.addCleanup(self.assert_ends_well, messenger)
         page, file = self.open_page(messenger), self.offer("표.xlsx", random.randbytes(9 << 20))
-        for fault, message in (("page 502", "HTTP 502: <!doctype"), ("error 5", "errorCode=5"), (404, "HTTP 404")):
+        for fault, message in (("page 502", "HTTP 502: <!doctype"), ("page 200", "HTTP 200: <!doctype"),
+                               ("error 5", "errorCode=5"), (404, "HTTP 404")):
             self.set_fault(fault)
             self.assertIn(message, self.download(page, file)["errorMessage"])
         self.set_fault(None)

@@ -41,7 +41,7 @@ QString AddToName(const QString& name, const QString& addition) {
     const int dot = name.lastIndexOf('.');
     const bool hasExtension = dot > 0 && name.size() - dot <= kLongestExtension;
     const QString end = addition + (hasExtension ? name.mid(dot) : "");
-    QString stem = hasExtension ? name.left(dot) : name;
+    QString stem = (hasExtension ? name.left(dot) : name).left(kLongestName);
     while ((stem + end).toUtf8().size() > kLongestName) stem.chop(stem.back().isLowSurrogate() ? 2 : 1);
     return stem + end;
 }
@@ -117,6 +117,7 @@ QString CleanFileName(const QString& name) {
 }
 
 QString MoveToFreeName(const QString& path, const QString& folder, const QString& name) {
+    if (folder.isEmpty()) return {};  // it couldn't be made, and the name alone would lead to the root
     const QString target = ReserveFreeName(folder, CleanFileName(name));
     if (target.isEmpty() || MoveOver(path, target)) return target;
     QFile::remove(target);

@@ -44,6 +44,7 @@ TEST(FileFolders, ReceivedFilesNeverReplaceEachOtherNorLeaveTheirFolder) {
               static_cast<qsizetype>(cases.size()));
     EXPECT_EQ(MoveToFreeName(root.filePath("missing"), folder, "x"), "");
     EXPECT_FALSE(QFile::exists(folder + "/x"));
+    EXPECT_EQ(MoveToFreeName(MakeFile(root.filePath("part"), "x"), "", "x"), "");
 }
 
 TEST(FileFolders, WritesOnlyWholeBase64) {

@@ -20,7 +20,8 @@ std::string GetPart(const Url& url, CURLUPart part, unsigned flags = 0) {
 // Null for what isn't a plain http or https address.
 Url ParseUrl(const std::string& text) {
     Url url(curl_url(), &curl_url_cleanup);
-    if (curl_url_set(url.get(), CURLUPART_URL, text.c_str(), 0) != CURLUE_OK) return {nullptr, nullptr};
+    if (curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_ALLOW_SPACE) != CURLUE_OK)
+        return {nullptr, nullptr};
     const std::string scheme = GetPart(url, CURLUPART_SCHEME);
     const bool isPlain = (scheme == "https" || scheme == "http") && GetPart(url, CURLUPART_USER).empty() &&
                          GetPart(url, CURLUPART_PASSWORD).empty();

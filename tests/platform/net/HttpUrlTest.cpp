@@ -14,6 +14,8 @@ TEST(SplitUrl, WritesThePortAndRefusesWhatIsNotAPlainWebAddress) {
          std::vector<Case>{{"https://host.example", "https://host.example:443", "/"},
                            {"HTTP://host.example:8080/a/b?c=d&e", "http://host.example:8080", "/a/b?c=d&e"},
                            {"https://[::1]/", "https://[::1]:443", "/"},
+                           {"https://host.example/두 파일.txt", "https://host.example:443", "/두 파일.txt"},
+                           {"https://host example/", "", ""},
                            {"https://user@host.example/", "", ""},
                            {"file:///etc/passwd", "", ""},
                            {"ftp://host.example/", "", ""},

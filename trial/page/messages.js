@@ -16,6 +16,7 @@ const badge = document.querySelector('#unread-messages');
 const pane = document.querySelector('#message');
 
 let openCode = null;
+let refresh = 0;
 
 const isReceived = ({ messageType }) => Boolean(messageType & RECEIVED);
 const isRecalled = ({ state }) => Boolean(state & RECALLED);
@@ -35,7 +36,17 @@ export async function loadMessages() {
   if (openCode && !pane.hidden) openMessage(openCode);
 }
 
+// Once for all that happens at the same time: whoever reads all notes hears of each.
+function refreshMessages() {
+  refresh ||= setTimeout(() => {
+    refresh = 0;
+    loadMessages();
+  }, 200);
+}
+
 export function clearMessages() {
+  clearTimeout(refresh);
+  refresh = 0;
   openCode = null;
   showCount(badge, 0);
   clearList(list);
@@ -110,5 +121,5 @@ function toText(html) {
 }
 
 onEvent('messageReady', loadMessages);
-onPush(['SendMessageEvent', 'ReadMessageEvent', 'DeleteMessageEvent', 'RetrieveMessageEvent'], loadMessages);
+onPush(['SendMessageEvent', 'ReadMessageEvent', 'DeleteMessageEvent', 'RetrieveMessageEvent'], refreshMessages);
 document.querySelector('#new-message').addEventListener('click', () => writeMessage());

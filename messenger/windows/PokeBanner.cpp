@@ -19,6 +19,8 @@ constexpr std::chrono::milliseconds kFadePeriod(10);
 constexpr std::chrono::milliseconds kWatchPeriod(250);
 constexpr int64_t kFadeMs = 200;
 
+constexpr int kLongestText = 10'000;  // what is longer fits on no screen, but takes seconds to lay out
+
 constexpr QColor kDimming(0, 0, 0, 115);
 constexpr int kTextFlags = Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap;
 
@@ -140,7 +142,7 @@ bool CPokeBanner::ReplaceText(const QString& text, const QString& sender) {
 }
 
 void CPokeBanner::SetText(const QString& text, const QString& sender) {
-    text_ = text;
+    text_ = text.left(kLongestText);
     sender_ = sender.isEmpty() ? "누군가" : sender;
 }
 

@@ -17,6 +17,9 @@ const ACTIONS = {
   saved: { 열기: open, '폴더 보기': showFolder },
 };
 
+// They belong to who was signed in.
+export const forgetFiles = () => files.clear();
+
 export const isFile = ({ additional }) => Boolean(additional?.fileId);
 
 export function makeFileCard({ channelCode, chatCode, additional }) {

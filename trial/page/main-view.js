@@ -3,6 +3,7 @@
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
 import './drag.js';
+import { forgetFiles } from './files.js';
 import { clearMessages, closeMessage, loadMessages, openMessage } from './messages.js';
 import { choosePerson, chooseRoomMembers, isChoosing } from './new-room.js';
 import { clearNotifications, loadNotifications } from './notification-box.js';
@@ -21,6 +22,7 @@ const lists = document.querySelector('#lists');
 const me = document.querySelector('#me');
 
 export async function openMainView() {
+  forgetFiles();
   if (isPanel()) arrangePanel();
   else showList('rooms');
   loadPeople();

@@ -23,7 +23,10 @@ std::vector<std::string> GetCodes(const Json::Value& request) {
     return codes;
 }
 
-void StoreSentNote(CMessageDB& store, const Json::Value& note) {
+// The server may have told of the note before it answered, and of those who have read it since.
+void StoreSentNote(CMessageDB& store, Json::Value note) {
+    const Json::Value told = store.GetMessageRow(JsonGetString(note, "messageCode"));
+    if (!JsonGetString(told, "receivers").empty()) note.removeMember("receivers");
     store.UpsertMessageJson(note, MessageRole::Send);
     store.UpsertAttachJson(JsonGetString(note, "messageCode"), JsonGetMember(note, "attachInfo"),
                            CMessageDB::LocalPaths::Keep);

@@ -43,6 +43,16 @@ TEST_F(MessagePush, ChangesTheNote) {
     EXPECT_EQ(TakeHeard().size(), 5);
 }
 
+TEST_F(MessagePush, OfAReaderOutlivesTheLateAnswerToTheSender) {
+    Ask(&CMessageHandler::sendMessage, R"({"receivers":[{"list":[{"key":"kim"}]}]})");
+    Push(KelPush::SendMessageEvent, R"({"eventType":"SEND","messageCode":"a","sendUserId":"me",
+                                        "receivers":[{"list":[{"key":"kim","readDate":0}]}]})");
+    Push(KelPush::ReadMessageEvent, R"({"messageCode":"a","readUserId":"kim","readDate":5})");
+    Answer("SendMessage", R"({"messageCode":"a"})");
+    EXPECT_EQ(JsonGetString(Store().GetMessageRow("a"), "receivers"),
+              R"([{"list":[{"key":"kim","readDate":5}]}])");
+}
+
 TEST_F(MessagePush, ThatDoesNotSayWhetherTheUserSentItIsLookedUp) {
     Push(KelPush::SendMessageEvent, R"({"messageCode":"a","contents":"c"})");
     SettleDbJobs();

@@ -19,6 +19,9 @@ constexpr int kLongestMs = 3000;
 constexpr std::chrono::milliseconds kPeriod(10);
 constexpr int64_t kRestAfterMoveMs = 600;
 
+// Qt's places are coarser than the screen's pixels, and it rounds them in its own way.
+constexpr int kRounding = 3;
+
 constexpr double kSwingsPerSecond = 5;
 constexpr double kUpAndDown = 0.35;  // of the way to the sides, twice as often
 
@@ -111,7 +114,7 @@ void CWindowShake::ApplyOffset(int right, int down) {
 void CWindowShake::MoveTo(QPoint place) {
     ++steps_;
     const QPoint pixels = pixelOrigin_ + (place - origin_) * window_.devicePixelRatio();
-    reach_ |= QRect(pixelOrigin_, pixels).normalized() + QMargins(1, 1, 1, 1);
+    reach_ |= QRect(pixels, QSize(1, 1)) + QMargins(kRounding, kRounding, kRounding, kRounding);
     window_.move(place);
 }
 

@@ -14,7 +14,7 @@ class Pokes(EndToEndTest):
         super().setUp()
         self.loudspeaker = self.keep(Loudspeaker(self.folder))
         self.installation.variables |= self.loudspeaker.environment
-        self.desktop = self.open_desktop(monitors=2, compositor=True)
+        self.desktop = self.open_desktop(monitors=2, compositor=True, scale=1.5)
         self.page = self.keep(self.start_messenger(desktop=self.desktop).page())
         self.page.wait_for_view("sign-in")
         self.window = self.desktop.wait_for_window("MorvaneTalk")
@@ -43,6 +43,14 @@ class Pokes(EndToEndTest):
         wait_until(self.loudspeaker.has_sounded, "ouch")
         wait_until(lambda: not self.is_dimmed(), "the banner is gone")
         self.assertEqual(self.place(), place)
+
+    def test_the_shaken_window_ends_at_its_pixel(self):
+        # One that isn't a place of the program's own, which counts in larger steps here.
+        self.desktop.run("xdotool", "windowmove", self.window, "965", "20", "sleep", "0.7")
+        place = self.place()
+        self.page.answer("windowShake", amplitudePx=37, durationMs=300)
+        wait_until(lambda: self.place() != place, "the window shakes")
+        wait_until(lambda: self.place() == place, "it is back", 2)
 
     def test_the_shaken_window_gives_way_to_the_users_hand(self):
         self.assertEqual(self.page.answer("windowShake", amplitudePx=24, durationMs=3000), {"ok": True, "reason": "ok"})

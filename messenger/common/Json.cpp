@@ -4,6 +4,8 @@
 #include <json/writer.h>
 #include <simdjson.h>
 
+#include <algorithm>
+#include <charconv>
 #include <limits>
 #include <memory>
 #include <sstream>
@@ -65,6 +67,29 @@ bool ReadStrictJson(std::string_view text, Json::Value& value) {
     return true;
 }
 
+// Of "\uD83D" and what follows it; 0 for any other beginning.
+char16_t ReadEscapedUnit(std::string_view text) {
+    if (text.size() < 6 || !text.starts_with("\\u")) return 0;
+    const char* end = text.data() + 6;
+    uint16_t unit = 0;
+    return std::from_chars(end - 4, end, unit, 16).ptr == end ? unit : 0;
+}
+
+// Who cuts a text in the middle of an emoji leaves half a character, for which readers refuse all of it.
+std::string ReplaceHalfCharacters(std::string_view text) {
+    std::string whole;
+    while (!text.empty()) {
+        const char16_t unit = ReadEscapedUnit(text);
+        const bool isPair =
+            QChar::isHighSurrogate(unit) && QChar::isLowSurrogate(ReadEscapedUnit(text.substr(6)));
+        const bool isHalf = QChar::isSurrogate(unit) && !isPair;
+        const size_t size = std::min<size_t>(text.size(), isPair ? 12 : unit ? 6 : text[0] == '\\' ? 2 : 1);
+        whole += isHalf ? "\\ufffd" : text.substr(0, size);
+        text.remove_prefix(size);
+    }
+    return whole;
+}
+
 template <typename Integer>
 Integer GetInteger(const Json::Value& value, Integer fallback) {
     if (!value.isIntegral()) return fallback;
@@ -84,9 +109,10 @@ Json::Value ParseJsonUtf8(std::string_view text) {
     if (ReadStrictJson(text, value)) return value;
 
     // Comments, odd characters and the like.
+    const std::string whole = ReplaceHalfCharacters(text);
     thread_local const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
     try {
-        if (reader->parse(text.data(), text.data() + text.size(), &value, nullptr)) return value;
+        if (reader->parse(whole.data(), whole.data() + whole.size(), &value, nullptr)) return value;
     } catch (const Json::Exception&) {
         // Nested too deeply.
     }

@@ -28,12 +28,16 @@ TEST(Json, IsWhatJsonCppWouldRead) {
              "/* comment */ [1, // another\n 2]"s,
              "{\"a\": 1} and more"s,
              "\xEF\xBB\xBF{\"a\": \"\xFF\"}"s,
-             R"(["\ud800"])"s,
          }) {
         Json::Value expected;
         if (!reader->parse(text.data(), text.data() + text.size(), &expected, nullptr)) expected = {};
         EXPECT_EQ(ParseJsonUtf8(text), expected) << text;
     }
+}
+
+TEST(Json, LosesHalfACharacterAndNotTheWholeText) {
+    EXPECT_EQ(JsonToUtf8(ParseJsonUtf8(R"(["a\ud83d", "\ude00\ud83d\ude00", "\\ud83d", "\ud83d\n"])")),
+              R"(["a�","�😀","\\ud83d","�\n"])");
 }
 
 TEST(Json, GettersTakeOnlyTheirOwnKind) {

@@ -87,7 +87,6 @@ void CNotificationFrame::Initialize() {
 void CNotificationFrame::SuspendForLogout() {
     if (!std::exchange(isInitialized_, false)) return;
     pending_.clear();
-    HideCards();
     if (page_) LoadPage();
 }
 
@@ -146,7 +145,8 @@ void CNotificationFrame::CreatePage() {
 
 void CNotificationFrame::LoadPage() {
     if (!page_) CreatePage();
-    pageState_ = PageState::Loading;
+    pageState_ = PageState::Awaited;
+    HideCards();
     page_->Load(GetFrontendPageUrl(kPage));
     // Nobody sees it yet, but a page draws only in a window that is shown. Not before the load, which gives
     // the page its view: Qt would then make another window, and everybody would see that.
@@ -182,6 +182,8 @@ bool CNotificationFrame::OnNavigationStarting(const NavigationStart& start) {
 }
 
 void CNotificationFrame::OnMessage(const QString& text) {
+    // The old document lives on until the new one begins. Its cards may be those of who has signed out.
+    if (pageState_ == PageState::Awaited || pageState_ == PageState::Absent) return;
     const Json::Value message = ParseJsonText(text);
     const QString action = JsonGetCString(message, "action");
     if (action == "setVisibleRegions") {

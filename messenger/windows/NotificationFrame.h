@@ -41,7 +41,7 @@ public:
     void Shutdown();
 
 private:
-    enum class PageState { Absent, Loading, Ready };
+    enum class PageState { Absent, Awaited, Loading, Ready };
 
     void CreatePage();
     void LoadPage();

@@ -113,6 +113,25 @@ TEST_F(NotificationFrame, KeepsNothingOfWhoSignsOut) {
     }
 }
 
+TEST_F(NotificationFrame, ShowsNoCardOfWhoHasSignedOutThoughTheFreshPageDoesNotCome) {
+    toast.Initialize();
+    QStringList heard;
+    toast.SetHandler([&](const Json::Value& message) { heard += JsonGetCString(message, "action"); });
+    ShowCards({"1"});
+    LoadPage();
+    toast.SuspendForLogout();
+    const auto playOldPage = [&] {
+        page->SendMessage(R"({"action":"setClickThrough"})");
+        page->SendMessage(R"({"action":"notificationClicked"})");
+        EXPECT_FALSE(IsOnScreen());
+    };
+    playOldPage();
+    page->CompleteNavigation({.error = LoadError::Disconnected});
+    toast.Initialize();
+    playOldPage();
+    EXPECT_EQ(heard, QStringList());
+}
+
 TEST_F(NotificationFrame, LetsAFreshPageSleepUntilTheNextSignIn) {
     toast.Initialize();
     ShowCards({"1"});

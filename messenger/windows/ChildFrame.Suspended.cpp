@@ -22,8 +22,8 @@ void CChildFrame::CloseWindow() {
 void CChildFrame::SuspendHide() {
     if (isDestroyed_ || isSuspended_) return;
     DebugLog("[WVLife:popup] SUSPEND-HIDE key=" + identity_.second);
+    isSuspended_ = true;  // before its drag ends: a closed note keeps no place
     LeaveScreen(CaptureStore::OwnerGone::Hidden);
-    isSuspended_ = true;
     pool_.OnFrameSuspended(*this);
     quarantine_.StartOnce(kQuarantineTime);
     page_->Unload([this] {

@@ -55,6 +55,14 @@ TEST_F(Postits, ComeBackWithTheNextSignInWhereTheUserLeftThemUnlessHeHadClosedTh
     EXPECT_EQ(Find(5)->GetBounds(), place);
 }
 
+TEST_F(Postits, DoNotComeBackWhenTheyWereClosedWhileTheMouseHeldThem) {
+    popups.SetSuspendOnCloseMode(true);
+    Open(5).BeginManualDrag({});
+    popups.CloseWindow(PopupWindowType::Postit, "5");
+    SignInAgain();
+    EXPECT_EQ(GetShownIds(), "[]");
+}
+
 TEST_F(Postits, DoNotComeBackWithTheConnection) {
     Open(5).DestroyWindow();
     servers.LoseConnection();

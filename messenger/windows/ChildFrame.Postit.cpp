@@ -12,6 +12,7 @@
 #include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/PostitPlacement.h"
 #include "messenger/windows/PostitSnapshots.h"
+#include "messenger/windows/WindowBounds.h"
 #include "platform/Compositor.h"
 #include "platform/TaskBar.h"
 #include "platform/WorkArea.h"
@@ -46,9 +47,11 @@ void CChildFrame::PlacePostit(const QRect& place) {
     SavePostitPlacement();
 }
 
+// The desktop can't draw a window of any size.
 void CChildFrame::ResizePostit(QSizeF pageSize) {
-    const QSize size = (pageSize.expandedTo(kSmallestPostit) * GetZoomFactor()).toSize();
-    SetFixedBounds({GetBounds().topLeft(), size});
+    const QSizeF largest = FindMonitor(GetBounds()).size();
+    const QSizeF size = pageSize.expandedTo(kSmallestPostit) * GetZoomFactor();
+    SetFixedBounds({GetBounds().topLeft(), size.boundedTo(largest).toSize()});
     CutToNote();
     postitSave_.StartOnce(kResizingPause);
 }

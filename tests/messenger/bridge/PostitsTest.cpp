@@ -85,6 +85,9 @@ TEST_F(Postits, HaveTheSizeOfTheirNoteAndItsShadow) {
         EXPECT_EQ(frame.GetBounds().size(), window) << size.toStdString();
         frame.DestroyWindow();
     }
+    const CChildFrame& frame = Open(5);
+    popupPages.back()->SendMessage(R"({"action":"windowResize","width":1e9,"height":1e300})");
+    EXPECT_EQ(frame.GetBounds().size(), frame.screen()->size()) << "any more could end the program";
 }
 
 TEST_F(Postits, AreHiddenAndShownAllAtOnce) {

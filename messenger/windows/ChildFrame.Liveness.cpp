@@ -29,6 +29,7 @@ void CChildFrame::WatchLoad() {
 
 void CChildFrame::EndLoadWatch() {
     loadWatch_.Stop();
+    loadRetry_.Stop();
     probeTimeout_.Stop();
     onProbed_ = {};
 }

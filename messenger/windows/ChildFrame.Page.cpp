@@ -19,6 +19,9 @@ constexpr int kHeaderHeight = 44;
 constexpr std::chrono::seconds kTimeToLoad(3);
 constexpr std::chrono::seconds kTimeToDraw(1);
 
+// Without its page a window has no button to close it, and asked for again it only comes to the front.
+constexpr std::chrono::seconds kRetryPause(5);
+
 }  // namespace
 
 QWidget& CChildFrame::CreatePages() {
@@ -99,10 +102,18 @@ void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
     EndLoadWatch();
     isPageReady_ = true;
     revealFallback_.StartOnce(kTimeToDraw);
+    if (HasServerFailed(result)) return loadRetry_.StartOnce(kRetryPause);
     if (!result.IsSuccess() || isMissing) return;
     isVersionRepaired_ = false;
     if (request_.initData.isEmpty()) return;
     ExecuteScript("if(window.initPage)window.initPage(window._kelInitData||" + request_.initData + ");");
+}
+
+// Not that of a link in the page.
+bool CChildFrame::HasServerFailed(const NavigationResult& result) const {
+    const bool hasFailed =
+        result.httpStatus >= 500 || (!result.IsSuccess() && result.error != LoadError::Cancelled);
+    return hasFailed && page_->GetAddress() == loadedAddress_;
 }
 
 // Or the time for it is over.

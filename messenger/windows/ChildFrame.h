@@ -123,6 +123,7 @@ private:
     void OnContentLoading();
     bool IsExternalPage() const;
     void OnNavigationCompleted(const NavigationResult& result);
+    bool HasServerFailed(const NavigationResult& result) const;
     void OnPageDrawn();
     bool RepairFrontendVersion();
 
@@ -206,6 +207,7 @@ private:
     bool isReissued_ = false;
     bool hasShownLife_ = false;
     Timer loadWatch_{[this] { CheckLoad(); }};
+    Timer loadRetry_{[this] { LoadPage(); }};
     std::function<void(bool isAlive)> onProbed_;  // null when no probe runs
     Timer probeTimeout_{[this] { CompleteProbe(false); }};
 

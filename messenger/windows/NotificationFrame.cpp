@@ -26,6 +26,7 @@ constexpr int kLowest = 200;
 constexpr int kStep = 4;  // such a height is a whole number of pixels at 125 % and 150 %, too
 constexpr QMargins kMargins(16, 16, 16, 16);             // to the edges of the screen
 constexpr std::chrono::milliseconds kMonitorPause(500);  // the desktop moves its panels, and some windows
+constexpr std::chrono::seconds kRetryPause(5);
 
 // In the corner that the user has chosen.
 QRect ComputeRect() {
@@ -170,7 +171,7 @@ void CNotificationFrame::OnNavigationCompleted(const NavigationResult& result) {
     const bool isThere = result.IsSuccess() && result.httpStatus < 400;
     pageState_ = isThere ? PageState::Ready : PageState::Absent;
     if (!isInitialized_) return page_->Suspend();
-    if (!isThere) return;
+    if (!isThere) return loadRetry_.StartOnce(kRetryPause);
     for (const Json::Value& card : std::exchange(pending_, {})) ShowItem(card);
 }
 

@@ -63,5 +63,8 @@ private:
     ProcessFailedPolicyState processFailure_;
     bool isInitialized_ = false;
     std::vector<Json::Value> pending_;
+    Timer loadRetry_{[this] {
+        if (pageState_ == PageState::Absent && !pending_.empty()) LoadPage();
+    }};
     Timer placing_;  // after the monitors have changed
 };

@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "messenger/common/Json.h"
+#include "platform/ManualClock.h"
 #include "tests/platform/web/FakePageHost.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -66,6 +69,18 @@ TEST_F(NotificationFrame, LosesNoCardWhenItsPageFails) {
         LoadPage();
         EXPECT_EQ(TakeShownCards(), QStringList("again")) << i;
     }
+}
+
+TEST_F(NotificationFrame, LoadsItsPageAgainForACardThatWaits) {
+    ManualClock clock;
+    toast.Initialize();
+    ShowCards({"1"});
+    page->address.clear();
+    page->CompleteNavigation({.httpStatus = 503});
+    clock.Advance(5s);
+    EXPECT_FALSE(page->address.isEmpty());
+    LoadPage();
+    EXPECT_EQ(TakeShownCards(), QStringList("1"));
 }
 
 TEST_F(NotificationFrame, ShowsNothingOfItsWindowButTheCards) {

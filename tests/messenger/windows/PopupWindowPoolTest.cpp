@@ -35,6 +35,22 @@ TEST_F(PopupWindowPool, ShowsAPageThatDoesNotDraw) {
     EXPECT_TRUE(frame.IsRevealed());
 }
 
+TEST_F(PopupWindowPool, LoadsAPageAgainThatTheServerCouldNotGive) {
+    Open(Room("r1"));
+    const auto isLoadedAgainAfter = [&](const NavigationResult& result) {
+        const QUrl address = pages[0]->address;
+        pages[0]->CompleteNavigation(result);
+        clock.Advance(5s);
+        return pages[0]->address != address;
+    };
+    EXPECT_TRUE(isLoadedAgainAfter({.httpStatus = 503}));
+    EXPECT_TRUE(isLoadedAgainAfter({.error = LoadError::Other}));
+    EXPECT_FALSE(isLoadedAgainAfter({}));
+    EXPECT_FALSE(isLoadedAgainAfter({.error = LoadError::Cancelled})) << "a link to a file";
+    pages[0]->address = QUrl("https://front.example/a-link");
+    EXPECT_FALSE(isLoadedAgainAfter({.httpStatus = 503}));
+}
+
 TEST_F(PopupWindowPool, TellsAPageWhatItIsForWhenItIsThereAndNothingBefore) {
     Open(Room("r1")).ExecuteScript("too early");
     pages[0]->CompleteNavigation();

@@ -34,10 +34,12 @@ void CChildFrame::SetUpPostit() {
     page_->SetBackgroundColor(Qt::transparent);
 
     const auto onDisplayChange = [this] { postitRecovery_.StartOnce(kMonitorPause); };
-    connect(qGuiApp, &QGuiApplication::screenAdded, this, onDisplayChange);
-    connect(qGuiApp, &QGuiApplication::screenRemoved, this, onDisplayChange);
-    for (const QScreen* screen : QGuiApplication::screens())
+    const auto watch = [=, this](const QScreen* screen) {
         connect(screen, &QScreen::geometryChanged, this, onDisplayChange);
+    };
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, watch);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, onDisplayChange);
+    std::ranges::for_each(QGuiApplication::screens(), watch);
 }
 
 void CChildFrame::PlacePostit(const QRect& place) {

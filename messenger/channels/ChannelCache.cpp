@@ -178,5 +178,7 @@ QString CChannelCache::GetTitle(const QString& channelCode, const CUserDirectory
         const std::string name = userDirectory.GetDisplayName(partner);
         if (!name.empty()) return Utf8StringToCString(name);
     }
-    return preferredTitle.isEmpty() ? JsonGetCString(*channel, "channelName") : preferredTitle;
+    if (!preferredTitle.isEmpty()) return preferredTitle;
+    const QString ownName = JsonGetCString(*channel, "channelName");  // as the user calls it
+    return ownName.isEmpty() ? JsonGetCString(*channel, "masterChannelName") : ownName;
 }

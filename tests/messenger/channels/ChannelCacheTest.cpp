@@ -102,7 +102,8 @@ TEST(ChannelCache, TitlesADirectConversationWithTheOtherPerson) {
              {R"({"channelType":"DM","members":["me","stranger"],"channelName":"n"})", "p", "p"},
              {R"({"channelType":"DM","members":{"userId":"you"},"channelName":"n"})", "", "n"},
              {R"({"channelType":"GROUP","members":["you"],"channelName":"n"})", "p", "p"},
-             {R"({"channelName":"n"})", "", "n"}}) {
+             {R"({"channelName":"","masterChannelName":"m"})", "", "m"},
+             {R"({"channelName":"n","masterChannelName":"m"})", "", "n"}}) {
         CChannelCache cache;
         cache.Merge("r", ParseJsonUtf8(room));
         EXPECT_EQ(cache.GetTitle("r", directory, "me", preferred), title) << room;

@@ -53,13 +53,11 @@ QSize GetPostitSize(const Json::Value& request, QSize usual) {
 void CPopupHandler::OpenPostit(const JsRequestContext& context, const Json::Value& request,
                                PopupRequest window) {
     const bool isDraggedOut = IsDraggedOut(request);
-    const bool isRestored = HasNumbers(request, "absX", "absY");
     if (window.title.isEmpty()) window.title = JsonGetCString(request, "title");
     if (window.title.isEmpty()) window.title = "메모";
     window.size = GetPostitSize(request, window.size);
     window.placement = FindPostitPlace(context, request, window.size);
     if (isDraggedOut) window.probe = PopupRequest::Probe::Skip;
-    if (isRestored) window.keyboard = PopupRequest::Keyboard::Leave;
 
     const CChildFrame* shown = popups_.FindWindow(window.type, window.key);
     const bool isNew = !shown || shown->IsSuspended();

@@ -113,6 +113,8 @@ void CPopupHandler::OpenWindow(const JsRequestContext& context, const QString& t
     window.size = {JsonGetInt(request, "width", spec.size.width()),
                    JsonGetInt(request, "height", spec.size.height())};
     window.title = title;
+    const bool isAskedByPage = context.openRequest != nullptr;  // and so by the user
+    if (!isAskedByPage) window.keyboard = PopupRequest::Keyboard::Leave;
     if (window.type == PopupWindowType::Postit) return OpenPostit(context, request, window);
     if (!popups_.OpenWindow(window)) return Refuse(context, -1, "no window");
     context.Settle();

@@ -30,7 +30,6 @@ constexpr std::chrono::milliseconds kMonitorPause(500);  // the desktop moves it
 // Before the window is made.
 void CChildFrame::SetUpPostit() {
     setAttribute(Qt::WA_TranslucentBackground);
-    setAttribute(Qt::WA_ShowWithoutActivating);  // Reveal() activates it where the user has asked for it
     page_->SetBackgroundColor(Qt::transparent);
 
     const auto onDisplayChange = [this] { postitRecovery_.StartOnce(kMonitorPause); };

@@ -40,6 +40,7 @@ QSize ParseMinSize(const QString& initData) {
 
 CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
     : pool_(pool), page_(pool.CreatePage()), caption_(*this, *page_, kCaptionHeight) {
+    setAttribute(Qt::WA_ShowWithoutActivating);  // Reveal() activates it where the user has asked for it
     SetUpPage();
     TakeRequest(request);
     SetPage(CreatePages(), IsPostit() ? QMargins() : kWindowRim);

@@ -30,7 +30,8 @@ bool CPopupWindowPool::OpenWindow(const PopupRequest& request) {
     if (CChildFrame* frame = FindWindow(request.type, request.key)) {
         if (!request.title.isEmpty()) frame->setWindowTitle(request.title);
         frame->ShowContent(request);
-        frame->ShowAndActivateWindow();
+        request.keyboard == PopupRequest::Keyboard::Take ? frame->ShowAndActivateWindow()
+                                                         : frame->StartAttentionFlash();
         DebugLog("[WVLife] OpenWindow reuse-existing " + Describe(request));
         return true;
     }

@@ -169,6 +169,9 @@ TEST_F(Popups, OpenWhenTheServerWantsTheUserInARoom) {
         return popups.ListWindowsOfType(PopupWindowType::Chat).join(' ');
     };
     EXPECT_EQ(push(0x02A0, R"({"targetId":"u2"})"), "dm_u2");
+    EXPECT_EQ(popups.FindWindow(PopupWindowType::Chat, "dm_u2")->GetRequest().keyboard,
+              PopupRequest::Keyboard::Leave)
+        << "the user may be typing elsewhere";
     EXPECT_EQ(JsonGetCString(GetInitData(*popupPages.back()), "members"), "u1,u2");
     EXPECT_EQ(push(0x02A1, "{}"), "dm_u2");
 

@@ -50,6 +50,7 @@ CFileHandler::Download CFileHandler::MakeDownload(const JsRequestContext& contex
 
 void CFileHandler::StartDownload(const Download& task) {
     const auto refuse = [&](int code, const char* message) {
+        if (task->isOriginalImage) return FailOriginalImage(*task);
         RefuseDownload(task->context, task->isSaveAs, code, message);
     };
     if (task->fileCode.isEmpty() || task->url.isEmpty()) return refuse(-1, "fileCode/url 누락");
@@ -61,7 +62,7 @@ void CFileHandler::StartDownload(const Download& task) {
     }
     if (task->fileName.isEmpty()) task->fileName = "download";
     AddDownload(task);
-    TellDownloadStarted(*task);
+    if (!task->isOriginalImage) TellDownloadStarted(*task);
 
     struct Part {
         QString path;

@@ -80,6 +80,10 @@ void CFileHandler::OnReset() {
         transfers_.Cancel(task->request);
     }
     for (const auto& [code, task] : std::exchange(downloads_, {})) GiveUp(*task);
+    for (const auto& [address, request] : std::exchange(thumbnailRequests_, {})) transfers_.Cancel(request);
+    thumbnailQueue_.clear();
+    thumbnailWaiters_.clear();
+    originalImageRequests_.clear();
 }
 
 void CFileHandler::AddUpload(const Upload& task) {
@@ -122,6 +126,10 @@ void CFileHandler::TellProgress() {
     }
     for (const auto& [code, task] : downloads_) {
         if (!hasNews(*task)) continue;
+        if (task->isOriginalImage) {
+            if (task->totalBytes > 0) TellOriginalImageProgress(*task, GetPercent(*task));
+            continue;
+        }
         bridge_->BroadcastEvent(JsonToCString(MakeProgressEvent("fileDownload", *task)));
         TellOldProgress(*task, GetPercent(*task));
     }
@@ -175,13 +183,14 @@ void CFileHandler::FailUpload(const Upload& task, const QString& message, int se
 void CFileHandler::FinishDownload(const Download& task, const QString& path) {
     if (!IsCurrent(*task)) return;
     downloads_.erase(task->fileCode);
+    RecordSavedLocalPath(task->place, path);
+    if (task->isOriginalImage) return FinishOriginalImage(*task, path);
     task->totalBytes = task->bytesDone.load();
     Json::Value event = MakeCompletedEvent("fileDownload", *task);
     event["path"] = path.toStdString();
     bridge_->BroadcastEvent(JsonToCString(event));
     TellOldProgress(*task, 100);
 
-    RecordSavedLocalPath(task->place, path);
     Json::Value answer = SuccessAnswer();
     answer["path"] = answer["localPath"] = path.toStdString();
     answer["fileName"] = task->fileName.toStdString();
@@ -192,6 +201,7 @@ void CFileHandler::FinishDownload(const Download& task, const QString& path) {
 void CFileHandler::FailDownload(const Download& task, const QString& message) {
     if (!IsCurrent(*task)) return;
     downloads_.erase(task->fileCode);
+    if (task->isOriginalImage) return FailOriginalImage(*task);
     Json::Value event = MakeEvent("fileDownload", "Failed", *task);
     event["error"] = message.toStdString();
     bridge_->BroadcastEvent(JsonToCString(event));

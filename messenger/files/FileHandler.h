@@ -14,9 +14,11 @@
 #include <QSize>
 #include <QString>
 #include <atomic>
+#include <deque>
 #include <map>
 #include <memory>
 #include <set>
+#include <vector>
 
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/files/LocalCopies.h"
@@ -73,7 +75,8 @@ struct DownloadTask : TransferTask {
     QString forcedSavePath;  // that the user chose; else it lands in the download folder
     FilePlace place;
     bool isSaveAs = false;
-    bool isArrived = false;  // nobody can pause or cancel it any more
+    bool isOriginalImage = false;  // pages hear of it in events of its own
+    bool isArrived = false;        // nobody can pause or cancel it any more
     JsRequestContext context;
 };
 
@@ -200,6 +203,19 @@ private:
                      const std::function<QString(const QString& path)>& putIntoPlace,
                      const std::function<void(const QString& path)>& onSaved);
 
+    // ---- Thumbnails and originals
+
+    void RequestThumbnails();
+    void SaveThumbnail(const QString& address, const HttpAnswer& answer);
+    enum class ThumbnailFrom { Cache, Server, Nowhere };
+    void AnswerThumbnail(const QString& address, ThumbnailFrom source);
+
+    void AwaitOriginalImage(const JsRequestContext& context, const DownloadTask& image);
+    void TellOriginalImageProgress(const DownloadTask& image, int percent) const;
+    void FinishOriginalImage(const DownloadTask& image, const QString& path);
+    void FailOriginalImage(const DownloadTask& image);
+    void TellOriginalImage(const std::vector<QString>& downloadIds, Json::Value event) const;
+
     CTransferClient& transfers_;
     CHttpClient& httpClient_;
     const CUserDirectory& people_;
@@ -208,6 +224,13 @@ private:
     std::map<QString, Upload> uploads_;  // by file code
     std::map<QString, Download> downloads_;
     std::map<QString, Timer> retries_;  // of steps that have failed, by file code
+
+    std::map<QString, std::vector<JsRequestContext>> thumbnailWaiters_;  // by address
+    std::deque<QString> thumbnailQueue_;
+    std::map<QString, CTransferClient::Id> thumbnailRequests_;
+    bool isCachePruned_ = false;
+    std::map<QString, std::vector<QString>> originalImageRequests_;  // their download ids, by file code
+
     FileDialogs dialogs_;
     Timer progressTimer_{[this] { TellProgress(); }};
 };

@@ -127,6 +127,8 @@ QString PartialFile::Close(const HttpAnswer& answer) {
 // Servers tell of errors with the status of a success, too. In place of a file that isn't JSON itself, that
 // can be seen.
 QString PartialFile::ReadServerError(const HttpAnswer& answer) {
+    const bool isPage = answer.GetHeader("Content-Type").starts_with("text/html");
+    if (task_->isOriginalImage && (isPage || file_.size() == 0)) return file_.remove(), "사진이 아님";
     const bool isExpected = task_->fileName.endsWith(".json", Qt::CaseInsensitive);
     const bool isJson = answer.GetHeader("Content-Type").starts_with("application/json");
     if (isExpected || !isJson || file_.size() > kLongestServerError) return {};

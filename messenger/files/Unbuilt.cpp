@@ -6,6 +6,3 @@
     void handler::command(const JsRequestContext& context, const Json::Value&) { \
         Refuse(context, -404, "not supported: " #command);                       \
     }
-
-UNBUILT(CFileHandler, getThumbnail)
-UNBUILT(CFileHandler, getOriginalImage)

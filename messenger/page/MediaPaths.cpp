@@ -8,6 +8,7 @@
 #include "messenger/common/Digest.h"
 #include "messenger/common/Instance.h"
 #include "messenger/page/FileFolders.h"
+#include "messenger/page/FrontendUrls.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -41,6 +42,25 @@ QString GetThumbnailCacheFolder() {
 
 QString GetThumbnailCacheFileName(const QString& address) {
     return address.isEmpty() ? QString() : Sha256Hex(address) + ".jpg";
+}
+
+bool IsThumbnailCached(const QString& address) {
+    return QFileInfo(GetCachePath(address)).size() > 0;
+}
+
+QString GetThumbnailUrl(const QString& address) {
+    return QString(kLocalPageScheme) + "://" + kThumbnailHost + "/" + GetThumbnailCacheFileName(address);
+}
+
+bool CacheThumbnail(const std::string& picture, const QString& address) {
+    const qint64 size = picture.size();
+    QFile file(MakeTempFilePath("thumb", ".jpg"));
+    const bool isWritten =
+        file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && file.write(picture.data(), size) == size;
+    file.close();
+    if (isWritten && MoveOver(file.fileName(), GetCachePath(address))) return true;
+    file.remove();
+    return false;
 }
 
 void CacheThumbnailForUrl(const QString& path, const QString& address) {

@@ -4,6 +4,7 @@
 
 #include <QString>
 #include <QStringList>
+#include <string>
 
 // Whether the path leads to a file on the REST server, or to a thumbnail, and nowhere else.
 enum class MediaKind { File, Thumbnail };
@@ -16,6 +17,15 @@ bool IsSafeFileName(const QString& name);
 
 QString GetThumbnailCacheFolder();                          // made when it is missing
 QString GetThumbnailCacheFileName(const QString& address);  // empty for an empty address
+
+bool IsThumbnailCached(const QString& address);
+
+// Where pages load it: a host of the local scheme.
+inline constexpr char kThumbnailHost[] = "thumbnails";
+QString GetThumbnailUrl(const QString& address);
+
+// Keeps the picture that the server has sent for this address. False when it can't be written.
+bool CacheThumbnail(const std::string& picture, const QString& address);
 
 // The picture at `path` is what the server would send for this address: it needn't be fetched.
 void CacheThumbnailForUrl(const QString& path, const QString& address);

@@ -12,6 +12,7 @@
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/page/FileFolders.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/page/MediaPaths.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/shell/BrowserArguments.h"
 #include "messenger/shell/CommandLine.h"
@@ -109,7 +110,8 @@ void CMorvaneTalkApp::StartWebEngine() {
         .storageFolder = GetLocalAppDataDir() + "/" + GetInstanceName() + "/WebView2",
         .switches = BuildBrowserArguments(),
         .localScheme = kLocalPageScheme,
-        .foldersByHost = {{kLocalPageHost, GetProgramDir() + "/html"}},
+        .foldersByHost = {{kLocalPageHost, GetProgramDir() + "/html"},
+                          {kThumbnailHost, GetThumbnailCacheFolder()}},
         .findersByHost = {{CaptureStore::kHost,
                            [](const LocalFileRequest& request) {
                                return CaptureStore::Instance().OnResourceRequested(request);

@@ -1,0 +1,153 @@
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/files/FileHandler.h"
+#include "messenger/page/MediaPaths.h"
+#include "messenger/store/DbReply.h"
+
+namespace {
+
+constexpr int kMaxCachedThumbnails = 5000;
+constexpr int64_t kMaxCachedBytes = 200 * 1024 * 1024;
+
+// Each more needs a connection of its own first, which takes longer than to wait for one of these.
+constexpr size_t kThumbnailsAtOnce = 4;
+
+// Sixty threads for sixty small files would take longer than the files.
+constexpr auto kLane = DBQueue::Lane::General;
+
+constexpr int kUnfitPath = -1;
+constexpr int kNotFetched = -2;
+
+// A proxy's page and the server's own errors can come with the status of a success.
+bool IsPicture(const HttpAnswer& answer) {
+    const std::string_view type = answer.GetHeader("Content-Type");
+    return answer.status >= 200 && answer.status <= 299 && !answer.body.empty() &&
+           !type.starts_with("text/") && !type.starts_with("application/json");
+}
+
+}  // namespace
+
+void CFileHandler::getThumbnail(const JsRequestContext& context, const Json::Value& request) {
+    if (!std::exchange(isCachePruned_, true)) {
+        StartDetachedJobThread([] { PruneThumbnailCache(kMaxCachedThumbnails, kMaxCachedBytes); });
+    }
+    const QString address = JsonGetCString(request, "thumbnail");
+    if (!IsServerMediaPath(address, MediaKind::Thumbnail)) return Answer(context, ErrorAnswer(kUnfitPath));
+
+    std::vector<JsRequestContext>& waiting = thumbnailWaiters_[address];
+    waiting.push_back(context);
+    if (waiting.size() > 1) return;
+    PostDbJobWithReply(
+        GetSession(), kLane, [=] { return IsThumbnailCached(address); },
+        [=, this](bool isCached) {
+            if (isCached) return AnswerThumbnail(address, ThumbnailFrom::Cache);
+            thumbnailQueue_.push_back(address);
+            RequestThumbnails();
+        });
+}
+
+void CFileHandler::RequestThumbnails() {
+    while (!thumbnailQueue_.empty() && thumbnailRequests_.size() < kThumbnailsAtOnce) {
+        const QString address = thumbnailQueue_.front();
+        thumbnailQueue_.pop_front();
+        if (httpClient_.GetOrigin().empty()) {
+            AnswerThumbnail(address, ThumbnailFrom::Nowhere);
+            continue;
+        }
+        const auto make = [=, this] {
+            return transfers_.MakeRequest("GET", address).value_or(HttpRequest());
+        };
+        thumbnailRequests_[address] = transfers_.Send(make, InSession([=, this](const HttpAnswer& answer) {
+                                                          thumbnailRequests_.erase(address);
+                                                          RequestThumbnails();
+                                                          SaveThumbnail(address, answer);
+                                                      }));
+    }
+}
+
+void CFileHandler::SaveThumbnail(const QString& address, const HttpAnswer& answer) {
+    if (!IsPicture(answer)) return AnswerThumbnail(address, ThumbnailFrom::Nowhere);
+    PostDbJobWithReply(
+        GetSession(), kLane, [=, picture = answer.body] { return CacheThumbnail(picture, address); },
+        [=, this](bool isSaved) {
+            AnswerThumbnail(address, isSaved ? ThumbnailFrom::Server : ThumbnailFrom::Nowhere);
+        });
+}
+
+void CFileHandler::AnswerThumbnail(const QString& address, ThumbnailFrom source) {
+    Json::Value answer = ErrorAnswer(kNotFetched);
+    if (source != ThumbnailFrom::Nowhere) {
+        answer = SuccessAnswer();
+        answer["cached"] = source == ThumbnailFrom::Cache;
+        answer["src"] = GetThumbnailUrl(address).toStdString();
+    }
+    const auto waiting = thumbnailWaiters_.extract(address);
+    for (const JsRequestContext& context : waiting.mapped()) Answer(context, answer);
+}
+
+// Whoever asks while the picture is on its way hears of it with the others.
+void CFileHandler::getOriginalImage(const JsRequestContext& context, const Json::Value& request) {
+    const auto image = std::make_shared<DownloadTask>();
+    image->url = JsonGetCString(request, "url");
+    image->fileName = JsonGetCString(request, "fileName");
+    if (!IsServerMediaPath(image->url, MediaKind::File) || !IsSafeFileName(image->fileName)) {
+        return Answer(context, ErrorAnswer(kUnfitPath));
+    }
+    const QString key = image->url.section('/', -1);
+    image->fileCode = "original_" + key;
+    image->place.fileId = key.toStdString();
+    image->isOriginalImage = true;
+
+    const auto [waiting, isFirst] = originalImageRequests_.try_emplace(image->fileCode);
+    if (!isFirst) return AwaitOriginalImage(context, *image);
+    FindSavedCopy(GetSession(), image->place, [=, this](const SavedCopy& copy) {
+        if (!copy.IsGood()) {
+            AwaitOriginalImage(context, *image);
+            return StartDownload(image);
+        }
+        Json::Value answer = SuccessAnswer();
+        answer["cached"] = true;
+        answer["path"] = copy.path.toStdString();
+        Answer(context, answer);
+        FinishOriginalImage(*image, copy.path);
+    });
+}
+
+void CFileHandler::AwaitOriginalImage(const JsRequestContext& context, const DownloadTask& image) {
+    const QString downloadId = context.HasCallbackId() ? context.callbackId : "getOriginalImage";
+    originalImageRequests_[image.fileCode].push_back(downloadId);
+    Json::Value answer = SuccessAnswer();
+    answer["cached"] = false;
+    answer["downloadId"] = downloadId.toStdString();
+    Answer(context, answer);
+}
+
+void CFileHandler::TellOriginalImageProgress(const DownloadTask& image, int percent) const {
+    Json::Value event;
+    event["event"] = "originalImageProgress";
+    event["percent"] = percent;
+    TellOriginalImage(originalImageRequests_.at(image.fileCode), event);
+}
+
+void CFileHandler::FinishOriginalImage(const DownloadTask& image, const QString& path) {
+    if (image.totalBytes > 0) TellOriginalImageProgress(image, 100);
+    Json::Value event;
+    event["event"] = "originalImageCompleted";
+    event["path"] = path.toStdString();
+    TellOriginalImage(originalImageRequests_.extract(image.fileCode).mapped(), event);
+}
+
+void CFileHandler::FailOriginalImage(const DownloadTask& image) {
+    Json::Value event;
+    event["event"] = "originalImageFailed";
+    event["errorCode"] = kNotFetched;
+    TellOriginalImage(originalImageRequests_.extract(image.fileCode).mapped(), event);
+}
+
+void CFileHandler::TellOriginalImage(const std::vector<QString>& downloadIds, Json::Value event) const {
+    for (const QString& downloadId : downloadIds) {
+        event["downloadId"] = downloadId.toStdString();
+        bridge_->BroadcastEvent(JsonToCString(event));
+    }
+}

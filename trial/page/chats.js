@@ -2,6 +2,7 @@
 
 import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
+import { isPhoto, makePhoto } from './photos.js';
 import { addPreview } from './previews.js';
 import { getMyId } from './session.js';
 import { formatDay, formatTime } from './texts.js';
@@ -58,8 +59,13 @@ function makeChat(chat) {
   return make('li', { className: `chat ${kind}`, data: { chatCode, sendDate, userId: sendUserId, day: formatDay(sendDate) } },
     makeAvatar({ userId: sendUserId, userName: sendUserName }),
     make('span', { className: 'sender' }, sendUserName ?? sendUserId),
-    isFile(chat) ? makeFileCard(chat) : makeText(chat),
+    makeContent(chat),
     make('div', { className: 'facts' }, make('span', { className: 'unread' }), make('time', {}, formatTime(sendDate))));
+}
+
+function makeContent(chat) {
+  if (isPhoto(chat)) return makePhoto(chat);
+  return isFile(chat) ? makeFileCard(chat) : makeText(chat);
 }
 
 function makeText({ contents, state }) {

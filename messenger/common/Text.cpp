@@ -84,3 +84,13 @@ int ParseIntOrZero(const QString& text) {
     return static_cast<int>(
         std::clamp<long>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
+
+std::optional<QByteArray> DecodeBase64(const std::string& text) {
+    const size_t comma = text.find(',');
+    QByteArray payload =
+        QByteArray::fromStdString(comma == std::string::npos ? text : text.substr(comma + 1));
+    payload.replace("\r", "").replace("\n", "").replace(" ", "").replace("\t", "");
+    const auto decoded = QByteArray::fromBase64Encoding(payload, QByteArray::AbortOnBase64DecodingErrors);
+    if (!decoded) return {};
+    return decoded.decoded;
+}

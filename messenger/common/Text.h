@@ -2,8 +2,10 @@
 // wire, and the pieces of both. Any thread.
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 #include <QStringList>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +34,9 @@ QStringList SplitByString(const QString& text, const QString& separator, int max
 // The first entry of a setting that may list several: the text before the first comma (unless the text begins
 // with it), trimmed.
 QString FirstCommaItem(const QString& text);
+
+// "…,BASE64" or the text alone; white space in it doesn't matter. Nothing when it holds anything else.
+std::optional<QByteArray> DecodeBase64(const std::string& text);
 
 // The whole number that the text begins with, 0 when there is none; one that an int can't hold becomes the
 // nearest one.

@@ -5,9 +5,9 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 #include "messenger/files/FileHandler.h"
-#include "messenger/files/MultipartForm.h"
 #include "messenger/files/UploadAnswers.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/MultipartForm.h"
 
 using namespace std::chrono_literals;
 

@@ -4,31 +4,18 @@
 #include <QUrl>
 #include <utility>
 
-#include "messenger/common/Images.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
+#include "messenger/files/ChatThumbnail.h"
 #include "messenger/files/FileHandler.h"
-#include "messenger/files/MultipartForm.h"
 #include "messenger/files/UploadAnswers.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/MultipartForm.h"
 #include "messenger/page/FileFolders.h"
-#include "messenger/page/MediaPaths.h"
 #include "messenger/store/DbReply.h"
 #include "platform/Clock.h"
 
 namespace {
-
-constexpr int kThumbnailSide = 720;
-constexpr int kThumbnailQuality = 80;
-
-// A picture's small one, on its way to the server.
-struct ChatThumbnail {
-    QString path;
-    QSize originalSize;
-    int64_t bytes = 0;  // when it could be made
-
-    ~ChatThumbnail() { QFile::remove(path); }
-};
 
 QString MakeUploadCode() {
     return QString("up_%1_%2").arg(TickMs()).arg(QRandomGenerator::global()->generate());
@@ -125,40 +112,14 @@ void CFileHandler::OnUploaded(const Upload& task, const HttpAnswer& answer) {
         if (isOver) StartDetachedJobThread([path = task->filePath] { QFile::remove(path); });
         return FailUpload(task, failure->message, failure->code);
     }
-    const auto finish = [=, this, reply = answer.body] { KeepLocalCopy(task, reply); };
+    const auto finish = [=, this, reply = answer.body](const ChatThumbnail& thumbnail) {
+        task->thumbnail = thumbnail;
+        KeepLocalCopy(task, reply);
+    };
     const bool isOfChat = task->purpose == "chat" || task->purpose == "message-inline";
-    if (isOfChat && IsImageFileName(task->fileName)) return SendChatThumbnail(task, finish);
-    finish();
-}
-
-// Whatever fails here only leaves the thumbnail out.
-void CFileHandler::SendChatThumbnail(const Upload& task, const std::function<void()>& onDone) {
-    const auto thumbnail = std::make_shared<ChatThumbnail>();
-    const auto make = [=] {
-        thumbnail->path = MakeTempFilePath("chatthumb", ".jpg");
-        const bool isMade = IsFileAtMost30MiB(task->filePath) &&
-                            MakeJpegThumbnail(task->filePath, thumbnail->path, kThumbnailSide,
-                                              kThumbnailQuality, &thumbnail->originalSize);
-        if (isMade) thumbnail->bytes = QFileInfo(thumbnail->path).size();
-    };
-    const auto keep = [=, this](const HttpAnswer& answer) {
-        const Json::Value reply = ParseJsonUtf8(answer.body);
-        const QString url = JsonGetCString(reply, "url");
-        if (GetUploadFailure(answer) || !IsErrorCodeZero(reply) || url.isEmpty()) return onDone();
-        task->thumbnailUrl = url;
-        task->imageSize = thumbnail->originalSize;
-        RunDetachedWithReply(
-            GetSession(), [=] { CacheThumbnailForUrl(thumbnail->path, url); }, onDone);
-    };
-    RunDetachedWithReply(GetSession(), make, [=, this] {
-        if (!IsCurrent(*task)) return;
-        if (thumbnail->bytes == 0) return onDone();
-        const FormFile file{.name = "thumb_" + QFileInfo(task->fileName).completeBaseName() + ".jpg",
-                            .path = thumbnail->path,
-                            .size = thumbnail->bytes};
-        task->request = transfers_.Send(
-            [=, this] { return MakeFormRequest(KelCommand::UploadThumbnail, {}, file); }, keep);
-    });
+    if (!isOfChat) return finish({});
+    SendChatThumbnail(transfers_, GetSession(), task->filePath, task->fileName,
+                      {{"userId", GetOwnUserId().toStdString()}}, finish);
 }
 
 // What was only made to be sent joins the files that the user has received.

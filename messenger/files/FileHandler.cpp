@@ -49,11 +49,7 @@ Json::Value MakeCompletedEvent(const char* kind, const TransferTask& task) {
 // What the program knows of an upload beside the server's answer.
 void AddOwnFacts(Json::Value& result, const UploadTask& task, const QString& localPath) {
     if (!localPath.isEmpty()) result["localPath"] = localPath.toStdString();
-    if (task.thumbnailUrl.isEmpty()) return;
-    result["thumbnail"] = task.thumbnailUrl.toStdString();
-    if (task.imageSize.isEmpty()) return;
-    result["imgW"] = task.imageSize.width();
-    result["imgH"] = task.imageSize.height();
+    task.thumbnail.AddTo(result);
 }
 
 template <typename Tasks, typename Task>
@@ -156,7 +152,7 @@ void CFileHandler::FinishUpload(const Upload& task, const std::string& answer) {
         return Answer(task->context, result);
     }
     const QString localPath = task->localPath.isEmpty() ? task->filePath : task->localPath;
-    if (!result.isObject() && (!localPath.isEmpty() || !task->thumbnailUrl.isEmpty()))
+    if (!result.isObject() && (!localPath.isEmpty() || !task->thumbnail.url.isEmpty()))
         result = Json::objectValue;
     if (result.isObject()) AddOwnFacts(result, *task, localPath);
     task->bytesDone = task->totalBytes.load();

@@ -11,7 +11,6 @@
 // .LocalFiles.cpp (saved copies: download, open, show) and .Images.cpp (thumbnails and originals).
 #pragma once
 
-#include <QSize>
 #include <QString>
 #include <atomic>
 #include <deque>
@@ -21,10 +20,11 @@
 #include <vector>
 
 #include "messenger/directory/UserDirectory.h"
+#include "messenger/files/ChatThumbnail.h"
 #include "messenger/files/LocalCopies.h"
-#include "messenger/files/MultipartForm.h"
 #include "messenger/files/UploadChunkStore.h"
 #include "messenger/net/HttpClient.h"
+#include "messenger/net/MultipartForm.h"
 #include "messenger/net/TransferClient.h"
 #include "messenger/page/FileDialogs.h"
 #include "messenger/page/ICommandHandler.h"
@@ -65,8 +65,7 @@ struct UploadTask : TransferTask {
 
     // What came of it beside the server's answer.
     QString localPath;  // where the file lies now
-    QString thumbnailUrl;
-    QSize imageSize;
+    ChatThumbnail thumbnail;
 };
 
 struct DownloadTask : TransferTask {
@@ -155,7 +154,6 @@ private:
     HttpRequest MakeFormRequest(uint16_t route, const FormTexts& texts, const FormFile& file,
                                 std::function<void(int64_t sent)> onRead = {}) const;
     void OnUploaded(const Upload& task, const HttpAnswer& answer);
-    void SendChatThumbnail(const Upload& task, const std::function<void()>& onDone);
     void KeepLocalCopy(const Upload& task, const std::string& reply);
     void ChangePhoto(const JsRequestContext& context, CHttpRequest request);
 

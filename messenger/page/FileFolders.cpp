@@ -15,6 +15,7 @@
 #include "messenger/common/Digest.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/Text.h"
 #include "platform/Clock.h"
 #include "platform/Folders.h"
 
@@ -136,17 +137,13 @@ bool MoveOver(const QString& path, const QString& target) {
 }
 
 bool DecodeBase64ToFile(const std::string& text, const QString& path, QString& error) {
-    const size_t comma = text.find(',');
-    QByteArray payload =
-        QByteArray::fromStdString(comma == std::string::npos ? text : text.substr(comma + 1));
-    payload.replace("\r", "").replace("\n", "").replace(" ", "").replace("\t", "");
-    if (payload.isEmpty()) return error = "base64 디코드 크기 조회 실패", false;
-    const auto decoded = QByteArray::fromBase64Encoding(payload, QByteArray::AbortOnBase64DecodingErrors);
+    const std::optional<QByteArray> decoded = DecodeBase64(text);
     if (!decoded) return error = "base64 디코드 실패", false;
+    if (decoded->isEmpty()) return error = "base64 디코드 크기 조회 실패", false;
 
     QFile file(path);
     if (!file.open(QIODevice::WriteOnly)) return error = "파일 생성 실패", false;
-    if (file.write(decoded.decoded) == decoded.decoded.size() && file.flush()) return true;
+    if (file.write(*decoded) == decoded->size() && file.flush()) return true;
     file.remove();
     return error = "파일 쓰기 실패", false;
 }

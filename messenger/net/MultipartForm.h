@@ -32,4 +32,6 @@ struct SmallForm {
     std::string type;
     std::string body;
 };
-SmallForm MakeMultipartForm(const FormTexts& texts, const QString& fileName, const std::string& bytes);
+inline constexpr char kAnyFileType[] = "application/octet-stream";
+SmallForm MakeMultipartForm(const FormTexts& texts, const QString& fileName, const std::string& bytes,
+                            const std::string& fileType = kAnyFileType);

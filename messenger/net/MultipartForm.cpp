@@ -1,4 +1,4 @@
-#include "messenger/files/MultipartForm.h"
+#include "messenger/net/MultipartForm.h"
 
 #include <QFile>
 #include <QUuid>
@@ -10,7 +10,7 @@
 
 namespace {
 
-// A name can't end its header, or begin another.
+// Neither a name nor a type can end its header, or begin another.
 std::string EscapeName(const std::string& name) {
     std::string escaped;
     for (const char c : name) {
@@ -34,7 +34,7 @@ struct Frame {
     std::string after;
 };
 
-Frame MakeFrame(const FormTexts& texts, const QString& fileName) {
+Frame MakeFrame(const FormTexts& texts, const QString& fileName, const std::string& fileType) {
     const std::string boundary = "----MorvaneTalk" + QUuid::createUuid().toString(QUuid::Id128).toStdString();
     const std::string part = "--" + boundary + "\r\nContent-Disposition: form-data; name=\"";
     Frame frame;
@@ -43,7 +43,7 @@ Frame MakeFrame(const FormTexts& texts, const QString& fileName) {
         frame.before += part + EscapeName(name) + "\"\r\n\r\n" + value + "\r\n";
     }
     frame.before += part + "file\"; filename=\"" + EscapeName(CStringToUtf8String(fileName)) +
-                    "\"\r\nContent-Type: application/octet-stream\r\n\r\n";
+                    "\"\r\nContent-Type: " + EscapeName(fileType) + "\r\n\r\n";
     frame.after = "\r\n--" + boundary + "--\r\n";
     return frame;
 }
@@ -100,14 +100,15 @@ private:
 
 void SetMultipartForm(HttpRequest& request, const FormTexts& texts, const FormFile& file,
                       std::function<void(int64_t)> onRead) {
-    Frame frame = MakeFrame(texts, file.name);
+    Frame frame = MakeFrame(texts, file.name, kAnyFileType);
     request.headers.emplace_back("Content-Type", frame.type);
     const auto reader = std::make_shared<FormReader>(std::move(frame), file, std::move(onRead));
     request.readBodySize = reader->GetSize();
     request.readBody = [reader](char* buffer, size_t size) { return reader->Read(buffer, size); };
 }
 
-SmallForm MakeMultipartForm(const FormTexts& texts, const QString& fileName, const std::string& bytes) {
-    Frame frame = MakeFrame(texts, fileName);
+SmallForm MakeMultipartForm(const FormTexts& texts, const QString& fileName, const std::string& bytes,
+                            const std::string& fileType) {
+    Frame frame = MakeFrame(texts, fileName, fileType);
     return {frame.type, frame.before + bytes + frame.after};
 }

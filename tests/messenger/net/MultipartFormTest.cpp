@@ -1,4 +1,4 @@
-#include "messenger/files/MultipartForm.h"
+#include "messenger/net/MultipartForm.h"
 
 #include <gtest/gtest.h>
 
@@ -34,6 +34,11 @@ TEST(MultipartForm, HoldsTheFileWhateverThePiecesAndTheName) {
         EXPECT_NE(body.find("filename=\"a%22%0D%0Ab.txt\"\r\n"), std::string::npos);
         EXPECT_NE(body.find("\r\n\r\n34567\r\n--"), std::string::npos);
     }
+}
+
+TEST(MultipartForm, OfASmallFileTellsItsTypeInOneLine) {
+    const std::string body = MakeMultipartForm({}, "x", "bytes", "image/png\r\nX: y").body;
+    EXPECT_NE(body.find("\r\nContent-Type: image/png%0D%0AX: y\r\n\r\nbytes\r\n--"), std::string::npos);
 }
 
 TEST(MultipartForm, EndsTooEarlyWhenTheFileHasBecomeShorter) {

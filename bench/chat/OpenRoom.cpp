@@ -73,7 +73,7 @@ void MeasureOpenRoom() {
     const CUserDirectory directory;
     CSyncSeqEngine engine(servers.router);
     CChannelSyncHandler channels(cache, directory);
-    CChatHandler chats(cache, directory, channels, engine);
+    CChatHandler chats(cache, directory, channels, engine, servers.httpClient);
     for (ICommandHandler* handler : std::initializer_list<ICommandHandler*>{&channels, &chats}) {
         handler->SetBridge(&bridge);
         handler->SetRouter(&servers.router);

@@ -110,6 +110,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"getChatEntryWindow", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatEntryWindow))},
         {"getChatWindowBefore", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowBefore))},
         {"getChatWindowAfter", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowAfter))},
+        {"exportChat", ofSession(CommandOf(chat_.get(), &CChatHandler::exportChat))},
         {"createChatRoom", ofSession(CommandOf(chat_.get(), &CChatHandler::createChatRoom))},
         {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
 

@@ -36,7 +36,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       channelSync_(
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
-                                           *channelSync_, *syncEngine_)),
+                                           *channelSync_, *syncEngine_, session.GetHttpClient())),
       notes_(std::make_unique<CMessageHandler>(session.GetUserDirectory(), *syncEngine_)),
       notifications_(std::make_unique<CNotiHandler>(*syncEngine_)),
       chunkStore_(std::make_unique<CUploadChunkStore>()),

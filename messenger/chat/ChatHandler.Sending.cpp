@@ -40,7 +40,7 @@ void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& 
                          .chatType = kTextChat,
                          .additional = ReadAdditional(request)};
     if (chat.channelCode.empty() || chat.contents.empty()) return refuse(-1, "channelCode/contents 누락");
-    if (chat.additional.isMember("base64")) return refuse(-1, "파일 첨부는 아직 지원하지 않습니다");
+    if (chat.additional.isMember("base64")) return UploadChatAttachment(context, request, chat.additional);
     if (!JsonGetMember(request, "chatType").isNull()) {
         chat.chatType = static_cast<int>(ChatTypeFromJson(request));
     }

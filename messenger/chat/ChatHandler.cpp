@@ -3,16 +3,18 @@
 #include "messenger/common/Json.h"
 
 CChatHandler::CChatHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory,
-                           CChannelSyncHandler& channels, CSyncSeqEngine& syncEngine)
+                           CChannelSyncHandler& channels, CSyncSeqEngine& syncEngine, CHttpClient& httpClient)
     : channelCache_(channelCache),
       userDirectory_(userDirectory),
       channels_(channels),
-      syncEngine_(syncEngine) {}
+      syncEngine_(syncEngine),
+      httpClient_(httpClient) {}
 
 void CChatHandler::OnReset() {
     sendQueue_.Clear();
     readsInFlight_.clear();
     readsTrailing_.clear();
+    dialogs_.CloseAll();
 }
 
 void CChatHandler::AttachSenderNames(Json::Value& chats) const {

@@ -7,8 +7,8 @@
 // The bridge owns it. UI thread; chats are written and read by jobs on the Chat lane, which keeps their
 // order.
 //
-// A topic a file: ChatHandler.cpp (session, names), .Sending.cpp, .ReadMarks.cpp, .Pushes.cpp, .Loading.cpp,
-// .Rooms.cpp.
+// A topic a file: ChatHandler.cpp (session, names), .Sending.cpp, .Attachments.cpp, .ReadMarks.cpp,
+// .Pushes.cpp, .Loading.cpp, .Export.cpp, .Rooms.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -26,14 +26,18 @@
 #include "messenger/chat/ChatRequests.h"
 #include "messenger/chat/SendQueue.h"
 #include "messenger/directory/UserDirectory.h"
+#include "messenger/net/HttpClient.h"
+#include "messenger/page/FileDialogs.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/sync/SyncSeqEngine.h"
+
+struct ChatExport;
 
 class CChatHandler final : public ICommandHandler {
 public:
     // All must outlive it.
     CChatHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory,
-                 CChannelSyncHandler& channels, CSyncSeqEngine& syncEngine);
+                 CChannelSyncHandler& channels, CSyncSeqEngine& syncEngine, CHttpClient& httpClient);
 
     // ICommandHandler
     bool OnPush(int commandCode, const Json::Value& body) override;
@@ -52,6 +56,9 @@ public:
     void getChatWindowBefore(const JsRequestContext& context, const Json::Value& request);
     void getChatWindowAfter(const JsRequestContext& context, const Json::Value& request);
 
+    // Into a text file that the user chooses.
+    void exportChat(const JsRequestContext& context, const Json::Value& request);
+
     void createChatRoom(const JsRequestContext& context, const Json::Value& request);
     void createGroupChatRoom(const JsRequestContext& context, const Json::Value& request);
 
@@ -62,6 +69,12 @@ private:
     // ---- Sending (.Sending.cpp)
     void OnSendChatResponse(const JsRequestContext& context, Json::Value chat, const std::string& localPath,
                             const CSendChatResponse& reply);
+
+    // ---- Files that pages hand over in a chat, as "base64" (.Attachments.cpp)
+    void UploadChatAttachment(const JsRequestContext& context, const Json::Value& request,
+                              Json::Value additional);
+    void OnAttachmentUploaded(const JsRequestContext& context, Json::Value request, Json::Value additional,
+                              const CHttpResponse& response);
 
     // ---- Read marks (.ReadMarks.cpp): one request at a time for each room
     void SendReadChat(const JsRequestContext& context, const std::string& channelCode);
@@ -98,6 +111,9 @@ private:
     void AnswerWindow(const JsRequestContext& context,
                       std::function<std::optional<Json::Value>(CChatDB& store)> read);
 
+    // ---- Export (.Export.cpp)
+    void ExportChat(const JsRequestContext& context, const ChatExport& wanted);
+
     // ---- For all
     // Gives each chat of an array its "sendUserName".
     void AttachSenderNames(Json::Value& chats) const;
@@ -106,8 +122,10 @@ private:
     const CUserDirectory& userDirectory_;
     CChannelSyncHandler& channels_;
     CSyncSeqEngine& syncEngine_;
+    CHttpClient& httpClient_;
 
     SendQueue sendQueue_;
     std::set<std::string> readsInFlight_;  // rooms
     std::set<std::string> readsTrailing_;  // of these, to be read once more
+    FileDialogs dialogs_;
 };

@@ -13,7 +13,9 @@
 
 // Bits of a chat's type.
 enum ChatTypeBit : int64_t {
+    kChatPhoto = 2,
     kChatEmoticon = 4,
+    kChatFile = 8,
     kChatSystem = 32,
     kChatDateLine = 64,
     kChatBurn = 32768,

@@ -58,7 +58,7 @@ protected:
     CChannelCache channelCache;
     CSyncSeqEngine engine{servers.router};
     CChannelSyncHandler channels{channelCache, directory};
-    CChatHandler chats{channelCache, directory, channels, engine};
+    CChatHandler chats{channelCache, directory, channels, engine, servers.httpClient};
 
 private:
     static std::string Describe(const Json::Value& room) {

@@ -3,6 +3,7 @@
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 class SendChat : public ChatFixture {
@@ -33,12 +34,42 @@ TEST_F(SendChat, AsksTheServerForWhatThePageMeans) {
 
 TEST_F(SendChat, RefusesWhatItCannotSend) {
     Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":""})");
-    Send(R"(,"additional":"{\"base64\":\"AAAA\"}")");
+    Send(R"(,"additional":{"base64":"AA*A"})");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
-    EXPECT_THAT(
-        TakeHeard(),
-        ElementsAre(R"(_1Reject({"errorCode":-1,"errorMessage":"channelCode/contents 누락"}))",
-                    R"(_1Reject({"errorCode":-1,"errorMessage":"파일 첨부는 아직 지원하지 않습니다"}))"));
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(R"(_1Reject({"errorCode":-1,"errorMessage":"channelCode/contents 누락"}))",
+                            R"(_1Reject({"errorCode":-1,"errorMessage":"base64 디코드 실패"}))"));
+}
+
+TEST_F(SendChat, UploadsTheFileInItFirst) {
+    for (const char* additional :
+         {R"({"base64":"","fileName":"a","x":1})", R"("{\"base64\":\"aGk=\",\"fileName\":\"a\",\"x\":1}")"}) {
+        Send(R"(,"chatType":8,"additional":)" + std::string(additional));
+        EXPECT_FALSE(servers.IsWaiting("SendChat"));
+        Answer("UploadMedia", R"({"errorCode":0,"fileId":"9","fileName":"b","base64":"aGk="})");
+        EXPECT_EQ(JsonToUtf8(servers.GetWaiting("SendChat")["additional"]),
+                  R"({"errorCode":0,"fileId":"9","fileName":"b","x":1})");
+        servers.Fail("SendChat");
+    }
+}
+
+TEST_F(SendChat, SendsNothingWhenItsFileHasNotArrived) {
+    struct Case {
+        int status;
+        std::string reply;
+        std::string told;
+    };
+    for (const Case& upload : std::vector<Case>{
+             {200, "{}", R"("errorCode":-1,"errorMessage":"업로드 응답에 파일 식별자 누락")"},
+             {200, R"({"errorCode":5,"errorMessage":"full"})", R"("errorCode":5,"errorMessage":"full")"},
+             {413, "<html>", R"("errorCode":413)"},
+             {0, "", R"("errorCode":-999)"}}) {
+        Send(R"(,"additional":{"base64":"aGk="})");
+        TakeHeard();
+        Answer("UploadMedia", upload.reply, upload.status);
+        EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(upload.told)));
+        EXPECT_FALSE(servers.IsWaiting("SendChat"));
+    }
 }
 
 TEST_F(SendChat, StoresWhatTheServerTookAndShowsItEverywhere) {

@@ -59,6 +59,9 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
         handler->SetBridge(this);
         handler->SetRouter(&session.GetRouter());
     }
+    for (const CExtensionRegistry::FileHook& hook : extensions.GetFileHooks()) {
+        hook({session.GetTransferClient(), *chunkStore_, session.GetUserDirectory()});
+    }
     login_->SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) {

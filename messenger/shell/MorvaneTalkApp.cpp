@@ -8,8 +8,10 @@
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
+#include "messenger/files/DocStoreHandler.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/page/ExtensionRegistry.h"
 #include "messenger/page/FileFolders.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/MediaPaths.h"
@@ -84,6 +86,7 @@ bool CMorvaneTalkApp::InitInstance() {
                      .arg(parsed)
                      .arg(!PendingPortalTicket().isEmpty()));
     }
+    CDocStoreHandler::Instance().RegisterExtensions(CExtensionRegistry::Instance());
     CreateMainFrame();
     TranslateDialogs();
     return true;

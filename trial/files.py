@@ -44,6 +44,11 @@ class Files:
         self._names[file_id] = name
         return self._describe(file_id)
 
+    def add_photo(self, name, content, thumbnail):
+        """The same for a photo and its small picture."""
+        small = self.add(f"thumb_{name}", thumbnail)["fileId"]
+        return self.add(name, content) | {"thumbnail": f"/api/media/file/download/thumb/{small}"}
+
     def upload(self, _, request):
         return self._describe(self._store_form(request)[0])
 

@@ -6,7 +6,7 @@ import zlib
 
 def draw_landscape(width, height):
     """Hills before an evening sky, as a PNG."""
-    rows = b""
+    rows = bytearray()
     for y in range(height):
         down = y / height
         sky = bytes((255 - int(60 * down), 214 - int(70 * down), 170 + int(40 * down)))

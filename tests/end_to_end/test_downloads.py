@@ -1,5 +1,4 @@
 import json
-import os
 import random
 import resource
 import subprocess
@@ -127,12 +126,7 @@ class Downloads(EndToEndTest):
         processes.wait_until(lambda: self.count_requests() >= 7, "all are under way")
 
     def test_the_desktop_opens_files_and_asks_where_to_save_them(self):
-        opened = self.folder / "opened"
-        opener = self.folder / "bin/xdg-open"
-        opener.parent.mkdir()
-        opener.write_text(f'#!/bin/sh\necho "$1" > {opened}\n')
-        opener.chmod(0o755)
-        self.installation.variables["PATH"] = f"{opener.parent}:{os.environ['PATH']}"
+        opened = self.record_openings()
         desktop = self.open_desktop()
         page, file = self.open_page(self.start_messenger(desktop=desktop)), self.offer("a:b.txt", b"1234")
         path = self.download(page, file)

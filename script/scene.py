@@ -160,7 +160,7 @@ def capture(page, desktop):
 
 def send_files(page, desktop):
     page.click("#send-capture")
-    page.wait_for("document.querySelector('#chats .mine .file') != null")
+    page.wait_for("document.querySelector('#chats .mine .photo img')?.naturalWidth")
     video = (FOLDER / "tour.mp4").absolute()
     video.touch()
     os.truncate(video, 500 << 20)

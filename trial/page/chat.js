@@ -3,6 +3,7 @@
 import './attaching.js';
 import './capture.js';
 import './composer.js';
+import './exporting.js';
 import { openRoom } from './room.js';
 
 // The program calls this when the page is there.

@@ -3,6 +3,7 @@
 import './attaching.js';
 import './capture.js';
 import './composer.js';
+import './exporting.js';
 import { showConnection } from './connection.js';
 import { openMainView, closeMainView } from './main-view.js';
 import './news.js';

@@ -50,10 +50,10 @@ class Files:
         return self.add(name, content) | {"thumbnail": f"/api/media/file/download/thumb/{small}"}
 
     def upload(self, _, request):
-        return self._describe(self._store_form(request)[0])
+        return self._describe(self.store_form(request)[0])
 
     def upload_thumbnail(self, _, request):
-        return {"url": f"/api/media/file/download/thumb/{self._store_form(request)[0]}"}
+        return {"url": f"/api/media/file/download/thumb/{self.store_form(request)[0]}"}
 
     def begin(self, _, request):
         wanted = json.loads(request.body)
@@ -69,7 +69,7 @@ class Files:
         return {"completedChunks": sorted(self._find_session(request)["chunks"])}
 
     def upload_chunk(self, _, request):
-        file_id, texts = self._store_form(request)
+        file_id, texts = self.store_form(request)
         index, session = int(texts["chunkIndex"]), texts["sessionId"]
         upload = self._open[session]
         with open(self.path_of(session), "r+b") as file:
@@ -114,7 +114,7 @@ class Files:
             raise RestError(404, 404, "There is no such upload")
         return self._open[session]
 
-    def _store_form(self, request):
+    def store_form(self, request):
         """The new file's id and the form's texts. The file is the form's last part."""
         boundary = request.headers["Content-Type"].partition("boundary=")[2].encode()
         ending = b"\r\n--" + boundary + b"--\r\n"

@@ -169,8 +169,10 @@ void CFileHandler::deleteProfilePhoto(const JsRequestContext& context, const Jso
 void CFileHandler::ChangePhoto(const JsRequestContext& context, CHttpRequest request) {
     request.replayOn401 = true;
     httpClient_.Send(std::move(request), InSession([=, this](const CHttpResponse& response) {
-                         if (!response.IsOk())
-                             return Refuse(context, response.status, response.GetErrorMessage());
+                         if (const auto failure = GetRequestFailure(response)) {
+                             const int code = failure->code ? failure->code : response.GetFailureCode();
+                             return Refuse(context, code, failure->text);
+                         }
                          Json::Value news;
                          news["photoVersion"] = 0;
                          const auto answer = [=, this, reply = response.body] { Answer(context, reply); };

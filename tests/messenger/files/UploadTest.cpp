@@ -174,6 +174,9 @@ TEST_F(Uploads, AChangedPhotoCountsEvenWhenNobodyIsTold) {
     Ask(&CFileHandler::deleteProfilePhoto, "{}");
     Answer("DeletePhoto", R"({"errorCode":4,"errorMessage":"no"})");
     EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("_1Reject")));
+    Ask(&CFileHandler::deleteProfilePhoto, "{}");
+    Answer("DeletePhoto", "<h1>Under maintenance</h1>");
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("_1Reject")));
 }
 
 }  // namespace

@@ -11,8 +11,22 @@ const readAll = document.querySelector('#read-all');
 
 let openCode = null;
 
+let isLoading = false;
+let isOutdated = false;
+
+// Many may come at once: those that come while the list is read are read together.
 export async function loadNotifications() {
-  show(...await Promise.all([ask('loadMoreNotis'), ask('getNotiCounts')]));
+  isOutdated = true;
+  if (isLoading) return;
+  isLoading = true;
+  try {
+    while (isOutdated) {
+      isOutdated = false;
+      show(...await Promise.all([ask('loadMoreNotis'), ask('getNotiCounts')]));
+    }
+  } finally {
+    isLoading = false;
+  }
 }
 
 export function clearNotifications() {

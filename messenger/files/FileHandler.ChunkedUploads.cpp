@@ -15,6 +15,7 @@ namespace {
 
 constexpr int64_t kChunkSize = 5 * 1024 * 1024;
 constexpr int kTries = 3;
+constexpr int64_t kSeveralFiles = -1;
 
 int CountChunks(const UploadTask& task) {
     return static_cast<int>((task.totalBytes + kChunkSize - 1) / kChunkSize);
@@ -68,8 +69,16 @@ void CFileHandler::OpenUploadSession(const Upload& task) {
                     }});
 }
 
+// The server goes by name and size. A file that was changed since its first try would arrive as a mixture.
+bool CFileHandler::IsSessionOfThisFile(const UploadTask& task) {
+    int64_t& changedAt = sessionFiles_.try_emplace(task.sessionId, task.changedAt).first->second;
+    if (changedAt != task.changedAt) changedAt = kSeveralFiles;
+    return changedAt == task.changedAt;
+}
+
 // A server that can't tell gets them all.
 void CFileHandler::AskForChunks(const Upload& task) {
+    if (!IsSessionOfThisFile(*task)) return SendNextChunk(task);
     const auto make = [=, this] {
         return MakeUploadRequest("GET", GetPathOf(KelCommand::GetUploadStatus, *task));
     };
@@ -115,8 +124,10 @@ void CFileHandler::CompleteUpload(const Upload& task) {
     const auto make = [=, this] {
         return MakeUploadRequest("POST", GetPathOf(KelCommand::CompleteUpload, *task));
     };
-    SendStep(task, {make, "complete 실패 (HTTP %d)",
-                    [=, this](const std::string& reply) { FinishUpload(task, reply); }});
+    SendStep(task, {make, "complete 실패 (HTTP %d)", [=, this](const std::string& reply) {
+                        sessionFiles_.erase(task->sessionId);
+                        FinishUpload(task, reply);
+                    }});
 }
 
 HttpRequest CFileHandler::MakeUploadRequest(const std::string& method, const QString& path) const {

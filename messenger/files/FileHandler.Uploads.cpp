@@ -1,3 +1,4 @@
+#include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
 #include <QRandomGenerator>
@@ -62,6 +63,7 @@ void CFileHandler::LookAtFile(const Upload& task, std::function<void()> onFound)
     const auto look = [task] {
         const QFileInfo file(task->filePath);
         if (file.isFile() && file.isReadable()) task->totalBytes = file.size();
+        task->changedAt = file.lastModified().toMSecsSinceEpoch();
         // Pages may name any file, and the user's own must stay.
         task->isTemporary = task->isTemporary && IsInAppTempFolder(task->filePath);
     };

@@ -55,7 +55,8 @@ struct UploadTask : TransferTask {
     bool isTemporary = false;  // ours to keep or to delete afterwards
 
     // In chunks:
-    QString sessionId;  // the server's
+    int64_t changedAt = 0;  // the file, as its system tells it
+    QString sessionId;      // the server's
     std::set<int> sentChunks;
     bool isHeld = false;  // paused before the next chunk
 
@@ -172,6 +173,7 @@ private:
     };
     void OpenUploadSession(const Upload& task);
     void AskForChunks(const Upload& task);
+    bool IsSessionOfThisFile(const UploadTask& task);
     void SendNextChunk(const Upload& task);
     void CompleteUpload(const Upload& task);
     HttpRequest MakeUploadRequest(const std::string& method, const QString& path) const;
@@ -221,7 +223,8 @@ private:
 
     std::map<QString, Upload> uploads_;  // by file code
     std::map<QString, Download> downloads_;
-    std::map<QString, Timer> retries_;  // of steps that have failed, by file code
+    std::map<QString, Timer> retries_;         // of steps that have failed, by file code
+    std::map<QString, int64_t> sessionFiles_;  // when the file of a server's session was changed
 
     std::map<QString, std::vector<JsRequestContext>> thumbnailWaiters_;  // by address
     std::deque<QString> thumbnailQueue_;

@@ -134,6 +134,22 @@ TEST_F(Uploads, InChunksSendWhatTheServerLacks) {
     EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("event":"fileUploadCompleted")")));
 }
 
+TEST_F(Uploads, InChunksSendAFileAnewThatWasChangedSinceItsFirstTry) {
+    const std::string nextRequests[] = {"GET /api/file/upload/status/s", "POST /api/file/upload/chunk",
+                                        "POST /api/file/upload/chunk"};
+    for (const std::string& next : nextRequests) {
+        UploadInChunks(ownFile);
+        AnswerFile(R"({"sessionId":"s"})");
+        EXPECT_EQ(GetRequest(), next);
+        Steer(&CFileHandler::cancelUpload);
+        sent.clear();
+        if (&next != nextRequests) continue;
+        QFile file(ownFile);
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        file.setFileTime(QDateTime::fromSecsSinceEpoch(1), QFile::FileModificationTime);
+    }
+}
+
 TEST_F(Uploads, InChunksGiveUpAfterThreeTries) {
     UploadInChunks(ownFile);
     AnswerFile(R"({"sessionId":"s"})");

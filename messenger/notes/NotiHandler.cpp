@@ -107,7 +107,7 @@ void CNotiHandler::loadMoreNotis(const JsRequestContext& context, const Json::Va
 void CNotiHandler::readNoti(const JsRequestContext& context, const Json::Value& request) {
     const Json::Value codes = GetCodes(request);
     ChangeNotis(context, KelCommand::ReadNoti, BuildReadNotiRequest(GetOwnUserId(), codes),
-                [codes](CNotiDB& store) {
+                [codes](CNotiDB& store, int64_t) {
                     for (const Json::Value& code : codes) store.MarkNotiRead(JsonScalarToString(code));
                 });
 }
@@ -116,7 +116,7 @@ void CNotiHandler::deleteNoti(const JsRequestContext& context, const Json::Value
     const Json::Value codes = GetCodes(request);
     ChangeNotis(context, KelCommand::DeleteNoti,
                 BuildDeleteNotiRequest(GetOwnUserId(), codes, JsonGetBool(request, "receive")),
-                [codes](CNotiDB& store) {
+                [codes](CNotiDB& store, int64_t) {
                     for (const Json::Value& code : codes) store.DeleteNoti(JsonScalarToString(code));
                 });
 }
@@ -124,7 +124,7 @@ void CNotiHandler::deleteNoti(const JsRequestContext& context, const Json::Value
 void CNotiHandler::readAllNotis(const JsRequestContext& context, const Json::Value&) {
     ChangeNotis(
         context, KelCommand::ReadAllNoti, BuildReadAllNotiRequest(GetOwnUserId()),
-        [](CNotiDB& store) { store.MarkAllNotisRead(); },
+        [](CNotiDB& store, int64_t eventId) { store.MarkAllNotisRead(eventId); },
         [](const CReadAllNotiResponse& reply) {
             Json::Value answer = SuccessAnswer();
             answer["dateTime"] = Json::Int64(reply.dateTime);
@@ -136,14 +136,15 @@ void CNotiHandler::readAllNotis(const JsRequestContext& context, const Json::Val
 void CNotiHandler::ChangeNotis(const JsRequestContext& context, uint16_t command, const Json::Value& body,
                                Change change, ChangeAnswer answer) {
     const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
-    router_->Send<CReadAllNotiResponse>(command, body,
-                                        InSession([=, this](const CReadAllNotiResponse& reply) {
-                                            if (!reply.IsOk()) return refuse(reply.code, reply.message);
-                                            sync_.OnChanged();
-                                            PostStoreJob<CNotiDB>(change);
-                                            Answer(context, answer ? answer(reply) : SuccessAnswer());
-                                        }),
-                                        InSession(refuse));
+    router_->Send<CReadAllNotiResponse>(
+        command, body, InSession([=, this](const CReadAllNotiResponse& reply) {
+            if (!reply.IsOk()) return refuse(reply.code, reply.message);
+            sync_.OnChanged();
+            PostStoreJob<CNotiDB>(
+                [change, eventId = reply.eventId](CNotiDB& store) { change(store, eventId); });
+            Answer(context, answer ? answer(reply) : SuccessAnswer());
+        }),
+        InSession(refuse));
 }
 
 bool CNotiHandler::OnPush(int commandCode, const Json::Value& push) {

@@ -60,7 +60,7 @@ private:
     void AnswerBox(const JsRequestContext& context);
 
     // Asks the server for a change. Once it agrees, the store follows, and `answer` tells the page.
-    using Change = std::function<void(CNotiDB& store)>;
+    using Change = std::function<void(CNotiDB& store, int64_t eventId)>;
     using ChangeAnswer = std::function<Json::Value(const CReadAllNotiResponse& reply)>;
     void ChangeNotis(const JsRequestContext& context, uint16_t command, const Json::Value& body,
                      Change change, ChangeAnswer answer = {});

@@ -113,8 +113,12 @@ bool CNotiDB::MarkNotiRead(std::string_view notiCode) {
     return Write("UPDATE notis SET read=1 WHERE notiCode=?", notiCode) >= 0;
 }
 
-bool CNotiDB::MarkAllNotisRead() {
-    return Write("UPDATE notis SET read=1 WHERE read=0") >= 0;
+bool CNotiDB::MarkAllNotisRead(int64_t lastEventId) {
+    if (lastEventId <= 0) return Write("UPDATE notis SET read=1 WHERE read=0") >= 0;
+    return Write(R"(
+        UPDATE notis SET read=1 WHERE read=0 AND notiCode NOT IN (
+            SELECT notiCode FROM notiEvents WHERE eventId > ? AND command='NotificationEvent'))",
+                 lastEventId) >= 0;
 }
 
 bool CNotiDB::DeleteNoti(std::string_view notiCode) {

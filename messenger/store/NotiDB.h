@@ -36,7 +36,8 @@ public:
     int UpsertNotiJson(const Json::Value& notis);
 
     bool MarkNotiRead(std::string_view notiCode);
-    bool MarkAllNotisRead();
+    // Those that have come with a later event than this stay as they are; 0: none of them.
+    bool MarkAllNotisRead(int64_t lastEventId = 0);
     bool DeleteNoti(std::string_view notiCode);
 
     // ---- What the server tells (NotiDB.Events.cpp). After false, it must come again.

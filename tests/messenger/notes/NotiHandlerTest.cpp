@@ -118,6 +118,11 @@ TEST_F(Notifications, ChangeOnceTheServerAgrees) {
     Answer("ReadAllNoti", R"({"dateTime":7,"eventId":"8"})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"dateTime":7,"errorCode":0,"eventId":0}))"));
     EXPECT_EQ(Stored(), "a1 d1 ");
+
+    Ask(&CNotiHandler::readAllNotis);
+    notifications.OnPush(KelPush::NotificationEvent, ParseJsonUtf8(R"({"notiCode":"e","eventId":9})"));
+    Answer("ReadAllNoti", R"({"eventId":8})");
+    EXPECT_EQ(Stored(), "a1 d1 e0 ") << "it came after that";
 }
 
 TEST_F(Notifications, AreNotBroughtBackByAPageFromBeforeTheirDeletion) {

@@ -44,7 +44,7 @@ void CFileHandler::uploadFile(const JsRequestContext& context, const Json::Value
     task->purpose = JsonGetCString(request, "context");
     task->folderCode = JsonGetString(request, "parentFolderCode");
     task->repliesAtEnd = JsonGetBool(request, "_deleteAfterUpload");
-    task->isTemporary = chunkStore_.Consume(path) || task->repliesAtEnd;
+    task->isTemporary = chunkStore_.Consume(path) || unsentFiles_.erase(path) > 0 || task->repliesAtEnd;
     LookAtFile(task, [=, this] { BeginUpload(task); });
 }
 
@@ -109,9 +109,11 @@ HttpRequest CFileHandler::MakeFormRequest(uint16_t route, const FormTexts& texts
 
 void CFileHandler::OnUploaded(const Upload& task, const HttpAnswer& answer) {
     if (const auto failure = GetUploadFailure(answer)) {
-        // Without an answer the page may try the same file again.
-        const bool isOver = answer.status != 0 && task->isTemporary;
-        if (isOver) StartDetachedJobThread([path = task->filePath] { QFile::remove(path); });
+        if (task->isTemporary && answer.status == 0) {
+            unsentFiles_.insert(task->filePath);
+        } else if (task->isTemporary) {
+            StartDetachedJobThread([path = task->filePath] { QFile::remove(path); });
+        }
         return FailUpload(task, failure->message, failure->code);
     }
     const auto finish = [=, this, reply = answer.body](const ChatThumbnail& thumbnail) {

@@ -223,6 +223,7 @@ private:
 
     std::map<QString, Upload> uploads_;  // by file code
     std::map<QString, Download> downloads_;
+    std::set<QString> unsentFiles_;            // temporary ones that the page may try to send again
     std::map<QString, Timer> retries_;         // of steps that have failed, by file code
     std::map<QString, int64_t> sessionFiles_;  // when the file of a server's session was changed
 

@@ -68,6 +68,19 @@ TEST_F(UploadChunks, BecomeAFileThatBelongsToWhoeverTakesIt) {
     }
 }
 
+TEST_F(UploadChunks, JoinTheReceivedFilesAlsoWhenTheyAreSentAtTheSecondTry) {
+    const std::string transfer = Begin(2);
+    Send(transfer, 0, "hi");
+    Commit(transfer, 2, 1);
+    const std::string path = (GetAppTempFolder() + "/" + LeftFiles().value(0)).toStdString();
+    for (const int status : {0, 200}) {
+        Ask(&CFileHandler::uploadFile, R"({"fileName":"x.txt","nativeTempId":")" + path + "\"}");
+        AnswerFile(status ? R"({"fileId":"9"})" : "", status);
+    }
+    EXPECT_THAT(TakeHeard().back(), HasSubstr("/x.txt\""));
+    EXPECT_TRUE(LeftFiles().isEmpty());
+}
+
 TEST_F(UploadChunks, ComeInOrderAndWhole) {
     const std::string transfer = Begin(2 * kChunk + 1);
     const std::string chunk(kChunk, 'a');

@@ -13,6 +13,7 @@
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/files/ChatThumbnail.h"
 #include "messenger/files/LocalCopies.h"
+#include "messenger/files/PartialFile.h"
 #include "messenger/files/UploadChunkStore.h"
 #include "messenger/page/Command.h"
 #include "messenger/page/FileFolders.h"
@@ -113,7 +114,7 @@ struct DocStoreTask {
         if (!isWritten || file.error() != QFile::NoError) return "save file open failed";
         if (const auto error = ReadError()) return error->isEmpty() ? "download failed" : *error;
         if (answer.status == 0) return "no response";
-        if (!IsSuccess(answer)) return "download failed";
+        if (!IsSuccess(answer) || IsPageInPlaceOf(fileName, answer)) return "download failed";
         if (savedPath.isEmpty()) {
             savedPath = MoveToFreeName(file.fileName(), GetDownloadFolder(companyCode), fileName);
             return savedPath.isEmpty() ? "save file open failed" : "";

@@ -22,13 +22,6 @@ int GetStatus(const HttpAnswer& answer) {
     return answer.status ? answer.status : answer.failure.status;
 }
 
-// What stands between us and the server may answer with a page for people, as if that were the file.
-bool IsPageInPlaceOf(const QString& fileName, const HttpAnswer& answer) {
-    static const QRegularExpression page(R"(\.[xs]?html?$)", QRegularExpression::CaseInsensitiveOption);
-    return fileName.contains('.') && !fileName.contains(page) &&
-           answer.GetHeader("Content-Type").starts_with("text/html");
-}
-
 // "bytes 1000-1499/1500", or "bytes */1500".
 struct ContentRange {
     long long begin = -1;
@@ -50,6 +43,12 @@ int64_t ReadContentLength(const HttpAnswer& answer) {
 }
 
 }  // namespace
+
+bool IsPageInPlaceOf(const QString& fileName, const HttpAnswer& answer) {
+    static const QRegularExpression page(R"(\.[xs]?html?$)", QRegularExpression::CaseInsensitiveOption);
+    return fileName.contains('.') && !fileName.contains(page) &&
+           answer.GetHeader("Content-Type").starts_with("text/html");
+}
 
 PartialFile::PartialFile(std::shared_ptr<DownloadTask> task)
     : task_(std::move(task)), offset_(task_->bytesDone), file_(task_->partPath) {}

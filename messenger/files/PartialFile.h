@@ -13,6 +13,9 @@
 
 struct DownloadTask;
 
+// What stands between us and a server may answer with a page for people, as if that were the file.
+bool IsPageInPlaceOf(const QString& fileName, const HttpAnswer& answer);
+
 class PartialFile {
 public:
     // Goes on behind as many bytes as the task has.

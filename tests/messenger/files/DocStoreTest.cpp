@@ -108,10 +108,13 @@ TEST_F(DocStore, TellsWhyItHasNotTakenADocument) {
 TEST_F(DocStore, GivesADocumentBackWholeOrNotAtAll) {
     HttpAnswer broken = MakeAnswer(0, "half");
     broken.failure.status = 200;
+    HttpAnswer page = MakeAnswer(200, "<html>");
+    page.headers.emplace_back("Content-Type", "text/html");
     for (const auto& [answer, problem] : std::vector<std::pair<HttpAnswer, std::string>>{
              {MakeAnswer(200, R"({"header":{"resFlag":"F","resDetailMsg":"gone"}})"), "gone"},
              {MakeAnswer(500, R"({"resFlag":"F"})"), "download failed"},
              {MakeAnswer(502, "<html>"), "download failed"},
+             {page, "download failed"},
              {broken, "no response"}}) {
         Download();
         SendFile(answer);

@@ -16,8 +16,8 @@ void CChatHandler::UploadChatAttachment(const JsRequestContext& context, const J
     const std::string fileType = JsonGetString(additional, "mimeType", kAnyFileType);
 
     const auto form = std::make_shared<SmallForm>();
-    const auto decode = [=, text = base64.isString() ? base64.asString() : std::string()] {
-        const auto file = DecodeBase64(text);
+    const auto decode = [=, base64 = std::move(base64)] {
+        const auto file = base64.isString() ? DecodeBase64(base64.asString()) : std::nullopt;
         if (file) *form = MakeMultipartForm({}, fileName, file->toStdString(), fileType);
     };
     RunDetachedWithReply(GetSession(), decode, [=, this] {

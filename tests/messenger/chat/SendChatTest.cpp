@@ -35,9 +35,11 @@ TEST_F(SendChat, AsksTheServerForWhatThePageMeans) {
 TEST_F(SendChat, RefusesWhatItCannotSend) {
     Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":""})");
     Send(R"(,"additional":{"base64":"AA*A"})");
+    Send(R"(,"additional":{"base64":null})");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     EXPECT_THAT(TakeHeard(),
                 ElementsAre(R"(_1Reject({"errorCode":-1,"errorMessage":"channelCode/contents 누락"}))",
+                            R"(_1Reject({"errorCode":-1,"errorMessage":"base64 디코드 실패"}))",
                             R"(_1Reject({"errorCode":-1,"errorMessage":"base64 디코드 실패"}))"));
 }
 

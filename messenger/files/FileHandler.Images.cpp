@@ -1,3 +1,4 @@
+#include <chrono>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -12,6 +13,9 @@ constexpr int64_t kMaxCachedBytes = 200 * 1024 * 1024;
 
 // Each more needs a connection of its own first, which takes longer than to wait for one of these.
 constexpr size_t kThumbnailsAtOnce = 4;
+
+// One that never comes holds up all that wait behind it.
+constexpr std::chrono::seconds kLongestSilence{10};
 
 // Sixty threads for sixty small files would take longer than the files.
 constexpr auto kLane = DBQueue::Lane::General;
@@ -56,7 +60,9 @@ void CFileHandler::RequestThumbnails() {
             continue;
         }
         const auto make = [=, this] {
-            return transfers_.MakeRequest("GET", address).value_or(HttpRequest());
+            HttpRequest request = transfers_.MakeRequest("GET", address).value_or(HttpRequest());
+            request.limits.silence = kLongestSilence;
+            return request;
         };
         thumbnailRequests_[address] = transfers_.Send(make, InSession([=, this](const HttpAnswer& answer) {
                                                           thumbnailRequests_.erase(address);

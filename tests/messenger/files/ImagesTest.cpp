@@ -72,6 +72,7 @@ TEST_F(Images, OnlyWhatTheServerSendsAsAPictureBecomesAThumbnail) {
 TEST_F(Images, ThumbnailsComeFourAtATimeAndBeginAnewAfterASignOut) {
     for (int i = 0; i < 6; ++i) Ask(&CFileHandler::getThumbnail, MakeThumbnailRequest(std::to_string(i)));
     EXPECT_EQ(sent.size(), 4u);
+    EXPECT_LE(sent[0].request.limits.silence, std::chrono::seconds(10)) << "the others wait for it";
     sent[1].End(MakeAnswer(500, ""));
     EXPECT_EQ(sent.size(), 5u);
     TakeHeard();

@@ -69,9 +69,9 @@ class Desktop:
         return set(self.run("xdotool", "search", "--onlyvisible", "--class", f"^{program}$").split())
 
     def place_of(self, window):
-        """Left, top, width and height, in pixels of the screen."""
+        """Left, top, width and height, in pixels of the screen. All 0 when the window has just gone."""
         place = dict(re.findall(r"(\w+)=(\d+|-\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window)))
-        return tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+        return tuple(int(place.get(name, 0)) for name in ("X", "Y", "WIDTH", "HEIGHT"))
 
     def drag(self, window, x, y, right, down):
         """Holds this point of the window with the real mouse until the window has followed it by `right` and `down`."""

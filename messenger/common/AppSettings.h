@@ -37,8 +37,9 @@ public:
     QString GetUsersFolderName() const;  // "users", or "users/" and the vendor
     QString GetRestUrl();                // asked again while it is empty
     QString GetSkin() const;             // "qz" unless set
-    QString GetDownloadRoot(const QString& companyCode) const;  // for received files; empty unless set
     QString GetStoreKey() const;         // of the local databases; empty when the installation sets none
+    // For received files; empty unless set.
+    QString GetDownloadRoot(const QString& companyCode) const;
     QString GetDevString(const char* key) const;  // any key of [dev], read from the file at each call
 
     bool IsLaunchAfterInstallDisabled() const;

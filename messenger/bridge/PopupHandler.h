@@ -1,5 +1,5 @@
-// What pages and the server ask of the windows beside the main one. Only "listPanelWindows" is answered, and
-// a request for a window that can't be opened. The bridge owns it. UI thread.
+// What pages and the server ask of the windows beside the main one. Answered is what concerns open panels and
+// notes, and a request for a window that can't be opened. The bridge owns it. UI thread.
 //
 // A topic a file: rooms, outside pages and all others in PopupHandler.cpp, panels in .Panels.cpp, notes on
 // the desktop in .Postits.cpp, what the server opens in .Pushes.cpp.
@@ -31,12 +31,11 @@ public:
     // A panel leads the main page somewhere.
     void navigateMain(const JsRequestContext& context, const Json::Value& request);
     void listPanelWindows(const JsRequestContext& context, const Json::Value& request);
+    void getPoppedPostits(const JsRequestContext& context, const Json::Value& request);
+    void setPostitWindowsVisible(const JsRequestContext& context, const Json::Value& request);
 
     // ICommandHandler
     bool OnPush(int commandCode, const Json::Value& body) override;
-
-    void getPoppedPostits(const JsRequestContext& context, const Json::Value& request);
-    void setPostitWindowsVisible(const JsRequestContext& context, const Json::Value& request);
 
     // Brings back the notes that were on the desktop at the end of the user's last session. Once for each
     // sign-in; nothing happens when only the connection is new.

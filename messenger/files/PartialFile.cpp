@@ -9,6 +9,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 #include "messenger/files/FileHandler.h"
+#include "messenger/net/TransferClient.h"
 
 namespace {
 
@@ -17,10 +18,6 @@ constexpr int kPart = 206;
 constexpr int kBehindItsEnd = 416;
 constexpr size_t kLongestErrorText = 2047;
 constexpr qint64 kLongestServerError = 64 * 1024;
-
-int GetStatus(const HttpAnswer& answer) {
-    return answer.status ? answer.status : answer.failure.status;
-}
 
 // "bytes 1000-1499/1500", or "bytes */1500".
 struct ContentRange {
@@ -95,7 +92,7 @@ bool PartialFile::Open(const HttpAnswer& begun) {
 }
 
 PartialFile::Outcome PartialFile::GetOutcome(const HttpAnswer& answer) const {
-    const int status = GetStatus(answer);
+    const int status = GetHttpStatus(answer);
     if (offset_ > 0 && isOtherFile_) return Outcome::OtherFile;
     if (offset_ > 0 && status == kBehindItsEnd) {
         const int64_t size = ReadContentRange(answer).size;
@@ -106,7 +103,7 @@ PartialFile::Outcome PartialFile::GetOutcome(const HttpAnswer& answer) const {
 }
 
 QString PartialFile::DescribeProblem(const HttpAnswer& answer) const {
-    const int status = GetStatus(answer);
+    const int status = GetHttpStatus(answer);
     if (!problem_.isEmpty()) return problem_;
     if (status == 0) return "요청 전송 실패";
     const QString text = Utf8StringToCString(errorText_);
@@ -115,7 +112,7 @@ QString PartialFile::DescribeProblem(const HttpAnswer& answer) const {
 }
 
 QString PartialFile::Close(const HttpAnswer& answer) {
-    if (GetStatus(answer) == kBehindItsEnd) return {};
+    if (GetHttpStatus(answer) == kBehindItsEnd) return {};
     // The body of an empty file never comes.
     if (!file_.isOpen() && !Open(answer)) return problem_;
     file_.close();

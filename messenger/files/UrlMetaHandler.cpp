@@ -70,7 +70,7 @@ void CUrlMetaHandler::fetchExternal(const JsRequestContext& context, const Json:
         return page->body.size() < kLongestBody;
     };
     const auto onAnswer = [=, this](const HttpAnswer& answer) {
-        const int status = answer.status ? answer.status : answer.failure.status;
+        const int status = GetHttpStatus(answer);
         Tell(context, status ? MakeAnswer(requestTag, status, *page)
                              : MakeFailure(requestTag, "WinHttpSendRequest 실패"));
     };

@@ -73,7 +73,7 @@ void CTransferClient::OnAnswer(Id id, const HttpAnswer& answer) {
     const auto found = transfers_.find(id);
     if (found == transfers_.end()) return;
     Transfer& transfer = found->second;
-    const int status = answer.status ? answer.status : answer.failure.status;  // a writer may have broken off
+    const int status = GetHttpStatus(answer);
     if (status != kTokenRunOut || transfer.accessToken.isEmpty() || transfer.isRepeated) {
         return Finish(id, answer);
     }
@@ -97,8 +97,12 @@ bool CTransferClient::IsOwnServer(const std::string& origin) const {
     return installed && asked == NormalizeOrigin(installed->origin);
 }
 
+int GetHttpStatus(const HttpAnswer& answer) {
+    return answer.status ? answer.status : answer.failure.status;
+}
+
 QString DescribeTransferFailure(const HttpAnswer& answer) {
-    const int status = answer.status ? answer.status : answer.failure.status;
+    const int status = GetHttpStatus(answer);
     if (answer.status) return QString("HTTP %1").arg(status);
     const QString problem = Utf8StringToCString(answer.failure.text);
     return status ? QString("HTTP %1, %2").arg(status).arg(problem) : problem;

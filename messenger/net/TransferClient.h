@@ -65,5 +65,8 @@ private:
     UiAnchor anchor_;
 };
 
+// What the server said, also when the request broke off after that; 0 when it said nothing.
+int GetHttpStatus(const HttpAnswer& answer);
+
 // Of a failed answer, for the log and the page: "HTTP 500", or what became of the connection.
 QString DescribeTransferFailure(const HttpAnswer& answer);

@@ -11,8 +11,14 @@ public:
     // The line is down and a network is there again: an attempt to reconnect that waits for its time begins.
     virtual void ReconnectNow(const QString& reason) = 0;
 
+    // The machine is about to sleep.
+    virtual void OnSuspend() = 0;
+
     // The machine has woken up. Whether the line still stands is being found out.
     virtual void OnPowerResume() = 0;
+
+    // The screen was locked or unlocked (GetIdleInfo).
+    virtual void OnSessionLockChange() = 0;
 
     // The desktop is about to end this program with the others: the line has gone down, and stays down.
     virtual void DisableReconnect() = 0;

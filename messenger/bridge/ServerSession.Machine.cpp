@@ -48,10 +48,17 @@ void ServerSession::OnSystemEvent(SystemEvent event) {
     };
     if (event == SystemEvent::Shutdown) return OnEndOfDesktop(EndOfDesktop::Shutdown);
     SessionLog("[System] " + names.at(event));
-    if (event == SystemEvent::Suspend) kelClient_.OnSuspend();
+    if (event == SystemEvent::Suspend) OnSuspend();
     if (event == SystemEvent::Resume) OnPowerResume();
     if (event == SystemEvent::ShutdownCalledOff) OnShutdownCalledOff();
     if (event == SystemEvent::Unlock) kelClient_.OnSessionUnlock();
+    const bool isLock = event == SystemEvent::Lock || event == SystemEvent::Unlock;
+    if (isLock && listener_) listener_->OnSessionLockChange();
+}
+
+void ServerSession::OnSuspend() {
+    if (listener_) listener_->OnSuspend();
+    kelClient_.OnSuspend();
 }
 
 void ServerSession::OnShutdownCalledOff() {

@@ -61,6 +61,7 @@ private:
     void ForgetConnections();
     void OnNetworkChange(NetworkChange change, const QString& text);
     void OnSystemEvent(SystemEvent event);
+    void OnSuspend();
     void OnPowerResume();
     void OnShutdownCalledOff();
 

@@ -5,7 +5,10 @@
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/BurnHandler.h"
 #include "messenger/chat/ChatHandler.h"
+#include "messenger/chat/LocalRetentionHandler.h"
+#include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/files/FileHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
@@ -91,6 +94,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"removeChannelFavorite",
          ofSession(CommandOf(orgSync_.get(), &COrgSyncHandler::removeChannelFavorite))},
 
+        {"getUserConfig", CommandOf(config_.get(), &CConfigHandler::getUserConfig)},
+        {"setUserConfig", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserConfig))},
+        {"changeStatus", ofSession(CommandOf(this, &Bridge::changeStatus))},
+        {"changeStatusMessage", ofSession(CommandOf(config_.get(), &CConfigHandler::changeStatusMessage))},
+        {"updateProfile", ofSession(CommandOf(config_.get(), &CConfigHandler::updateProfile))},
+
         {"getChannelList", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
         {"syncChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
         {"openChannel", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel))},
@@ -113,6 +122,10 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"exportChat", ofSession(CommandOf(chat_.get(), &CChatHandler::exportChat))},
         {"createChatRoom", ofSession(CommandOf(chat_.get(), &CChatHandler::createChatRoom))},
         {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
+
+        {"declareCaps", CommandOf(burn_.get(), &CBurnHandler::declareCaps)},
+        {"openChat", ofSession(CommandOf(burn_.get(), &CBurnHandler::openChat))},
+        {"setLocalRetention", CommandOf(retention_.get(), &CLocalRetentionHandler::setLocalRetention)},
 
         {"sendMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::sendMessage))},
         {"syncMessage", ofSession(CommandOf(notes_.get(), &CMessageHandler::syncMessage))},

@@ -1,12 +1,16 @@
 // How people are just now: their icons, nicks and photos, as the server tells of them, for the pages.
 
+#include <algorithm>
+#include <cstdlib>
 #include <initializer_list>
 #include <utility>
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceMonitor.h"
 #include "messenger/net/KelCommands.h"
 
 namespace {
@@ -27,6 +31,12 @@ Json::Value ListOf(Json::Value user) {
     return list;
 }
 
+// As a number, or as a text that begins with one. -1 for anything else.
+int ReadIcon(const Json::Value& body) {
+    const Json::Value& icon = JsonGetMember(body, "icon");
+    return icon.isString() ? std::atoi(icon.asCString()) : JsonGetInt(body, "icon", -1);
+}
+
 }  // namespace
 
 bool CWebView2Bridge::OnPresencePush(int commandCode, const Json::Value& body) {
@@ -42,6 +52,7 @@ bool CWebView2Bridge::OnPresencePush(int commandCode, const Json::Value& body) {
             return true;
         case KelPush::IconEvent:
             if (hasUser) EmitUserPresencePush(DescribeUser(body, {"icon", "mobileIcon"}));
+            OnOwnIcon(body);
             return true;
         case KelCommand::Publish:
         case KelCommand::Subscribe:
@@ -50,6 +61,17 @@ bool CWebView2Bridge::OnPresencePush(int commandCode, const Json::Value& body) {
         default:
             return false;
     }
+}
+
+void CWebView2Bridge::OnOwnIcon(const Json::Value& body) {
+    const QString own = session_.GetRouter().GetUserId();
+    if (own.isEmpty() || JsonGetCString(body, "userId") != own) return;
+    if (const int icon = ReadIcon(body); icon >= 0) presence_->OnIconEvent(icon);
+}
+
+void CWebView2Bridge::changeStatus(const JsRequestContext& context, const Json::Value& request) {
+    presence_->OnManualStatus(JsonGetInt(request, "presence"));
+    config_->changeStatus(context, request);
 }
 
 // News of people whom somebody here has subscribed to.
@@ -87,8 +109,11 @@ void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
         if (JsonGetString(user, "userId").empty()) continue;
         Json::Value shown = DescribeUser(user, {"icon", "mobileIcon", "nick", "photoVersion", "photoRev"});
         if (!JsonGetMember(shown, "nick").isString()) shown.removeMember("nick");
-        // Whoever reads this is online.
-        if (shown["userId"] == own && JsonGetInt(shown, "icon", -1) == 0) shown["icon"] = 1;
+        if (shown["userId"] == own) {
+            const int icon = JsonGetInt(shown, "icon", -1);
+            if (icon == 0) shown["icon"] = 1;  // whoever reads this is online
+            if (icon >= 0) presence_->OnPresenceSnapshot(std::max(icon, 1));
+        }
         list.append(shown);
     }
     if (!list.empty()) EmitPresence(list);

@@ -6,6 +6,7 @@
 
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/BurnHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
@@ -70,6 +71,7 @@ void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
     if (!name.empty()) {
         const Json::Value push = CompletePush(commandCode, body);
         CountPush(commandCode, push);
+        if (commandCode == KelPush::DeleteChatEvent) burn_->OnDeleteChatPush(push);
         if (!PassSyncGate(commandCode, name, push)) FanOutPush(commandCode, name, push);
         return;
     }

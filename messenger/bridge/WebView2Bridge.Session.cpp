@@ -3,10 +3,13 @@
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/BurnHandler.h"
+#include "messenger/chat/LocalRetentionHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceMonitor.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
@@ -15,6 +18,7 @@
 #include "messenger/sync/SyncSeqEngine.h"
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
+#include "platform/IdleClock.h"
 
 namespace {
 
@@ -62,6 +66,8 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     contentSyncTimer_.Stop();
     GetSyncCacheV3Tracker().OnDisconnected();
     syncEngine_->OnDisconnected();
+    burn_->OnConnectionLost();
+    retention_->OnDisconnected();
     channelSync_->OnConnectionLost();
     notes_->OnConnectionLost();
     notifications_->OnConnectionLost();
@@ -75,8 +81,22 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     }
 }
 
+void CWebView2Bridge::OnSuspend() {
+    presence_->OnSuspend();
+}
+
 void CWebView2Bridge::OnPowerResume() {
+    presence_->OnResume();
+    burn_->OnResume();
+    retention_->OnResume();
     syncEngine_->OnResumeFromSleep();
+}
+
+void CWebView2Bridge::OnSessionLockChange() {
+    presence_->OnSessionLockChange();
+    if (GetIdleInfo().isLocked) return;
+    burn_->OnResume();
+    retention_->OnResume();
 }
 
 void CWebView2Bridge::OnShutdownCalledOff() {
@@ -86,7 +106,8 @@ void CWebView2Bridge::OnShutdownCalledOff() {
 }
 
 void CWebView2Bridge::OnSessionStarted() {
-    if (mainWindow_) mainWindow_->SetTrayPresence(1);
+    burn_->OnSessionStart();
+    retention_->OnSessionStart();
     SessionLog("[Session] 온라인 (로그인=" + login_->GetLoginMethodText() + ")");
     reconnect_.OnSuccess();
     popupHandler_->RestorePostits();
@@ -102,6 +123,11 @@ void CWebView2Bridge::ResetSessionState() {
     CSubscribeMgr::GetInstance().Clear();
     resubscribePending_ = false;
     for (ICommandHandler* handler : handlers_) handler->Reset();
+    presence_->Stop();
+}
+
+void CWebView2Bridge::RescheduleBurnDeadline() {
+    burn_->ScheduleNextDeadline();
 }
 
 void CWebView2Bridge::ResetPresenceSubscriptions() {
@@ -111,9 +137,9 @@ void CWebView2Bridge::ResetPresenceSubscriptions() {
 }
 
 void CWebView2Bridge::CompleteLogout() {
-    if (mainWindow_) mainWindow_->SetTrayPresence(0);
     readyEvents_.clear();
     for (ICommandHandler* handler : handlers_) handler->Reset();
+    presence_->Stop();
     if (popups_.IsSuspendOnCloseEnabled()) {
         popups_.SuspendAllForLogout();
         toast_.SuspendForLogout();

@@ -9,10 +9,13 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/LocalRetentionHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceMonitor.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
@@ -73,6 +76,7 @@ void CWebView2Bridge::StartAutoSync() {
     PostEventToMain("syncStart");
     if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
     popups_.SetZoomAll(GetZoomFactor());
+    config_->AutoSyncConfig();
     contentSyncTimer_.StartOnce(kPatienceWithPeople);
     orgSync_->StartInitialSync();
 }
@@ -84,8 +88,10 @@ void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
 void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
     readyEvents_.insert(eventName);
     PostEventToMain(eventName);
+    retention_->OnDomainReady(eventName);
     memoryTimer_.StartOnce(kSettlingTime);
     const bool hasPeople = readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady");
+    if (hasPeople) presence_->Start();
     if (hasPeople && contentSyncTimer_.IsActive()) {
         contentSyncTimer_.Stop();
         StartContentSync();

@@ -6,9 +6,13 @@
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/chat/BurnHandler.h"
 #include "messenger/chat/ChatHandler.h"
+#include "messenger/chat/LocalRetentionHandler.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceMonitor.h"
 #include "messenger/files/FileHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
@@ -16,6 +20,7 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
+#include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -33,10 +38,18 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       login_(std::make_unique<CLoginHandler>(session.GetKelClient(), session.GetHttpClient(),
                                              session.GetUserDirectory(), credentials, *syncEngine_)),
       orgSync_(std::make_unique<COrgSyncHandler>(session.GetUserDirectory(), session.GetHttpClient())),
+      config_(std::make_unique<CConfigHandler>()),
+      presence_(std::make_unique<CPresenceMonitor>(session.GetRouter(),
+                                                   [this](int presence) {
+                                                       if (mainWindow_)
+                                                           mainWindow_->SetTrayPresence(presence);
+                                                   })),
       channelSync_(
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_, session.GetHttpClient())),
+      burn_(std::make_unique<CBurnHandler>()),
+      retention_(std::make_unique<CLocalRetentionHandler>(session.GetChannelCache())),
       notes_(std::make_unique<CMessageHandler>(session.GetUserDirectory(), *syncEngine_)),
       notifications_(std::make_unique<CNotiHandler>(*syncEngine_)),
       chunkStore_(std::make_unique<CUploadChunkStore>()),
@@ -49,10 +62,23 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
-      handlers_{login_.get(),          orgSync_.get(),           channelSync_.get(),  chat_.get(),
-                notes_.get(),          notifications_.get(),     chunks_.get(),       files_.get(),
-                previews_.get(),       mainWindowHandler_.get(), popupHandler_.get(), captureHandler_.get(),
-                desktopHandler_.get(), toastHandler_.get()},
+      handlers_{login_.get(),
+                orgSync_.get(),
+                config_.get(),
+                burn_.get(),
+                retention_.get(),
+                channelSync_.get(),
+                chat_.get(),
+                notes_.get(),
+                notifications_.get(),
+                chunks_.get(),
+                files_.get(),
+                previews_.get(),
+                mainWindowHandler_.get(),
+                popupHandler_.get(),
+                captureHandler_.get(),
+                desktopHandler_.get(),
+                toastHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
@@ -64,6 +90,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     }
     login_->SetAutoSyncStarter([this] { StartAutoSync(); });
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    config_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) {
         // At the first sign-in the buddy list comes before the rooms that it names.
         if (eventName == "channelReady") COrgSyncHandler::ApplyFavouriteChannels();
@@ -96,6 +123,7 @@ void CWebView2Bridge::ConnectToSession() {
     httpClient.SetOnRefreshRefused([this] { ForceLogout("REST refresh 거부"); });
     httpClient.SetOnTokenChanged([this](const QString& token) { SyncTokenToMain(token); });
     CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
+    WindowCapsRegistry::Instance().SetChangedCallback([this] { burn_->SendCapsUpdate(); });
 }
 
 void CWebView2Bridge::LetGoOfSession() {
@@ -106,6 +134,7 @@ void CWebView2Bridge::LetGoOfSession() {
     session_.GetHttpClient().SetOnRefreshRefused({});
     session_.GetHttpClient().SetOnTokenChanged({});
     CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
+    WindowCapsRegistry::Instance().SetChangedCallback({});
 }
 
 void CWebView2Bridge::Attach(PageHost& mainPage, IMainWindow& mainWindow) {
@@ -139,4 +168,5 @@ void CWebView2Bridge::Shutdown() {
     popups_.SetBridge(nullptr);
     toast_.SetHandler({});
     for (ICommandHandler* handler : handlers_) handler->Reset();
+    presence_->Stop();
 }

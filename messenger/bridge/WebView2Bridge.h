@@ -29,12 +29,15 @@
 #include "platform/web/PageHost.h"
 
 // The features stay out of this header, so that work on one of them doesn't build anew what uses the bridge.
+class CBurnHandler;
 class CCaptureHandler;
 class CChannelSyncHandler;
 class CChatHandler;
+class CConfigHandler;
 class CDesktopHandler;
-class CLoginHandler;
 class CFileHandler;
+class CLocalRetentionHandler;
+class CLoginHandler;
 class CMainWindowHandler;
 class CMessageHandler;
 class CNotiHandler;
@@ -43,6 +46,7 @@ class CNotificationHandler;
 class COrgSyncHandler;
 class CPopupHandler;
 class CPopupWindowPool;
+class CPresenceMonitor;
 class CUploadChunkHandler;
 class CUploadChunkStore;
 class CUrlMetaHandler;
@@ -101,11 +105,14 @@ public:
     void ForceLogout(const QString& reason) override;
     void ResetSessionState() override;
     void CompleteLogout() override;
+    void RescheduleBurnDeadline() override;
     bool IsFeatureDisabled(const QString& feature) override;
 
     // IServerSessionListener
     void ReconnectNow(const QString& reason) override { reconnect_.AttemptNow(reason); }
+    void OnSuspend() override;
     void OnPowerResume() override;
+    void OnSessionLockChange() override;
     void OnShutdownCalledOff() override;
     void OnPush(int commandCode, const Json::Value& body) override;
     void OnConnectionState(KelConnection connection) override;
@@ -140,6 +147,7 @@ private:
 
     // True when that was one of them.
     bool OnPresencePush(int commandCode, const Json::Value& body);
+    void OnOwnIcon(const Json::Value& body);
     void OnSubscribedNews(const Json::Value& body);
     void OnPhotoMayExist(const std::string& userId);
     void EmitUserPresencePush(const Json::Value& user);
@@ -168,6 +176,7 @@ private:
     void autoLogin(const JsRequestContext& context, const Json::Value& request);
     void logout(const JsRequestContext& context, const Json::Value& request);
     void getClientState(const JsRequestContext& context, const Json::Value& request);
+    void changeStatus(const JsRequestContext& context, const Json::Value& request);
     void getSyncStatus(const JsRequestContext& context, const Json::Value& request);
     void fullSync(const JsRequestContext& context, const Json::Value& request);
     void repairSync(const JsRequestContext& context, const Json::Value& request);
@@ -187,8 +196,12 @@ private:
     const std::unique_ptr<CSyncSeqEngine> syncEngine_;
     const std::unique_ptr<CLoginHandler> login_;
     const std::unique_ptr<COrgSyncHandler> orgSync_;
+    const std::unique_ptr<CConfigHandler> config_;
+    const std::unique_ptr<CPresenceMonitor> presence_;
     const std::unique_ptr<CChannelSyncHandler> channelSync_;
     const std::unique_ptr<CChatHandler> chat_;
+    const std::unique_ptr<CBurnHandler> burn_;
+    const std::unique_ptr<CLocalRetentionHandler> retention_;
     const std::unique_ptr<CMessageHandler> notes_;
     const std::unique_ptr<CNotiHandler> notifications_;
     const std::unique_ptr<CUploadChunkStore> chunkStore_;

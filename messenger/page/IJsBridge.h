@@ -80,8 +80,8 @@ public:
     // disabled.
     virtual void CompleteLogout() = 0;
 
-    // A disappearing chat has come, changed or gone: plans anew when the next one is due. Nobody does so yet.
-    virtual void RescheduleBurnDeadline() {}
+    // A disappearing chat has come, changed or gone: plans anew when the next one is due.
+    virtual void RescheduleBurnDeadline() = 0;
 
     // Whether the server has switched this feature off for the user who is signed in.
     virtual bool IsFeatureDisabled(const QString& feature) = 0;

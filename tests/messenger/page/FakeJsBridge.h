@@ -25,6 +25,7 @@ public:
     FakeMainWindow window;
     FakePopupWindows popups;
     std::set<QString> disabledFeatures;
+    int burnReschedules = 0;
     std::function<void()> onResetSession;  // the real one resets every handler
 
     void Resolve(const JsRequestContext& context, const Json::Value& value) override {
@@ -80,6 +81,7 @@ public:
         if (onResetSession) onResetSession();
     }
     void CompleteLogout() override { heard += "logout complete"; }
+    void RescheduleBurnDeadline() override { ++burnReschedules; }
     bool IsFeatureDisabled(const QString& feature) override { return disabledFeatures.contains(feature); }
 
 private:

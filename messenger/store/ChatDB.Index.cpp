@@ -25,61 +25,65 @@ void NormalizeChat(Json::Value& chat) {
     }
 }
 
-Json::Value NormalizeChats(Json::Value chats) {
-    for (Json::Value& chat : chats) NormalizeChat(chat);
+std::optional<Json::Value> NormalizeChats(std::optional<Json::Value> chats) {
+    if (!chats) return {};
+    for (Json::Value& chat : *chats) NormalizeChat(chat);
     return chats;
 }
 
-// The rows that `read` gives for each entry.
+// The rows that `read` gives for each entry, unless one of them couldn't be read.
 template <typename Entry, typename Read>
-Json::Value ReadEach(const std::vector<Entry>& entries, Read read) {
+std::optional<Json::Value> ReadEach(const std::vector<Entry>& entries, Read read) {
     Json::Value rows = Json::arrayValue;
     for (const Entry& entry : entries) {
-        for (Json::Value& row : read(entry)) rows.append(std::move(row));
+        std::optional<Json::Value> found = read(entry);
+        if (!found) return {};
+        for (Json::Value& row : *found) rows.append(std::move(row));
     }
     return rows;
 }
 
 }  // namespace
 
-Json::Value CChatDB::GetChatsByKeys(const std::vector<ChatKey>& keys) {
+std::optional<Json::Value> CChatDB::GetChatsByKeys(const std::vector<ChatKey>& keys) {
     static const std::string kSelect = "SELECT " + kColumns + "channelCode=? AND chatCode=?";
     return NormalizeChats(
-        ReadEach(keys, [&](const ChatKey& key) { return QueryJson(kSelect, key.first, key.second); }));
+        ReadEach(keys, [&](const ChatKey& key) { return TryQueryJson(kSelect, key.first, key.second); }));
 }
 
-Json::Value CChatDB::GetMembershipWindows(std::string_view userId,
-                                          const std::vector<std::string>& channelCodes) {
+std::optional<Json::Value> CChatDB::GetMembershipWindows(std::string_view userId,
+                                                         const std::vector<std::string>& channelCodes) {
     return ReadEach(channelCodes, [&](const std::string& channelCode) {
-        return QueryJson(
+        return TryQueryJson(
             "SELECT channelCode, COALESCE(registDate, 0) AS registDate, COALESCE(unregistDate, 0) "
             "AS unregistDate FROM channelMembers WHERE channelCode=? AND userId=?",
             channelCode, userId);
     });
 }
 
-Json::Value CChatDB::GetChannelNames(const std::vector<std::string>& channelCodes) {
+std::optional<Json::Value> CChatDB::GetChannelNames(const std::vector<std::string>& channelCodes) {
     return ReadEach(channelCodes, [&](const std::string& channelCode) {
-        return QueryJson(
+        return TryQueryJson(
             "SELECT channelCode, COALESCE(channelName, '') AS channelName FROM channels WHERE "
             "channelCode=?",
             channelCode);
     });
 }
 
-Json::Value CChatDB::GetChatsAfterRowid(int64_t rowid, int limit) {
+std::optional<Json::Value> CChatDB::GetChatsAfterRowid(int64_t rowid, int limit) {
     static const std::string kSelect =
         "SELECT rowid AS rid, " + kColumns + "rowid > ? ORDER BY rowid LIMIT ?";
-    return NormalizeChats(QueryJson(kSelect, rowid, limit));
+    return NormalizeChats(TryQueryJson(kSelect, rowid, limit));
 }
 
 void CChatDB::IndexMentions() {
     Exec("CREATE INDEX IF NOT EXISTS idx_chats_additional ON chats(channelCode) WHERE " + kHasAdditional);
 }
 
-Json::Value CChatDB::GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid, int limit) {
+std::optional<Json::Value> CChatDB::GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid,
+                                                              int limit) {
     static const std::string kSelect = "SELECT rowid AS rid, " + kColumns +
                                        "channelCode=? AND rowid > ? AND " + kHasAdditional +
                                        " AND instr(additional, '\"mention\"') > 0 ORDER BY rowid LIMIT ?";
-    return NormalizeChats(QueryJson(kSelect, channelCode, rowid, limit));
+    return NormalizeChats(TryQueryJson(kSelect, channelCode, rowid, limit));
 }

@@ -350,15 +350,17 @@ public:
     ChatSearchResult SearchChatsInRoom(std::string_view channelCode, const ChatSearchFilter& filter,
                                        std::string_view userId, int limit);
 
-    // ---- Reads for the search index (ChatDB.Index.cpp). What can't be read is missing from the array.
+    // ---- Reads for the search index (ChatDB.Index.cpp). No value when they couldn't be read.
 
     using ChatKey = std::pair<std::string, std::string>;  // channelCode, chatCode
-    Json::Value GetChatsByKeys(const std::vector<ChatKey>& keys);
+    std::optional<Json::Value> GetChatsByKeys(const std::vector<ChatKey>& keys);
     // In the order of their row ids, each with its own as "rid".
-    Json::Value GetChatsAfterRowid(int64_t rowid, int limit);
-    Json::Value GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid, int limit);
-    Json::Value GetMembershipWindows(std::string_view userId, const std::vector<std::string>& channelCodes);
-    Json::Value GetChannelNames(const std::vector<std::string>& channelCodes);
+    std::optional<Json::Value> GetChatsAfterRowid(int64_t rowid, int limit);
+    std::optional<Json::Value> GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid,
+                                                         int limit);
+    std::optional<Json::Value> GetMembershipWindows(std::string_view userId,
+                                                    const std::vector<std::string>& channelCodes);
+    std::optional<Json::Value> GetChannelNames(const std::vector<std::string>& channelCodes);
 
     // ---- Retention (ChatDB.Retention.cpp)
 

@@ -99,7 +99,7 @@ std::string Database::ReadIndexGeneration() {
     return rows && !rows->empty() ? rows->front().front() : "";
 }
 
-std::vector<IndexDirtyKey> Database::ReadDirtyBatch(int limit, const std::string& queueTable) {
+std::optional<std::vector<IndexDirtyKey>> Database::ReadDirtyBatch(int limit, const std::string& queueTable) {
     std::vector<IndexDirtyKey> batch;
     SqlStatement statement = PrepareQuery("SELECT seq, k1, k2 FROM " + queueTable + " ORDER BY seq LIMIT ?");
     statement.Bind(1, limit);
@@ -107,10 +107,10 @@ std::vector<IndexDirtyKey> Database::ReadDirtyBatch(int limit, const std::string
         batch.push_back(
             {statement.GetInt64(0), std::string(statement.GetText(1)), std::string(statement.GetText(2))});
     }
-    return statement.IsComplete() ? batch : std::vector<IndexDirtyKey>();
+    return statement.IsComplete() ? std::optional(std::move(batch)) : std::nullopt;
 }
 
-void Database::AckDirtyBatch(const std::vector<IndexDirtyKey>& batch, const std::string& queueTable) {
+bool Database::AckDirtyBatch(const std::vector<IndexDirtyKey>& batch, const std::string& queueTable) {
     for (size_t start = 0; start < batch.size(); start += kMaxAcknowledged) {
         const auto part = std::span(batch).subspan(start, std::min(kMaxAcknowledged, batch.size() - start));
         std::string places = "?";
@@ -119,6 +119,7 @@ void Database::AckDirtyBatch(const std::vector<IndexDirtyKey>& batch, const std:
         for (size_t index = 0; index < part.size(); ++index) {
             statement.Bind(static_cast<int>(index) + 1, part[index].seq);
         }
-        statement.Execute();
+        if (!statement.Execute()) return false;
     }
+    return true;
 }

@@ -202,8 +202,10 @@ public:
                            const std::vector<std::string>& watchedColumns);
     // 16 hexadecimal digits that change only with the file; empty when there are none.
     std::string ReadIndexGeneration();
-    std::vector<IndexDirtyKey> ReadDirtyBatch(int limit, const std::string& queueTable);
-    void AckDirtyBatch(const std::vector<IndexDirtyKey>& batch, const std::string& queueTable);
+    // Oldest change first. No value when they couldn't be read.
+    std::optional<std::vector<IndexDirtyKey>> ReadDirtyBatch(int limit, const std::string& queueTable);
+    // Takes these changes out, and no later ones of the same rows. False: some of them come again.
+    bool AckDirtyBatch(const std::vector<IndexDirtyKey>& batch, const std::string& queueTable);
 
     // ---- Erased texts must also leave the write-ahead log. Whoever erases requests it; whoever ends a batch
     // runs it. It can't be done while a query reads the log: the request then stays for the next batch.

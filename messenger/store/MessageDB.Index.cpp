@@ -18,25 +18,27 @@ Json::Value ReadNote(const SqlStatement& row) {
 
 }  // namespace
 
-Json::Value CMessageDB::GetMessagesByCodes(const std::vector<std::string>& messageCodes) {
+std::optional<Json::Value> CMessageDB::GetMessagesByCodes(const std::vector<std::string>& messageCodes) {
     Json::Value notes = Json::arrayValue;
     SqlStatement row = PrepareQuery(
         "SELECT messageCode, sendUserId, title, contents, rtfContents, sendDate, state, messageType FROM "
         "messages WHERE messageCode=?");
     for (const std::string& code : messageCodes) {
         row.Bind(1, code);
-        if (row.NextRow()) notes.append(ReadNote(row));
+        const bool isFound = row.NextRow();
+        if (isFound) notes.append(ReadNote(row));
+        if (!isFound && !row.IsComplete()) return {};
         row.Reset();
     }
     return notes;
 }
 
-Json::Value CMessageDB::GetMessagesAfterRowid(int64_t rowid, int limit) {
+std::optional<Json::Value> CMessageDB::GetMessagesAfterRowid(int64_t rowid, int limit) {
     Json::Value notes = Json::arrayValue;
     SqlStatement row = PrepareQuery(
         "SELECT messageCode, sendUserId, title, contents, rtfContents, sendDate, state, messageType, rowid "
         "FROM messages WHERE rowid > ? ORDER BY rowid LIMIT ?");
     row.BindAll(rowid, limit);
     while (row.NextRow()) notes.append(ReadNote(row))["rid"] = Json::Int64(row.GetInt64(8));
-    return notes;
+    return row.IsComplete() ? std::optional(std::move(notes)) : std::nullopt;
 }

@@ -104,12 +104,12 @@ public:
                               const Json::Value& tombstones, std::vector<std::string>& removedContents);
 
     // ---- Reads for the search index (MessageDB.Index.cpp): "messageCode", "sendUserId", "title",
-    // "contents", "rtfContents", "sendDate", "state" and "messageType". What can't be read is missing from
-    // the array.
+    // "contents", "rtfContents", "sendDate", "state" and "messageType". No value when
+    // they couldn't be read.
 
-    Json::Value GetMessagesByCodes(const std::vector<std::string>& messageCodes);
+    std::optional<Json::Value> GetMessagesByCodes(const std::vector<std::string>& messageCodes);
     // In the order of their row ids, each with its own as "rid".
-    Json::Value GetMessagesAfterRowid(int64_t rowid, int limit);
+    std::optional<Json::Value> GetMessagesAfterRowid(int64_t rowid, int limit);
 
     // ---- Retention (MessageDB.Retention.cpp)
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "messenger/store/AssistDB.h"
 #include "messenger/store/AttachmentDB.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/MessageDB.h"
@@ -18,7 +19,7 @@ struct StoreClass {
 
 // In the order of StoreKind.
 StoreClass g_classes[kStoreKinds] = {
-    {"assist.db"},
+    {"assist.db", OpenStore<CAssistDB>},
     {"chats.db", OpenStore<CChatDB>},
     {"message.db", OpenStore<CMessageDB>},
     {"noti.db", OpenStore<CNotiDB>},

@@ -90,7 +90,7 @@ TEST_F(ChatSearchTest, GivesTheIndexRowsOfFixedKinds) {
     store->Exec("INSERT INTO chats (channelCode, chatCode) VALUES ('R1', '4')");
     add("5", "");
 
-    const Json::Value chats = store->GetChatsAfterRowid(0, 500);
+    const Json::Value chats = store->GetChatsAfterRowid(0, 500).value();
     ASSERT_EQ(chats.size(), 5);
     EXPECT_EQ(JsonToUtf8(chats[0]),
               R"({"additional":{"mention":["kim"]},"channelCode":"R1","chatCode":"1","chatType":1,)"
@@ -104,10 +104,10 @@ TEST_F(ChatSearchTest, GivesTheIndexRowsOfFixedKinds) {
                   R"("sendUserId":"","state":0})");
     }
 
-    EXPECT_EQ(Codes(store->GetChatsAfterRowid(1, 2), "chatCode"), "2 3 ");
-    EXPECT_EQ(store->GetChatsAfterRowid(5, 2), Json::arrayValue);
-    EXPECT_EQ(Codes(store->GetMentionChatsAfterRowid("R1", 0, 500), "chatCode"), "1 2 ");
-    EXPECT_EQ(store->GetMentionChatsAfterRowid("R2", 0, 500), Json::arrayValue);
+    EXPECT_EQ(Codes(store->GetChatsAfterRowid(1, 2).value(), "chatCode"), "2 3 ");
+    EXPECT_EQ(store->GetChatsAfterRowid(5, 2).value(), Json::arrayValue);
+    EXPECT_EQ(Codes(store->GetMentionChatsAfterRowid("R1", 0, 500).value(), "chatCode"), "1 2 ");
+    EXPECT_EQ(store->GetMentionChatsAfterRowid("R2", 0, 500).value(), Json::arrayValue);
 }
 
 TEST_F(ChatSearchTest, GivesTheIndexWhatALongListNames) {
@@ -116,19 +116,19 @@ TEST_F(ChatSearchTest, GivesTheIndexWhatALongListNames) {
         AddChat("R1", chat);
         keys.emplace_back("R1", std::to_string(chat));
     }
-    EXPECT_EQ(store->GetChatsByKeys(keys).size(), 801);
-    EXPECT_EQ(store->GetChatsByKeys({}), Json::arrayValue);
+    EXPECT_EQ(store->GetChatsByKeys(keys).value().size(), 801);
+    EXPECT_EQ(store->GetChatsByKeys({}).value(), Json::arrayValue);
 
     AddRoom("R1", "group");
     store->SetChannelName("R1", "팀");
     AddRoom("R2", "group");
-    EXPECT_EQ(JsonToUtf8(store->GetChannelNames({"R1", "R2", "R3"})),
+    EXPECT_EQ(JsonToUtf8(store->GetChannelNames({"R1", "R2", "R3"}).value()),
               R"([{"channelCode":"R1","channelName":"팀"},{"channelCode":"R2","channelName":""}])");
 
     SetMember("R1", "kim", 5, 0);
     SetMember("R2", "lee", 5, 0);
     store->Exec("INSERT INTO channelMembers (channelCode, userId) VALUES ('R3', 'kim')");
-    EXPECT_EQ(JsonToUtf8(store->GetMembershipWindows("kim", {"R1", "R2", "R3"})),
+    EXPECT_EQ(JsonToUtf8(store->GetMembershipWindows("kim", {"R1", "R2", "R3"}).value()),
               R"([{"channelCode":"R1","registDate":5,"unregistDate":0},)"
               R"({"channelCode":"R3","registDate":0,"unregistDate":0}])");
 }

@@ -11,16 +11,18 @@ protected:
 
     bool Install() { return store->InstallIndexDirty("qzIndexDirty", "notes", {"id"}, {"text"}); }
 
+    std::vector<IndexDirtyKey> ReadBatch() { return store->ReadDirtyBatch(1000, "qzIndexDirty").value(); }
+
     // "1 2": the keys in the order of their last change.
     std::string ReadKeys() {
         std::string keys;
-        for (const IndexDirtyKey& key : store->ReadDirtyBatch(1000, "qzIndexDirty")) {
+        for (const IndexDirtyKey& key : ReadBatch()) {
             keys += (keys.empty() ? "" : " ") + key.k1 + key.k2;
         }
         return keys;
     }
 
-    void Acknowledge() { store->AckDirtyBatch(store->ReadDirtyBatch(1000, "qzIndexDirty"), "qzIndexDirty"); }
+    void Acknowledge() { EXPECT_TRUE(store->AckDirtyBatch(ReadBatch(), "qzIndexDirty")); }
 
     TemporaryStore<NoteStore> store;
 };
@@ -42,7 +44,7 @@ TEST_F(IndexDirty, HoldsEachChangedRowOnce) {
 
 TEST_F(IndexDirty, KeepsWhatChangesWhileABatchIsWorkedOff) {
     for (int id = 1; id <= 401; ++id) store->AddNote(id);
-    const std::vector<IndexDirtyKey> batch = store->ReadDirtyBatch(1000, "qzIndexDirty");
+    const std::vector<IndexDirtyKey> batch = ReadBatch();
     EXPECT_EQ(batch.size(), 401u);
     store->Exec("UPDATE notes SET text='again' WHERE id=7");
     store->AckDirtyBatch(batch, "qzIndexDirty");
@@ -81,4 +83,13 @@ TEST_F(IndexDirty, SaysWhenItCouldNotBeInstalled) {
     EXPECT_FALSE(store->InstallIndexDirty("qzIndexDirty", "notes", {"id"}, {}));
     EXPECT_FALSE(store->InstallIndexDirty("other", "no_table", {"id"}, {"text"}));
     EXPECT_EQ(store->ReadIndexGeneration().size(), 16u);
+}
+
+TEST_F(IndexDirty, SaysWhenAQueueCanBeNeitherReadNorEmptied) {
+    store->AddNote(1);
+    const std::vector<IndexDirtyKey> batch = ReadBatch();
+    store->Exec("PRAGMA query_only = ON");
+    EXPECT_FALSE(store->AckDirtyBatch(batch, "qzIndexDirty"));
+    store->Exec("PRAGMA query_only = OFF; DROP TABLE qzIndexDirty");
+    EXPECT_FALSE(store->ReadDirtyBatch(1000, "qzIndexDirty"));
 }

@@ -240,11 +240,11 @@ TEST_F(MessageDBTest, GivesTheSearchIndexItsNotes) {
         R"({"contents":"text of n1","messageCode":"n1","messageType":2,"rtfContents":"","sendDate":100,"sendUserId":"lee","state":4,"title":""})";
     const char second[] =
         R"({"contents":"","messageCode":"n2","messageType":0,"rtfContents":"","sendDate":0,"sendUserId":"","state":0,"title":""})";
-    EXPECT_EQ(JsonToUtf8(store->GetMessagesByCodes({"n2", "unknown", "n1"})),
+    EXPECT_EQ(JsonToUtf8(store->GetMessagesByCodes({"n2", "unknown", "n1"}).value()),
               std::string("[") + second + "," + first + "]");
 
-    EXPECT_EQ(store->GetMessagesAfterRowid(0, 1).size(), 1u);
-    const Json::Value rest = store->GetMessagesAfterRowid(1, 10);
+    EXPECT_EQ(store->GetMessagesAfterRowid(0, 1).value().size(), 1u);
+    const Json::Value rest = store->GetMessagesAfterRowid(1, 10).value();
     ASSERT_EQ(rest.size(), 1u);
     EXPECT_EQ(rest[0]["rid"], 2);
     EXPECT_EQ(rest[0]["messageCode"], "n2");

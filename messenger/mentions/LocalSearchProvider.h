@@ -1,0 +1,36 @@
+// The search over everything that this machine has: people, rooms, chats, notes and files. It asks no server.
+//
+// People and rooms come as candidates from the UI thread, which knows them; the rest is found in assist.db
+// and looked at once more in the stores themselves, for what is gone or hidden meanwhile. Made for one
+// request, in a job on the Assist lane.
+#pragma once
+
+#include <json/value.h>
+
+#include <atomic>
+#include <string>
+
+#include "messenger/mentions/SearchRequest.h"
+#include "messenger/store/AssistDB.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/MessageDB.h"
+
+class CLocalSearchProvider {
+public:
+    struct Stores {
+        CAssistDB& assist;
+        CChatDB& chats;
+        CMessageDB* notes;  // may be missing
+    };
+    CLocalSearchProvider(Stores stores, std::string userId, std::string indexingState)
+        : stores_(stores), userId_(std::move(userId)), indexingState_(std::move(indexingState)) {}
+
+    // The pages' answer: a group for each type. {"cancelled": true} when the flag was set on the way.
+    Json::Value Run(const SearchRequest& request, const SearchCandidates& candidates,
+                    const std::atomic<bool>* isCancelled = nullptr);
+
+private:
+    const Stores stores_;
+    const std::string userId_;
+    const std::string indexingState_;
+};

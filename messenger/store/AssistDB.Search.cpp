@@ -1,0 +1,120 @@
+// The documents that can be found, and their texts in the full-text table.
+
+#include "messenger/store/AssistDB.h"
+
+namespace {
+
+// Of the documents `d`. The placeholders from ?1 on are those that BindFilter() fills.
+const std::string kFilter =
+    "d.source_type = ?1 AND (?2 = '' OR d.container_id = ?2) AND (?3 = '' OR d.sender_id = ?3) AND "
+    "(?4 IS NULL OR d.ts >= ?4) AND (?5 IS NULL OR d.ts <= ?5)";
+const std::string kBehindPlace = " AND (?8 IS NULL OR (d.ts, d.doc_id) < (?8, ?9))";
+const std::string kNewestFirst = " ORDER BY d.ts DESC, d.doc_id DESC";
+
+// The texts are joined to the few documents found: sorted with them, a common word would take many times as
+// long.
+std::string SelectDocs(const std::string& found, const std::string& order) {
+    return "SELECT d.doc_id, d.source_type, d.container_id, d.source_id, d.sender_id, d.ts, f.title, f.body "
+           "FROM (" +
+           found +
+           ") hit JOIN search_docs d ON d.doc_id = hit.doc_id JOIN searchFts f ON f.rowid = d.doc_id" + order;
+}
+
+const std::string kNewestMatches = SelectDocs(
+    "SELECT d.doc_id FROM searchFts CROSS JOIN search_docs d ON d.doc_id = searchFts.rowid WHERE "
+    "searchFts MATCH ?7 AND " +
+        kFilter + kBehindPlace + kNewestFirst + " LIMIT ?6",
+    kNewestFirst);
+
+const std::string kBestMatches = SelectDocs(
+    "SELECT d.doc_id, bm25(searchFts) AS score FROM searchFts CROSS JOIN search_docs d ON d.doc_id = "
+    "searchFts.rowid WHERE searchFts MATCH ?7 AND " +
+        kFilter + " ORDER BY score, d.ts DESC, d.doc_id DESC LIMIT ?6 OFFSET ?8",
+    " ORDER BY hit.score, d.ts DESC, d.doc_id DESC");
+
+// A short text is in too many places for the full-text table: these queries read the texts themselves.
+std::string SelectNewestWithNeedle(const std::string& ofRoom) {
+    return SelectDocs(
+        "SELECT d.doc_id FROM (SELECT doc_id FROM search_docs WHERE source_type = ?1" + ofRoom +
+            " ORDER BY ts DESC LIMIT ?10) newest JOIN search_docs d ON d.doc_id = newest.doc_id JOIN "
+            "searchFts f ON f.rowid = d.doc_id WHERE " +
+            kFilter + kBehindPlace + " AND (instr(lower(f.body), ?7) > 0 OR instr(lower(f.title), ?7) > 0)" +
+            kNewestFirst + " LIMIT ?6",
+        kNewestFirst);
+}
+const std::string kNewestWithNeedle = SelectNewestWithNeedle("");
+const std::string kNewestOfRoomWithNeedle = SelectNewestWithNeedle(" AND container_id = ?2");
+
+const std::string& StatementOf(const FtsQuery& query) {
+    if (query.needle.empty()) return query.byRelevance ? kBestMatches : kNewestMatches;
+    return query.containerId.empty() ? kNewestWithNeedle : kNewestOfRoomWithNeedle;
+}
+
+SearchDoc ReadDoc(const SqlStatement& row) {
+    const auto text = [&](int column) { return std::string(row.GetText(column)); };
+    return {row.GetInt64(0), {text(1), text(2), text(3)}, text(4), row.GetInt64(5), text(6), text(7)};
+}
+
+}  // namespace
+
+int64_t CAssistDB::UpsertSearchDoc(const SearchDocKey& key, std::string_view senderId, int64_t timestamp) {
+    SqlStatement row = Prepare(
+        "INSERT INTO search_docs (source_type, container_id, source_id, sender_id, ts) VALUES (?,?,?,?,?) ON "
+        "CONFLICT (source_type, container_id, source_id) DO UPDATE SET sender_id=excluded.sender_id, "
+        "ts=excluded.ts RETURNING doc_id");
+    row.BindAll(key.sourceType, key.containerId, key.sourceId, senderId, timestamp);
+    const int64_t docId = row.NextRow() ? row.GetInt64(0) : -1;
+    if (docId < 0) NoteWriteFailure();
+    return docId;
+}
+
+int64_t CAssistDB::DeleteSearchDoc(const SearchDocKey& key) {
+    SqlStatement row = Prepare(
+        "DELETE FROM search_docs WHERE source_type=? AND container_id=? AND source_id=? RETURNING doc_id");
+    if (row.BindAll(key.sourceType, key.containerId, key.sourceId).NextRow()) return row.GetInt64(0);
+    if (!row.IsComplete()) NoteWriteFailure();
+    return -1;
+}
+
+void CAssistDB::DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes) {
+    for (const std::string& type : sourceTypes) {
+        if (hasFts_) {
+            Write("DELETE FROM searchFts WHERE rowid IN (SELECT doc_id FROM search_docs WHERE source_type=?)",
+                  type);
+        }
+        Write("DELETE FROM search_docs WHERE source_type=?", type);
+    }
+}
+
+bool CAssistDB::WriteSearchFts(int64_t docId, std::string_view title, std::string_view body) {
+    if (!hasFts_ || docId < 0) return false;
+    const auto stored = Query("SELECT title, body FROM searchFts WHERE rowid=?", docId);
+    if (stored && !stored->empty()) {
+        if (stored->front()[0] == title && stored->front()[1] == body) return false;
+        DeleteSearchFts(docId);
+    }
+    return Write("INSERT INTO searchFts (rowid, title, body) VALUES (?,?,?)", docId, title, body) > 0;
+}
+
+void CAssistDB::DeleteSearchFts(int64_t docId) {
+    if (hasFts_ && docId >= 0) Write("DELETE FROM searchFts WHERE rowid=?", docId);
+}
+
+std::vector<SearchDoc> CAssistDB::QuerySearchFts(const FtsQuery& query) {
+    if (!hasFts_) return {};
+    const bool scans = !query.needle.empty();
+    SqlStatement row = PrepareQuery(StatementOf(query));
+    row.BindAll(query.sourceType, query.containerId, query.senderId, query.fromTime, query.toTime,
+                query.limit, scans ? query.needle : query.matchText);
+    if (query.byRelevance && !scans) {
+        row.Bind(8, query.offset);
+    } else if (query.after) {
+        row.Bind(8, query.after->timestamp);
+        row.Bind(9, query.after->docId);
+    }
+    if (scans) row.Bind(10, query.window);
+
+    std::vector<SearchDoc> docs;
+    while (row.NextRow()) docs.push_back(ReadDoc(row));
+    return docs;
+}

@@ -1,11 +1,226 @@
 #include "messenger/mentions/LocalIndexer.h"
 
-CLocalIndexer::StepResult CLocalIndexer::Step(CChatDB&, CMessageDB*, CAssistDB&) {
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <set>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
+#include "messenger/mentions/SearchDocs.h"
+
+namespace {
+
+constexpr int kBatch = 200;
+constexpr int kIndexVersion = 2;  // of what is derived from the rows: for another one, all begins anew
+constexpr int kLongRun = 20;      // steps
+
+constexpr char kDirty[] = "qzIndexDirty";
+constexpr char kDirtyMembers[] = "qzIndexMemberDirty";
+
+std::set<std::string> RoomsOf(const CMentionStore::ChatRows& chats) {
+    std::set<std::string> rooms;
+    for (const auto& [key, chat] : chats) rooms.insert(key.first);
+    return rooms;
+}
+
+void IndexChats(const CMentionStore::ChatRows& chats, const CMentionStore::MembershipRows& memberships,
+                CAssistDB& assist, CMentionStore& mentions) {
+    std::vector<SearchDoc> docs;
+    for (const auto& [key, chat] : chats) {
+        const auto& [channelCode, chatCode] = key;
+        mentions.ProjectChat(channelCode, chatCode, chat, memberships.at(channelCode));
+        std::ranges::move(MakeChatDocs(channelCode, chatCode, chat), std::back_inserter(docs));
+    }
+    assist.WriteSearchDocs(std::move(docs));
+}
+
+// Only when the index is safely on the disk. An acknowledgement that a power failure takes back repeats the
+// work.
+bool Acknowledge(const std::vector<IndexDirtyKey>& keys, const char* queue, Database& store) {
+    return store.RunRepeatableTransaction([&] { return store.AckDirtyBatch(keys, queue); });
+}
+
+}  // namespace
+
+void CLocalIndexer::ForceCheckpointCheck() {
+    chats_.isChecked = false;
+    notes_.isChecked = false;
+    memberBatch_.reset();  // its numbers are those of the file that it was read from
+}
+
+CLocalIndexer::StepResult CLocalIndexer::Step(CChatDB& chats, CMessageDB* notes, CAssistDB& assist) {
+    CMentionStore mentions(assist, chats, userId_);
+    Work work = StepChats(chats, assist, mentions);
+    if (work == Work::None && notes) work = StepNotes(*notes, assist);
+    ++steps_;
+    if (work != Work::None) return {work == Work::Done, mentions.HasChanged(), work == Work::Failed};
+
+    isReady_ = true;
+    if (steps_ > kLongRun) {
+        chats.Settle();
+        if (notes) notes->Settle();
+        assist.Settle();
+    }
+    steps_ = 0;
     return {};
 }
 
-void CLocalIndexer::ForceCheckpointCheck() {}
+// ---- Chats
 
-const char* CLocalIndexer::GetIndexingState() const {
-    return "building";
+CLocalIndexer::Work CLocalIndexer::StepChats(CChatDB& chats, CAssistDB& assist, CMentionStore& mentions) {
+    Work work = CheckCheckpoint(chats_, chats, assist);
+    if (work == Work::None) work = DrainChatDirty(chats, assist, mentions);
+    if (work == Work::None) work = DrainMemberDirty(chats, mentions);
+    if (work == Work::None) work = BackfillChats(chats, assist, mentions);
+    return work;
+}
+
+CLocalIndexer::Work CLocalIndexer::DrainChatDirty(CChatDB& chats, CAssistDB& assist,
+                                                  CMentionStore& mentions) {
+    const auto dirty = chats.ReadDirtyBatch(kBatch, kDirty);
+    if (!dirty) return Work::Failed;
+    if (dirty->empty()) return Work::None;
+    std::vector<CChatDB::ChatKey> keys;
+    for (const IndexDirtyKey& key : *dirty) keys.emplace_back(key.k1, key.k2);
+    const auto rows = mentions.LoadChats(keys);
+    const auto memberships = rows ? mentions.LoadMembershipWindows(RoomsOf(*rows)) : std::nullopt;
+    const bool isDone = memberships && assist.WriteBatch(CAssistDB::Disk::Wait, [&] {
+        IndexChats(*rows, *memberships, assist, mentions);
+    }) && Acknowledge(*dirty, kDirty, chats);
+    if (isDone) return Work::Done;
+    DebugLog(QString("[MentionIdx] dirty 배치 쓰기 실패 — Ack 보류 (%1 keys)").arg(dirty->size()));
+    return Work::Failed;
+}
+
+CLocalIndexer::Work CLocalIndexer::DrainMemberDirty(CChatDB& chats, CMentionStore& mentions) {
+    if (!memberBatch_) {
+        auto dirty = chats.ReadDirtyBatch(kBatch, kDirtyMembers);
+        if (!dirty) return Work::Failed;
+        if (dirty->empty()) return Work::None;
+        std::set<std::string> rooms;
+        for (const IndexDirtyKey& key : *dirty) rooms.insert(key.k1);
+        auto memberships = mentions.LoadMembershipWindows(rooms);
+        if (!memberships) return Work::Failed;
+        memberBatch_ = {std::move(*dirty), std::move(*memberships)};
+    }
+    auto& [dirty, rooms, cursor] = *memberBatch_;
+    const auto& [room, membership] = *rooms.begin();
+    const auto rejudged = mentions.RejudgeRoom(room, membership, cursor, kBatch);
+    if (rejudged == CMentionStore::Rejudged::Some) return Work::Done;
+    if (rejudged == CMentionStore::Rejudged::Failed) {
+        DebugLog(QString("[MentionIdx] 방 재판정 쓰기 실패 — 멤버 Ack 보류 (ch=%1)").arg(room.c_str()));
+        memberBatch_.reset();
+        return Work::Failed;
+    }
+    rooms.erase(rooms.begin());
+    cursor = {};
+    if (!rooms.empty()) return Work::Done;
+    const bool isDone = Acknowledge(dirty, kDirtyMembers, chats);
+    memberBatch_.reset();
+    return isDone ? Work::Done : Work::Failed;
+}
+
+CLocalIndexer::Work CLocalIndexer::BackfillChats(CChatDB& chats, CAssistDB& assist, CMentionStore& mentions) {
+    if (chats_.isBackfillDone) return Work::None;
+    const auto rows = chats.GetChatsAfterRowid(chats_.backfillRowid, kBatch);
+    if (!rows) return Work::Failed;
+    const CMentionStore::ChatRows byKey = CMentionStore::MapChats(*rows);
+    const auto memberships = mentions.LoadMembershipWindows(RoomsOf(byKey));
+    if (!memberships) return Work::Failed;
+    return Backfill(chats_, *rows, assist, [&] { IndexChats(byKey, *memberships, assist, mentions); });
+}
+
+// ---- Notes
+
+CLocalIndexer::Work CLocalIndexer::StepNotes(CMessageDB& notes, CAssistDB& assist) {
+    Work work = CheckCheckpoint(notes_, notes, assist);
+    if (work == Work::None) work = DrainNoteDirty(notes, assist);
+    if (work == Work::None) work = BackfillNotes(notes, assist);
+    return work;
+}
+
+CLocalIndexer::Work CLocalIndexer::DrainNoteDirty(CMessageDB& notes, CAssistDB& assist) {
+    const auto dirty = notes.ReadDirtyBatch(kBatch, kDirty);
+    if (!dirty) return Work::Failed;
+    if (dirty->empty()) return Work::None;
+    std::vector<std::string> codes;
+    for (const IndexDirtyKey& key : *dirty) codes.push_back(key.k1);
+    const auto rows = notes.GetMessagesByCodes(codes);
+    if (!rows) return Work::Failed;
+
+    std::map<std::string, Json::Value> byCode;
+    for (const Json::Value& row : *rows) byCode[JsonGetString(row, "messageCode")] = row;
+    std::vector<SearchDoc> docs;
+    for (const std::string& code : codes) docs.push_back(MakeNoteDoc(code, byCode[code]));
+    const bool isDone = assist.WriteBatch(CAssistDB::Disk::Wait, [&] { assist.WriteSearchDocs(docs); }) &&
+                        Acknowledge(*dirty, kDirty, notes);
+    return isDone ? Work::Done : Work::Failed;
+}
+
+CLocalIndexer::Work CLocalIndexer::BackfillNotes(CMessageDB& notes, CAssistDB& assist) {
+    if (notes_.isBackfillDone) return Work::None;
+    const auto rows = notes.GetMessagesAfterRowid(notes_.backfillRowid, kBatch);
+    if (!rows) return Work::Failed;
+    std::vector<SearchDoc> docs;
+    for (const Json::Value& row : *rows) docs.push_back(MakeNoteDoc(JsonGetString(row, "messageCode"), row));
+    return Backfill(notes_, *rows, assist, [&] { assist.WriteSearchDocs(docs); });
+}
+
+// ---- What both have in common
+
+CLocalIndexer::Work CLocalIndexer::CheckCheckpoint(Source& source, Database& store, CAssistDB& assist) {
+    if (source.isChecked) return Work::None;
+    const std::string generation = store.ReadIndexGeneration();
+    if (generation.empty()) {
+        DebugLog(
+            QString("[MentionIdx] %1generation 없음 — %2 메타 미설치").arg(source.logPrefix, source.file));
+        return Work::Failed;
+    }
+    std::optional<IndexCheckpoint> checkpoint;
+    if (!assist.GetIndexCheckpoint(source.checkpoint, checkpoint)) return Work::Failed;
+    if (!checkpoint || checkpoint->generation != generation || checkpoint->indexVersion != kIndexVersion) {
+        if (!BeginAnew(source, generation, assist)) return Work::Failed;
+        checkpoint.emplace();
+    }
+    source.backfillRowid = checkpoint->backfillRowid;
+    source.isBackfillDone = checkpoint->isBackfillDone;
+    source.isChecked = true;
+    if (!source.isBackfillDone) isReady_ = false;
+    return Work::None;
+}
+
+// What the user has seen of the mentions stays.
+bool CLocalIndexer::BeginAnew(const Source& source, const std::string& generation, CAssistDB& assist) {
+    DebugLog(QString("[MentionIdx] %1체크포인트 리셋 (generation=%2) → 재구축")
+                 .arg(source.logPrefix, generation.c_str()));
+    return assist.WriteBatch(CAssistDB::Disk::Wait, [&] {
+        for (const std::string& type : source.docTypes) assist.DeleteMentionProjectionsOfType(type);
+        assist.ResetIndexCheckpoint(source.checkpoint, generation, kIndexVersion, ServerNowMs());
+        assist.DeleteSearchDocsOfTypes(source.docTypes);
+    });
+}
+
+// The checkpoint moves with the index: a power failure takes back both.
+CLocalIndexer::Work CLocalIndexer::Backfill(Source& source, const Json::Value& rows, CAssistDB& assist,
+                                            const std::function<void()>& index) {
+    const bool isLast = rows.size() < kBatch;
+    const int64_t rowid = rows.empty() ? source.backfillRowid : JsonGetInt64(rows[rows.size() - 1], "rid");
+    const bool isStored = assist.WriteBatch(CAssistDB::Disk::DontWait, [&] {
+        assist.UpdateIndexCheckpoint(source.checkpoint, rowid, isLast, ServerNowMs());
+        index();
+    });
+    if (!isStored) {
+        DebugLog(QString("[MentionIdx] %1백필 배치 쓰기 실패 — 체크포인트 보류 (rowid>%2)")
+                     .arg(source.logPrefix)
+                     .arg(source.backfillRowid));
+        return Work::Failed;
+    }
+    source.backfillRowid = rowid;
+    source.isBackfillDone = isLast;
+    if (isLast) {
+        DebugLog(QString("[MentionIdx] %1백필 완료 (last rowid=%2)").arg(source.logPrefix).arg(rowid));
+    }
+    return Work::Done;
 }

@@ -57,6 +57,23 @@ SearchDoc ReadDoc(const SqlStatement& row) {
 
 }  // namespace
 
+// All texts come last: before a statement that gives back an id, the full-text table writes out what it has
+// collected.
+void CAssistDB::WriteSearchDocs(std::vector<SearchDoc> docs) {
+    const auto hasText = [](const SearchDoc& doc) { return !doc.title.empty() || !doc.body.empty(); };
+    for (SearchDoc& doc : docs) {
+        doc.docId =
+            hasText(doc) ? UpsertSearchDoc(doc.key, doc.senderId, doc.timestamp) : DeleteSearchDoc(doc.key);
+    }
+    for (const SearchDoc& doc : docs) {
+        if (hasText(doc)) {
+            WriteSearchFts(doc.docId, doc.title, doc.body);
+        } else {
+            DeleteSearchFts(doc.docId);
+        }
+    }
+}
+
 int64_t CAssistDB::UpsertSearchDoc(const SearchDocKey& key, std::string_view senderId, int64_t timestamp) {
     SqlStatement row = Prepare(
         "INSERT INTO search_docs (source_type, container_id, source_id, sender_id, ts) VALUES (?,?,?,?,?) ON "

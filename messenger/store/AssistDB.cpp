@@ -46,6 +46,15 @@ void CAssistDB::CreateSearchFts() {
                  .arg(hasFts_ ? "사용 가능 (searchFts 준비)" : "없음 — 본문 검색 provider unsupported"));
 }
 
+bool CAssistDB::WriteBatch(Disk disk, const std::function<void()>& write) {
+    const auto job = [&] {
+        const int token = GetBatchToken();
+        write();
+        return IsTransactionStillOpen(token);
+    };
+    return disk == Disk::Wait ? RunInTransaction(job) : RunRepeatableTransaction(job);
+}
+
 bool CAssistDB::GetIndexCheckpoint(std::string_view source, std::optional<IndexCheckpoint>& checkpoint) {
     SqlStatement row = PrepareQuery(
         "SELECT generation, backfill_rowid, state, index_version FROM index_checkpoints WHERE source=?");

@@ -2,12 +2,13 @@
 // texts for the search, the chats that mention the user, and how far all that has come. The indexer writes
 // it anew whenever it must; only the marks of the mentions that the user has seen are nowhere else.
 //
-// Any thread may call; its jobs run on the Assist lane. Writers that belong together need
-// Database::RunInTransaction around them. Each counts its failures (Database::GetBatchToken).
+// Any thread may call; its jobs run on the Assist lane. Writers that belong together need WriteBatch() around
+// them.
 //
 // A topic a file: AssistDB.cpp (the file, its checkpoints), .Mentions.cpp, .Search.cpp.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,6 +26,11 @@ public:
 
     // Whether texts can be searched. Without it documents are kept, but never found.
     bool HasFts() const { return hasFts_; }
+
+    // All that the writers below write in there, or nothing. What a machine that loses its power may lose, as
+    // a whole and in order, needn't wait for the disk.
+    enum class Disk { Wait, DontWait };
+    bool WriteBatch(Disk disk, const std::function<void()>& write);
 
     // ---- How far a source is indexed: "chat" or "message". Times are those of the change.
 
@@ -63,6 +69,9 @@ public:
     std::vector<MentionProjection> ListUnreviewedUpTo(MentionFilter filter, const MentionCursorKey& cursor);
 
     // ---- Documents and their texts (AssistDB.Search.cpp). The text has its document's id.
+
+    // Many at once, which is a good deal faster; their ids don't matter. Those without texts are deleted.
+    void WriteSearchDocs(std::vector<SearchDoc> docs);
 
     // The id, which stays for as long as the document does; -1 on a failure.
     int64_t UpsertSearchDoc(const SearchDocKey& key, std::string_view senderId, int64_t timestamp);

@@ -98,6 +98,6 @@ struct SearchDoc {
     SearchDocKey key;
     std::string senderId;
     int64_t timestamp = 0;
-    std::string title;
-    std::string body;
+    std::string title = {};
+    std::string body = {};
 };

@@ -1,0 +1,82 @@
+#include "messenger/mentions/SearchDocs.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "messenger/common/Json.h"
+#include "messenger/mentions/ChatRules.h"
+#include "messenger/store/ChatJson.h"
+#include "messenger/store/MessageJson.h"
+
+namespace {
+
+constexpr Json::ArrayIndex kMaxAttachments = 20;  // of each list
+constexpr size_t kMaxName = 255;
+
+std::string_view Trim(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r\n";
+    const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
+    return text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
+}
+
+// Behind a blank. The first member that is a text counts, whatever it says.
+void AppendName(std::string& names, const Json::Value& attachment) {
+    for (const char* member : {"fileName", "name", "originalFileName"}) {
+        const Json::Value& value = JsonGetMember(attachment, member);
+        if (!value.isString()) continue;
+        const std::string text = value.asString();
+        const std::string_view name = Trim(text);
+        if (!name.empty() && name.size() <= kMaxName) names.append(names.empty() ? "" : " ").append(name);
+        return;
+    }
+}
+
+std::string AttachmentNames(const Json::Value& chat) {
+    if ((JsonGetInt64(chat, "chatType") & (kChatFile | kChatPhoto)) == 0) return {};
+    const Json::Value& additional = JsonGetMember(chat, "additional");
+    std::string names;
+    AppendName(names, additional);
+    for (const char* member : {"files", "attachments"}) {
+        const Json::Value& list = JsonGetMember(additional, member);
+        if (!list.isArray()) continue;
+        for (Json::ArrayIndex index = 0; index < std::min(list.size(), kMaxAttachments); ++index) {
+            AppendName(names, list[index]);
+        }
+    }
+    return names;
+}
+
+SearchDoc MakeDoc(SearchDocKey key, const Json::Value& row) {
+    return {.key = std::move(key),
+            .senderId = JsonGetString(row, "sendUserId"),
+            .timestamp = JsonGetInt64(row, "sendDate")};
+}
+
+bool IsIndexableNote(const Json::Value& note) {
+    constexpr int64_t kSentOrReceived = 3;
+    return note.isObject() && (JsonGetInt64(note, "state") & kMessageRetrieved) == 0 &&
+           (JsonGetInt64(note, "messageType") & kSentOrReceived) != 0;
+}
+
+}  // namespace
+
+std::array<SearchDoc, 2> MakeChatDocs(const std::string& channelCode, const std::string& chatCode,
+                                      const Json::Value& chat) {
+    std::array docs = {MakeDoc({"chat", channelCode, chatCode}, chat),
+                       MakeDoc({"file", channelCode, chatCode}, chat)};
+    if (!chat.isObject() || !IsIndexableChat(chat)) return docs;
+    auto& [message, file] = docs;
+    message.body = StripHtmlTags(JsonGetString(chat, "contents"));
+    file.title = AttachmentNames(chat);
+    if (message.body == file.title) message.body.clear();  // the file is found already
+    return docs;
+}
+
+SearchDoc MakeNoteDoc(const std::string& messageCode, const Json::Value& note) {
+    SearchDoc doc = MakeDoc({"note", "", messageCode}, note);
+    if (!IsIndexableNote(note)) return doc;
+    const std::string contents = JsonGetString(note, "contents");
+    doc.title = JsonGetString(note, "title");
+    doc.body = StripHtmlTags(contents.empty() ? JsonGetString(note, "rtfContents") : contents);
+    return doc;
+}

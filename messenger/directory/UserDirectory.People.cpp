@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 
 #include "messenger/directory/UserDirectory.h"
@@ -25,7 +26,7 @@ int BetterRank(int a, int b) {
 
 }  // namespace
 
-std::vector<std::string> CUserDirectory::SearchPeople(const QString& text) const {
+std::vector<std::string> CUserDirectory::SearchPeople(const QString& text, size_t begin, size_t count) const {
     ExpectUiThread();
     const SearchQuery query(text);
     std::vector<PeopleHit> hits;
@@ -39,10 +40,13 @@ std::vector<std::string> CUserDirectory::SearchPeople(const QString& text) const
         }
         hits.push_back({rank, &entry.nameKey_.GetNormalizedText(), &userId});
     }
-    std::ranges::sort(hits, ComparePeopleHits);
+    const auto first = hits.begin() + std::min(begin, hits.size());
+    const auto last = first + std::min<size_t>(count, hits.end() - first);
+    if (begin > 0) std::nth_element(hits.begin(), first, hits.end(), ComparePeopleHits);
+    std::partial_sort(first, last, hits.end(), ComparePeopleHits);
 
     std::vector<std::string> userIds;
-    userIds.reserve(hits.size());
-    for (const PeopleHit& hit : hits) userIds.push_back(*hit.userId);
+    std::transform(first, last, std::back_inserter(userIds),
+                   [](const PeopleHit& hit) { return *hit.userId; });
     return userIds;
 }

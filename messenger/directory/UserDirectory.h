@@ -130,9 +130,9 @@ public:
     std::vector<const Entries::value_type*> FindByKeyword(
         std::string_view typed, const std::optional<SearchFieldMasks>& masks = {}) const;
 
-    // Everybody whose name, login id or department fits what was typed, initial consonants included; the best
-    // first.
-    std::vector<std::string> SearchPeople(const QString& query) const;
+    // The people whose name, login id or department fits what was typed, initial consonants included; the
+    // best first. Of them `count`, from the place `begin` on: naming everybody would take most of the time.
+    std::vector<std::string> SearchPeople(const QString& query, size_t begin, size_t count) const;
 
 private:
     // The search texts of all users in one piece: going from user to user would take most of a search's time.

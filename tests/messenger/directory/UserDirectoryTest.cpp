@@ -60,7 +60,7 @@ TEST(UserDirectory, KnowsNothingOfStrangersAndLittleOfSomebodyWithANickOnly) {
     EXPECT_TRUE(directory.FindUser("u")->GetJson().isNull());
     EXPECT_EQ(directory.FindUser("u")->GetJsonText(), R"({"nick":"별명"})");
     EXPECT_THAT(FindUsers(directory, "별명"), IsEmpty());
-    EXPECT_THAT(directory.SearchPeople("u"), IsEmpty());
+    EXPECT_THAT(directory.SearchPeople("u", 0, 9), IsEmpty());
 }
 
 TEST(UserDirectory, ShowsAsMuchOfAUserAsIsKnown) {
@@ -148,9 +148,12 @@ TEST(UserDirectory, FindsPeopleByNameBeforeLoginIdAndDepartment) {
                                                     {"6", R"({"userName":"abcda","deptName":"abc"})"},
                                                     {"7", R"({"userName":"한국인"})"},
                                                     {"8", R"({"userName":"이","deptName":"한국지사"})"}});
-    EXPECT_THAT(directory.SearchPeople(" Abc "), ElementsAre("5", "6", "4", "3", "2", "1"));
-    EXPECT_THAT(directory.SearchPeople("ㅎㄱ"), ElementsAre("7", "8"));
-    EXPECT_THAT(directory.SearchPeople(" "), IsEmpty());
+    EXPECT_THAT(directory.SearchPeople(" Abc ", 0, 9), ElementsAre("5", "6", "4", "3", "2", "1"));
+    EXPECT_THAT(directory.SearchPeople(" Abc ", 0, 2), ElementsAre("5", "6"));
+    EXPECT_THAT(directory.SearchPeople(" Abc ", 2, 3), ElementsAre("4", "3", "2"));
+    EXPECT_THAT(directory.SearchPeople(" Abc ", 7, 2), IsEmpty());
+    EXPECT_THAT(directory.SearchPeople("ㅎㄱ", 0, 9), ElementsAre("7", "8"));
+    EXPECT_THAT(directory.SearchPeople(" ", 0, 9), IsEmpty());
 }
 
 TEST(UserSortKey, ReadsTheOrderThatTheOrganisationGave) {

@@ -163,6 +163,11 @@ std::string JsonGetString(const Json::Value& object, const char* member, const s
     return value.isString() ? value.asString() : fallback;
 }
 
+std::string JsonGetShortString(const Json::Value& object, const char* member, size_t maxBytes) {
+    std::string text = JsonGetString(object, member);
+    return text.size() <= maxBytes ? text : "";
+}
+
 int JsonGetInt(const Json::Value& object, const char* member, int fallback) {
     return GetInteger(JsonGetMember(object, member), fallback);
 }

@@ -22,6 +22,8 @@ QString JsStringLiteral(const QString& text);
 
 QString JsonGetCString(const Json::Value& object, const char* member, const QString& fallback = {});
 std::string JsonGetString(const Json::Value& object, const char* member, const std::string& fallback = {});
+// Empty when it is longer than this many bytes.
+std::string JsonGetShortString(const Json::Value& object, const char* member, size_t maxBytes);
 int JsonGetInt(const Json::Value& object, const char* member, int fallback = 0);  // 3.0 counts, 3.5 doesn't
 int64_t JsonGetInt64(const Json::Value& object, const char* member, int64_t fallback = 0);
 bool JsonGetBool(const Json::Value& object, const char* member, bool fallback = false);

@@ -8,7 +8,10 @@
 #include <json/value.h>
 
 #include <atomic>
+#include <span>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "messenger/mentions/SearchRequest.h"
 #include "messenger/store/AssistDB.h"
@@ -30,6 +33,18 @@ public:
                     const std::atomic<bool>* isCancelled = nullptr);
 
 private:
+    Json::Value SearchPeople(const SearchRequest& request, const SearchCandidates& candidates);
+    Json::Value SearchRooms(const SearchRequest& request, const SearchCandidates& candidates);
+    Json::Value SearchFullText(const SearchRequest& request, const std::string& type,
+                               const SearchCandidates& candidates, const std::atomic<bool>* isCancelled);
+
+    // For each document a text that changes when its source does; empty when the user may not see it any
+    // more.
+    std::vector<std::string> ChatSourceVersions(std::span<const SearchDoc> docs);
+    std::vector<std::string> NoteSourceVersions(std::span<const SearchDoc> docs);
+
+    std::string GetRoomTitle(const RoomCandidate& room, const SearchCandidates& candidates) const;
+
     const Stores stores_;
     const std::string userId_;
     const std::string indexingState_;

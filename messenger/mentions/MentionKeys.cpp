@@ -11,11 +11,6 @@ constexpr size_t kMaxSourceType = 16;
 constexpr size_t kMaxId = 200;
 constexpr size_t kMaxCursor = 600;
 
-std::string GetShortText(const Json::Value& object, const char* member, size_t maxBytes) {
-    std::string text = JsonGetString(object, member);
-    return text.size() <= maxBytes ? text : "";
-}
-
 // [eventTime, containerId, sourceId]
 Json::Value DecodeCursor(const std::string& text) {
     if (text.size() > kMaxCursor) return {};
@@ -35,8 +30,9 @@ std::optional<MentionCursorKey> MakeCursor(const Json::Value& eventTime, const J
 }  // namespace
 
 std::optional<MentionKey> ParseMentionKey(const Json::Value& value) {
-    MentionKey key = {GetShortText(value, "sourceType", kMaxSourceType),
-                      GetShortText(value, "containerId", kMaxId), GetShortText(value, "sourceId", kMaxId)};
+    MentionKey key = {JsonGetShortString(value, "sourceType", kMaxSourceType),
+                      JsonGetShortString(value, "containerId", kMaxId),
+                      JsonGetShortString(value, "sourceId", kMaxId)};
     if (key.sourceType.empty() || key.containerId.empty() || key.sourceId.empty()) return {};
     return key;
 }
@@ -50,8 +46,8 @@ Json::Value MentionKeyToJson(const MentionKey& key) {
 }
 
 MentionFilter ParseMentionFilter(const Json::Value& value) {
-    return {JsonGetString(value, "state") == "unreviewed", GetShortText(value, "channelCode", kMaxId),
-            GetShortText(value, "senderId", kMaxId)};
+    return {JsonGetString(value, "state") == "unreviewed", JsonGetShortString(value, "channelCode", kMaxId),
+            JsonGetShortString(value, "senderId", kMaxId)};
 }
 
 std::string EncodeMentionCursor(const MentionCursorKey& cursor) {

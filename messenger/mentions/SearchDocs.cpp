@@ -52,12 +52,6 @@ SearchDoc MakeDoc(SearchDocKey key, const Json::Value& row) {
             .timestamp = JsonGetInt64(row, "sendDate")};
 }
 
-bool IsIndexableNote(const Json::Value& note) {
-    constexpr int64_t kSentOrReceived = 3;
-    return note.isObject() && (JsonGetInt64(note, "state") & kMessageRetrieved) == 0 &&
-           (JsonGetInt64(note, "messageType") & kSentOrReceived) != 0;
-}
-
 }  // namespace
 
 std::array<SearchDoc, 2> MakeChatDocs(const std::string& channelCode, const std::string& chatCode,
@@ -70,6 +64,12 @@ std::array<SearchDoc, 2> MakeChatDocs(const std::string& channelCode, const std:
     file.title = AttachmentNames(chat);
     if (message.body == file.title) message.body.clear();  // the file is found already
     return docs;
+}
+
+bool IsIndexableNote(const Json::Value& note) {
+    constexpr int64_t kSentOrReceived = 3;
+    return note.isObject() && (JsonGetInt64(note, "state") & kMessageRetrieved) == 0 &&
+           (JsonGetInt64(note, "messageType") & kSentOrReceived) != 0;
 }
 
 SearchDoc MakeNoteDoc(const std::string& messageCode, const Json::Value& note) {

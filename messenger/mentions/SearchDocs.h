@@ -13,5 +13,7 @@
 std::array<SearchDoc, 2> MakeChatDocs(const std::string& channelCode, const std::string& chatCode,
                                       const Json::Value& chat);
 
-// The row is CMessageDB's; null when the note is gone.
+// The user has sent or received it, and it wasn't taken back. The row is CMessageDB's; null when the note is
+// gone.
+bool IsIndexableNote(const Json::Value& note);
 SearchDoc MakeNoteDoc(const std::string& messageCode, const Json::Value& note);

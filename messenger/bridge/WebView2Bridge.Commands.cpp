@@ -14,6 +14,7 @@
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
 #include "messenger/login/LoginHandler.h"
+#include "messenger/mentions/MentionHandler.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
@@ -176,6 +177,18 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"uploadChunkAbort", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkAbort))},
 
         {"fetchExternal", ofSession(CommandOf(previews_.get(), &CUrlMetaHandler::fetchExternal))},
+
+        // These say themselves that nobody is signed in.
+        {"mention.candidates", CommandOf(mentions_.get(), &CMentionHandler::OnMentionCandidates)},
+        {"mention.list", CommandOf(mentions_.get(), &CMentionHandler::OnMentionList)},
+        {"mention.count", CommandOf(mentions_.get(), &CMentionHandler::OnMentionCount)},
+        {"mention.markReviewed", CommandOf(mentions_.get(), &CMentionHandler::OnMentionMarkReviewed)},
+        {"mention.markAllReviewed", CommandOf(mentions_.get(), &CMentionHandler::OnMentionMarkAllReviewed)},
+        {"mention.openSource", CommandOf(mentions_.get(), &CMentionHandler::OnMentionOpenSource)},
+        {"palette.capabilities", CommandOf(mentions_.get(), &CMentionHandler::OnPaletteCapabilities)},
+        {"search.query", CommandOf(mentions_.get(), &CMentionHandler::OnSearchQuery)},
+        {"search.cancel", CommandOf(mentions_.get(), &CMentionHandler::OnSearchCancel)},
+        {"palette.query", CommandOf(mentions_.get(), &CMentionHandler::OnPaletteQuery)},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},

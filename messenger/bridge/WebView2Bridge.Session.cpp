@@ -11,6 +11,7 @@
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/login/LoginHandler.h"
+#include "messenger/mentions/MentionHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
@@ -61,7 +62,8 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     if (connection == KelConnection::Up) {
         reconnect_.OnConnectionUp();
         resubscribePending_ = true;
-        return BroadcastEventName("kelConnected");
+        BroadcastEventName("kelConnected");
+        return mentions_->OnLoggedIn();
     }
     contentSyncTimer_.Stop();
     GetSyncCacheV3Tracker().OnDisconnected();

@@ -17,6 +17,7 @@
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
 #include "messenger/login/LoginHandler.h"
+#include "messenger/mentions/MentionHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
@@ -57,28 +58,21 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       files_(std::make_unique<CFileHandler>(session.GetTransferClient(), session.GetHttpClient(),
                                             session.GetUserDirectory(), *chunkStore_)),
       previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
+      mentions_(std::make_unique<CMentionHandler>(session.GetUserDirectory(), session.GetChannelCache())),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
-      handlers_{login_.get(),
-                orgSync_.get(),
-                config_.get(),
-                burn_.get(),
-                retention_.get(),
-                channelSync_.get(),
-                chat_.get(),
-                notes_.get(),
-                notifications_.get(),
-                chunks_.get(),
-                files_.get(),
-                previews_.get(),
-                mainWindowHandler_.get(),
-                popupHandler_.get(),
-                captureHandler_.get(),
-                desktopHandler_.get(),
-                toastHandler_.get()},
+      handlers_{login_.get(),          orgSync_.get(),
+                config_.get(),         burn_.get(),
+                retention_.get(),      channelSync_.get(),
+                chat_.get(),           notes_.get(),
+                notifications_.get(),  chunks_.get(),
+                files_.get(),          previews_.get(),
+                mentions_.get(),       mainWindowHandler_.get(),
+                popupHandler_.get(),   captureHandler_.get(),
+                desktopHandler_.get(), toastHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

@@ -39,6 +39,7 @@ class CFileHandler;
 class CLocalRetentionHandler;
 class CLoginHandler;
 class CMainWindowHandler;
+class CMentionHandler;
 class CMessageHandler;
 class CNotiHandler;
 class CNotificationFrame;
@@ -208,6 +209,7 @@ private:
     const std::unique_ptr<CUploadChunkHandler> chunks_;
     const std::unique_ptr<CFileHandler> files_;
     const std::unique_ptr<CUrlMetaHandler> previews_;
+    const std::unique_ptr<CMentionHandler> mentions_;
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
     const std::unique_ptr<CPopupHandler> popupHandler_;
     const std::unique_ptr<CCaptureHandler> captureHandler_;

@@ -6,17 +6,32 @@
 // know; one that is over gets no answers any more, only a refusal.
 //
 // The bridge owns it. UI thread; the work runs on the Assist lane.
+//
+// A topic a file: the session and its index in MentionHandler.cpp, the commands in .Mentions.cpp and
+// .Search.cpp.
 #pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
 
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/directory/UserDirectory.h"
+#include "messenger/mentions/LocalIndexer.h"
+#include "messenger/mentions/LocalSearchProvider.h"
+#include "messenger/mentions/MentionStore.h"
 #include "messenger/page/ICommandHandler.h"
+#include "platform/Timer.h"
 
 class CMentionHandler final : public ICommandHandler {
 public:
     // Both must outlive it.
-    CMentionHandler(CUserDirectory& userDirectory, CChannelCache& channelCache)
+    CMentionHandler(const CUserDirectory& userDirectory, const CChannelCache& channelCache)
         : userDirectory_(userDirectory), channelCache_(channelCache) {}
+    ~CMentionHandler() override { OnReset(); }
 
     // The line is up, and somebody is signed in over it.
     void OnLoggedIn();
@@ -37,7 +52,77 @@ public:
     void OnSearchCancel(const JsRequestContext& context, const Json::Value& request);
     void OnPaletteQuery(const JsRequestContext& context, const Json::Value& request);
 
+protected:
+    void OnReset() override;
+
 private:
-    CUserDirectory& userDirectory_;
-    CChannelCache& channelCache_;
+    struct Session {
+        Session(const std::string& user, std::string name) : userId(user), generation(std::move(name)) {}
+
+        const std::string userId;
+        const std::string generation;  // names it to the pages
+        CLocalIndexer indexer{userId};
+
+        // Any thread:
+        std::atomic<bool> isAlive = true;         // else its jobs have nothing to do
+        std::atomic<bool> isChangeNoted = false;  // the UI thread is about to hear of a change
+
+        bool isDraining = false;
+        bool isRerunWanted = false;  // something has changed meanwhile
+        Json::Value lastEvent;       // that the pages have had
+    };
+
+    // The session of the user who is signed in, made when there is none; null without a user.
+    Session* CreateSession();
+    // False when the page has been refused: nobody is signed in, or it asks in an earlier session.
+    bool CheckSession(const JsRequestContext& context, const Json::Value& request);
+    void Reject(const JsRequestContext& context, const std::string& code, const QString& message);
+    // Tells the page for which request and in which session.
+    void ResolveWithSession(const JsRequestContext& context, const Json::Value& request, Json::Value answer);
+
+    // Gives what the work returns on the Assist lane; null without stores. AskStores() then refuses the page.
+    using Stores = CLocalSearchProvider::Stores;
+    using Work = std::function<Json::Value(const Stores& stores, const Session& session)>;
+    using Completion = std::function<void(Json::Value answer)>;
+    void RunWithStores(Work work, Completion complete);
+    void AskStores(const JsRequestContext& context, Work work, Completion complete);
+
+    // ---- Keeping the index in step. A drain is a row of steps that ends when nothing is left to do.
+
+    void InstallDirtyListeners();
+    void ScheduleDrain();
+    void RequestDrain();
+    void PostDrainStep();
+    void OnDrainStepDone(const CLocalIndexer::StepResult& result);
+    void FinishDrain();
+    // Unless the pages know it.
+    void PushMentionChanged(const Json::Value& unreadCount);
+
+    // ---- Mentions
+
+    Json::Value GetRoomMembers(const std::string& channelCode) const;
+    void AddCandidates(Json::Value& answer, const Json::Value& members, const Json::Value& request) const;
+    static Json::Value CountUnreviewed(const Stores& stores, const Session& session);
+    // What the user has seen has changed: the answer and the other windows tell how much is left.
+    void AnswerMark(const JsRequestContext& context, const Json::Value& request,
+                    std::function<Json::Value(CMentionStore& mentions)> mark);
+
+    // ---- Search
+
+    // `complete` gets the provider's answer.
+    using CancelFlag = std::shared_ptr<std::atomic<bool>>;
+    void Search(const JsRequestContext& context, const SearchRequest& request, const CancelFlag& isCancelled,
+                Completion complete);
+    SearchCandidates SearchPeopleAndRooms(const SearchRequest& request) const;
+    static PersonCandidate DescribePerson(const std::string& userId, const UserEntry& user);
+
+    const CUserDirectory& userDirectory_;
+    const CChannelCache& channelCache_;
+
+    std::shared_ptr<Session> session_;
+    Timer drainTimer_{[this] { RequestDrain(); }};     // when no change has come for a moment
+    Timer drainCapTimer_{[this] { RequestDrain(); }};  // when they don't stop coming
+
+    std::map<std::string, std::weak_ptr<std::atomic<bool>>> runningSearches_;  // cancel flags by requestId
+    int maxQueryGeneration_ = 0;
 };

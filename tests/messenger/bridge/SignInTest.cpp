@@ -339,7 +339,9 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "dragOutChat",         "syncMessage",        "getMessageDetail",
                                    "getMessageCounts",    "syncNoti",           "getNotiCounts",
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
-                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat"}) {
+                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
+                                   "mention.list",        "mention.count",      "mention.openSource",
+                                   "search.query",        "palette.query",      "palette.capabilities"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

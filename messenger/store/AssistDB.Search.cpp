@@ -93,14 +93,19 @@ int64_t CAssistDB::DeleteSearchDoc(const SearchDocKey& key) {
     return -1;
 }
 
-void CAssistDB::DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes) {
+int CAssistDB::DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes, int limit) {
+    // In the order of an index, so that both statements meet the same ones.
+    const std::string ofThese =
+        " IN (SELECT doc_id FROM search_docs WHERE source_type=? ORDER BY source_type, ts DESC, doc_id LIMIT "
+        "?)";
+    int deleted = 0;
     for (const std::string& type : sourceTypes) {
-        if (hasFts_) {
-            Write("DELETE FROM searchFts WHERE rowid IN (SELECT doc_id FROM search_docs WHERE source_type=?)",
-                  type);
-        }
-        Write("DELETE FROM search_docs WHERE source_type=?", type);
+        if (hasFts_ && Write("DELETE FROM searchFts WHERE rowid" + ofThese, type, limit) < 0) return -1;
+        const int ofType = Write("DELETE FROM search_docs WHERE doc_id" + ofThese, type, limit);
+        if (ofType < 0) return -1;
+        deleted += ofType;
     }
+    return deleted;
 }
 
 bool CAssistDB::WriteSearchFts(int64_t docId, std::string_view title, std::string_view body) {

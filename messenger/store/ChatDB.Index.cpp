@@ -76,6 +76,13 @@ std::optional<Json::Value> CChatDB::GetChatsAfterRowid(int64_t rowid, int limit)
     return NormalizeChats(TryQueryJson(kSelect, rowid, limit));
 }
 
+int CChatDB::ForgetDirtyAfterRowid(int64_t rowid, int limit) {
+    return ExecBound(
+        "DELETE FROM qzIndexDirty WHERE seq IN (SELECT seq FROM qzIndexDirty CROSS JOIN chats ON channelCode "
+        "= k1 AND chatCode = k2 WHERE chats.rowid > ? ORDER BY seq LIMIT ?)",
+        rowid, limit);
+}
+
 void CChatDB::IndexMentions() {
     Exec("CREATE INDEX IF NOT EXISTS idx_chats_additional ON chats(channelCode) WHERE " + kHasAdditional);
 }

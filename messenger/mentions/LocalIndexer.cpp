@@ -1,5 +1,7 @@
 #include "messenger/mentions/LocalIndexer.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <iterator>
 #include <map>
@@ -43,6 +45,14 @@ bool Acknowledge(const std::vector<IndexDirtyKey>& keys, const char* queue, Data
     return store.RunRepeatableTransaction([&] { return store.AckDirtyBatch(keys, queue); });
 }
 
+// SQLite and the allocator would keep tens of megabytes all day.
+void ReturnMemory(CChatDB& chats, CMessageDB* notes, CAssistDB& assist) {
+    chats.Settle();
+    if (notes) notes->Settle();
+    assist.Settle();
+    malloc_trim(0);
+}
+
 }  // namespace
 
 void CLocalIndexer::ForceCheckpointCheck() {
@@ -59,12 +69,7 @@ CLocalIndexer::StepResult CLocalIndexer::Step(CChatDB& chats, CMessageDB* notes,
     if (work != Work::None) return {work == Work::Done, mentions.HasChanged(), work == Work::Failed};
 
     isReady_ = true;
-    if (steps_ > kLongRun) {
-        chats.Settle();
-        if (notes) notes->Settle();
-        assist.Settle();
-    }
-    steps_ = 0;
+    if (std::exchange(steps_, 0) > kLongRun) ReturnMemory(chats, notes, assist);
     return {};
 }
 

@@ -12,12 +12,15 @@ const std::string kBehindPlace = " AND (?8 IS NULL OR (d.ts, d.doc_id) < (?8, ?9
 const std::string kNewestFirst = " ORDER BY d.ts DESC, d.doc_id DESC";
 
 // The texts are joined to the few documents found: sorted with them, a common word would take many times as
-// long.
+// long. A CROSS JOIN runs in the order written; SQLite's own order may begin with all documents.
 std::string SelectDocs(const std::string& found, const std::string& order) {
     return "SELECT d.doc_id, d.source_type, d.container_id, d.source_id, d.sender_id, d.ts, f.title, f.body "
            "FROM (" +
            found +
-           ") hit JOIN search_docs d ON d.doc_id = hit.doc_id JOIN searchFts f ON f.rowid = d.doc_id" + order;
+           ") hit "
+           "CROSS JOIN search_docs d ON d.doc_id = hit.doc_id "
+           "CROSS JOIN searchFts f ON f.rowid = d.doc_id" +
+           order;
 }
 
 const std::string kNewestMatches = SelectDocs(
@@ -34,10 +37,12 @@ const std::string kBestMatches = SelectDocs(
 
 // A short text is in too many places for the full-text table: these queries read the texts themselves.
 std::string SelectNewestWithNeedle(const std::string& ofRoom) {
+    const std::string newest =
+        "SELECT doc_id FROM search_docs WHERE source_type = ?1" + ofRoom + " ORDER BY ts DESC LIMIT ?10";
     return SelectDocs(
-        "SELECT d.doc_id FROM (SELECT doc_id FROM search_docs WHERE source_type = ?1" + ofRoom +
-            " ORDER BY ts DESC LIMIT ?10) newest JOIN search_docs d ON d.doc_id = newest.doc_id JOIN "
-            "searchFts f ON f.rowid = d.doc_id WHERE " +
+        "SELECT d.doc_id FROM (" + newest +
+            ") newest CROSS JOIN search_docs d ON d.doc_id = newest.doc_id CROSS JOIN searchFts "
+            "f ON f.rowid = d.doc_id WHERE " +
             kFilter + kBehindPlace + " AND (instr(lower(f.body), ?7) > 0 OR instr(lower(f.title), ?7) > 0)" +
             kNewestFirst + " LIMIT ?6",
         kNewestFirst);

@@ -356,13 +356,14 @@ public:
     std::optional<Json::Value> GetChatsByKeys(const std::vector<ChatKey>& keys);
     // In the order of their row ids, each with its own as "rid".
     std::optional<Json::Value> GetChatsAfterRowid(int64_t rowid, int limit);
-    // Takes changes of those chats out of the index's queue; the number of them, -1 on a failure.
-    int ForgetDirtyAfterRowid(int64_t rowid, int limit);
     std::optional<Json::Value> GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid,
                                                          int limit);
     std::optional<Json::Value> GetMembershipWindows(std::string_view userId,
                                                     const std::vector<std::string>& channelCodes);
     std::optional<Json::Value> GetChannelNames(const std::vector<std::string>& channelCodes);
+    // Takes the changes of chats behind a row out of the oldest `limit` in the index's queue: for who comes
+    // to those rows anyway. The number of them, -1 on a failure.
+    int ForgetDirtyAfterRowid(int64_t rowid, int limit);
 
     // ---- Retention (ChatDB.Retention.cpp)
 

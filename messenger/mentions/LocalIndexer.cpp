@@ -1,5 +1,7 @@
 #include "messenger/mentions/LocalIndexer.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <iterator>
 #include <map>
@@ -13,6 +15,7 @@
 namespace {
 
 constexpr int kBatch = 200;
+constexpr int kManyRows = 5000;   // of those that are only deleted
 constexpr int kIndexVersion = 2;  // of what is derived from the rows: for another one, all begins anew
 constexpr int kLongRun = 20;      // steps
 
@@ -42,6 +45,14 @@ bool Acknowledge(const std::vector<IndexDirtyKey>& keys, const char* queue, Data
     return store.RunRepeatableTransaction([&] { return store.AckDirtyBatch(keys, queue); });
 }
 
+// SQLite and the allocator would keep tens of megabytes all day.
+void ReturnMemory(CChatDB& chats, CMessageDB* notes, CAssistDB& assist) {
+    chats.Settle();
+    if (notes) notes->Settle();
+    assist.Settle();
+    malloc_trim(0);
+}
+
 }  // namespace
 
 void CLocalIndexer::ForceCheckpointCheck() {
@@ -58,12 +69,7 @@ CLocalIndexer::StepResult CLocalIndexer::Step(CChatDB& chats, CMessageDB* notes,
     if (work != Work::None) return {work == Work::Done, mentions.HasChanged(), work == Work::Failed};
 
     isReady_ = true;
-    if (steps_ > kLongRun) {
-        chats.Settle();
-        if (notes) notes->Settle();
-        assist.Settle();
-    }
-    steps_ = 0;
+    if (std::exchange(steps_, 0) > kLongRun) ReturnMemory(chats, notes, assist);
     return {};
 }
 
@@ -82,6 +88,11 @@ CLocalIndexer::Work CLocalIndexer::DrainChatDirty(CChatDB& chats, CAssistDB& ass
     const auto dirty = chats.ReadDirtyBatch(kBatch, kDirty);
     if (!dirty) return Work::Failed;
     if (dirty->empty()) return Work::None;
+    // The first synchronisation queues all chats: those that the backfill still comes to are left to it.
+    if (dirty->size() == kBatch && !chats_.backfill.isDone) {
+        const int forgotten = chats.ForgetDirtyAfterRowid(chats_.backfill.rowid, kManyRows);
+        if (forgotten != 0) return forgotten > 0 ? Work::Done : Work::Failed;
+    }
     std::vector<CChatDB::ChatKey> keys;
     for (const IndexDirtyKey& key : *dirty) keys.emplace_back(key.k1, key.k2);
     const auto rows = mentions.LoadChats(keys);
@@ -123,13 +134,14 @@ CLocalIndexer::Work CLocalIndexer::DrainMemberDirty(CChatDB& chats, CMentionStor
 }
 
 CLocalIndexer::Work CLocalIndexer::BackfillChats(CChatDB& chats, CAssistDB& assist, CMentionStore& mentions) {
-    if (chats_.isBackfillDone) return Work::None;
-    const auto rows = chats.GetChatsAfterRowid(chats_.backfillRowid, kBatch);
+    if (chats_.backfill.isDone) return Work::None;
+    auto rows = chats.GetChatsAfterRowid(chats_.backfill.rowid, kBatch);
     if (!rows) return Work::Failed;
-    const CMentionStore::ChatRows byKey = CMentionStore::MapChats(*rows);
+    const Progress next = Behind(*rows, chats_.backfill);
+    const CMentionStore::ChatRows byKey = CMentionStore::MapChats(std::move(*rows));
     const auto memberships = mentions.LoadMembershipWindows(RoomsOf(byKey));
     if (!memberships) return Work::Failed;
-    return Backfill(chats_, *rows, assist, [&] { IndexChats(byKey, *memberships, assist, mentions); });
+    return Backfill(chats_, next, assist, [&] { IndexChats(byKey, *memberships, assist, mentions); });
 }
 
 // ---- Notes
@@ -160,12 +172,12 @@ CLocalIndexer::Work CLocalIndexer::DrainNoteDirty(CMessageDB& notes, CAssistDB& 
 }
 
 CLocalIndexer::Work CLocalIndexer::BackfillNotes(CMessageDB& notes, CAssistDB& assist) {
-    if (notes_.isBackfillDone) return Work::None;
-    const auto rows = notes.GetMessagesAfterRowid(notes_.backfillRowid, kBatch);
+    if (notes_.backfill.isDone) return Work::None;
+    const auto rows = notes.GetMessagesAfterRowid(notes_.backfill.rowid, kBatch);
     if (!rows) return Work::Failed;
     std::vector<SearchDoc> docs;
     for (const Json::Value& row : *rows) docs.push_back(MakeNoteDoc(JsonGetString(row, "messageCode"), row));
-    return Backfill(notes_, *rows, assist, [&] { assist.WriteSearchDocs(docs); });
+    return Backfill(notes_, Behind(*rows, notes_.backfill), assist, [&] { assist.WriteSearchDocs(docs); });
 }
 
 // ---- What both have in common
@@ -180,47 +192,58 @@ CLocalIndexer::Work CLocalIndexer::CheckCheckpoint(Source& source, Database& sto
     }
     std::optional<IndexCheckpoint> checkpoint;
     if (!assist.GetIndexCheckpoint(source.checkpoint, checkpoint)) return Work::Failed;
-    if (!checkpoint || checkpoint->generation != generation || checkpoint->indexVersion != kIndexVersion) {
-        if (!BeginAnew(source, generation, assist)) return Work::Failed;
-        checkpoint.emplace();
+    if (checkpoint && checkpoint->generation == generation && checkpoint->indexVersion == kIndexVersion) {
+        source.backfill = {checkpoint->backfillRowid, checkpoint->isBackfillDone};
+    } else {
+        isReady_ = false;
+        const Work work = BeginAnew(source, generation, assist);
+        if (work != Work::None) return work;
+        source.backfill = {};
     }
-    source.backfillRowid = checkpoint->backfillRowid;
-    source.isBackfillDone = checkpoint->isBackfillDone;
+    if (!source.backfill.isDone) isReady_ = false;
     source.isChecked = true;
-    if (!source.isBackfillDone) isReady_ = false;
     return Work::None;
 }
 
-// What the user has seen of the mentions stays.
-bool CLocalIndexer::BeginAnew(const Source& source, const std::string& generation, CAssistDB& assist) {
-    DebugLog(QString("[MentionIdx] %1체크포인트 리셋 (generation=%2) → 재구축")
-                 .arg(source.logPrefix, generation.c_str()));
-    return assist.WriteBatch(CAssistDB::Disk::Wait, [&] {
+// Some documents at a time, and then the rest with the checkpoint. What the user has seen of the mentions
+// stays.
+CLocalIndexer::Work CLocalIndexer::BeginAnew(const Source& source, const std::string& generation,
+                                             CAssistDB& assist) {
+    bool isLast = false;
+    const bool isStored = assist.WriteBatch(CAssistDB::Disk::Wait, [&] {
+        isLast = assist.DeleteSearchDocsOfTypes(source.docTypes, kManyRows) < kManyRows;
+        if (!isLast) return;
         for (const std::string& type : source.docTypes) assist.DeleteMentionProjectionsOfType(type);
         assist.ResetIndexCheckpoint(source.checkpoint, generation, kIndexVersion, ServerNowMs());
-        assist.DeleteSearchDocsOfTypes(source.docTypes);
     });
+    if (!isStored) return Work::Failed;
+    if (!isLast) return Work::Done;
+    DebugLog(QString("[MentionIdx] %1체크포인트 리셋 (generation=%2) → 재구축")
+                 .arg(source.logPrefix, generation.c_str()));
+    return Work::None;
+}
+
+CLocalIndexer::Progress CLocalIndexer::Behind(const Json::Value& rows, Progress before) {
+    const int64_t last = rows.empty() ? before.rowid : JsonGetInt64(rows[rows.size() - 1], "rid");
+    return {last, rows.size() < kBatch};
 }
 
 // The checkpoint moves with the index: a power failure takes back both.
-CLocalIndexer::Work CLocalIndexer::Backfill(Source& source, const Json::Value& rows, CAssistDB& assist,
+CLocalIndexer::Work CLocalIndexer::Backfill(Source& source, Progress next, CAssistDB& assist,
                                             const std::function<void()>& index) {
-    const bool isLast = rows.size() < kBatch;
-    const int64_t rowid = rows.empty() ? source.backfillRowid : JsonGetInt64(rows[rows.size() - 1], "rid");
     const bool isStored = assist.WriteBatch(CAssistDB::Disk::DontWait, [&] {
-        assist.UpdateIndexCheckpoint(source.checkpoint, rowid, isLast, ServerNowMs());
+        assist.UpdateIndexCheckpoint(source.checkpoint, next.rowid, next.isDone, ServerNowMs());
         index();
     });
     if (!isStored) {
         DebugLog(QString("[MentionIdx] %1백필 배치 쓰기 실패 — 체크포인트 보류 (rowid>%2)")
                      .arg(source.logPrefix)
-                     .arg(source.backfillRowid));
+                     .arg(source.backfill.rowid));
         return Work::Failed;
     }
-    source.backfillRowid = rowid;
-    source.isBackfillDone = isLast;
-    if (isLast) {
-        DebugLog(QString("[MentionIdx] %1백필 완료 (last rowid=%2)").arg(source.logPrefix).arg(rowid));
+    source.backfill = next;
+    if (next.isDone) {
+        DebugLog(QString("[MentionIdx] %1백필 완료 (last rowid=%2)").arg(source.logPrefix).arg(next.rowid));
     }
     return Work::Done;
 }

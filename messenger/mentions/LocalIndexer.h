@@ -48,20 +48,24 @@ private:
     Work DrainNoteDirty(CMessageDB& notes, CAssistDB& assist);
     Work BackfillNotes(CMessageDB& notes, CAssistDB& assist);
 
-    // A store, and how far its rows are indexed.
+    // How far the rows of a store have been gone through.
+    struct Progress {
+        int64_t rowid = 0;
+        bool isDone = false;
+    };
+    static Progress Behind(const Json::Value& rows, Progress before);
+
     struct Source {
         const char* checkpoint;
         const char* file;
         const char* logPrefix;
         std::vector<std::string> docTypes;
         bool isChecked = false;
-        int64_t backfillRowid = 0;
-        bool isBackfillDone = false;
+        Progress backfill = {};
     };
     Work CheckCheckpoint(Source& source, Database& store, CAssistDB& assist);
-    bool BeginAnew(const Source& source, const std::string& generation, CAssistDB& assist);
-    Work Backfill(Source& source, const Json::Value& rows, CAssistDB& assist,
-                  const std::function<void()>& index);
+    Work BeginAnew(const Source& source, const std::string& generation, CAssistDB& assist);
+    Work Backfill(Source& source, Progress next, CAssistDB& assist, const std::function<void()>& index);
 
     const std::string userId_;
     Source chats_ = {"chat", "chat.db", "", {"chat", "file"}};

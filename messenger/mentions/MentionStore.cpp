@@ -52,11 +52,9 @@ std::string AccessOf(const Json::Value& chat, const Json::Value& membership, con
 }
 
 // The rows by their room.
-std::map<std::string, Json::Value> MapByRoom(const std::optional<Json::Value>& rows) {
+std::map<std::string, Json::Value> MapByRoom(const Json::Value& rows) {
     std::map<std::string, Json::Value> byRoom;
-    for (const Json::Value& row : rows.value_or(Json::arrayValue)) {
-        byRoom[JsonGetString(row, "channelCode")] = row;
-    }
+    for (const Json::Value& row : rows) byRoom[JsonGetString(row, "channelCode")] = row;
     return byRoom;
 }
 
@@ -70,17 +68,17 @@ Json::Value MakeOutcome(const char* member, const Json::Value& value, const char
 }  // namespace
 
 std::optional<CMentionStore::ChatRows> CMentionStore::LoadChats(const std::vector<CChatDB::ChatKey>& keys) {
-    const std::optional<Json::Value> rows = chats_.GetChatsByKeys(keys);
+    std::optional<Json::Value> rows = chats_.GetChatsByKeys(keys);
     if (!rows) return {};
-    ChatRows chats = MapChats(*rows);
+    ChatRows chats = MapChats(std::move(*rows));
     for (const CChatDB::ChatKey& key : keys) chats.try_emplace(key);
     return chats;
 }
 
-CMentionStore::ChatRows CMentionStore::MapChats(const Json::Value& rows) {
+CMentionStore::ChatRows CMentionStore::MapChats(Json::Value rows) {
     ChatRows chats;
-    for (const Json::Value& row : rows) {
-        chats[{JsonGetString(row, "channelCode"), JsonGetString(row, "chatCode")}] = row;
+    for (Json::Value& row : rows) {
+        chats[{JsonGetString(row, "channelCode"), JsonGetString(row, "chatCode")}] = std::move(row);
     }
     return chats;
 }
@@ -90,7 +88,7 @@ std::optional<CMentionStore::MembershipRows> CMentionStore::LoadMembershipWindow
     const std::optional<Json::Value> rows =
         chats_.GetMembershipWindows(userId_, {channelCodes.begin(), channelCodes.end()});
     if (!rows) return {};
-    MembershipRows memberships = MapByRoom(rows);
+    MembershipRows memberships = MapByRoom(*rows);
     for (const std::string& room : channelCodes) memberships.try_emplace(room);
     return memberships;
 }
@@ -142,14 +140,13 @@ std::optional<CMentionStore::ChatRows> CMentionStore::LoadNextToRejudge(const st
                                                                         RoomRejudgeCursor& cursor,
                                                                         size_t limit) {
     if (!cursor.pendingChatCodes) {
-        const auto rows =
-            chats_.GetMentionChatsAfterRowid(channelCode, cursor.lastRowid, static_cast<int>(limit));
+        auto rows = chats_.GetMentionChatsAfterRowid(channelCode, cursor.lastRowid, static_cast<int>(limit));
         if (!rows) return {};
         for (const Json::Value& row : *rows) {
             cursor.seenChatCodes.insert(JsonGetString(row, "chatCode"));
             cursor.lastRowid = JsonGetInt64(row, "rid");
         }
-        if (!rows->empty()) return MapChats(*rows);
+        if (!rows->empty()) return MapChats(std::move(*rows));
 
         cursor.pendingChatCodes = assist_.ListMentionSourceIds(kChat, channelCode);
         if (!cursor.pendingChatCodes) return {};
@@ -192,7 +189,7 @@ Json::Value CMentionStore::List(const MentionFilter& filter, const std::optional
     ChatRows chats = LoadChats(keys).value_or(ChatRows());
     MembershipRows memberships = LoadMembershipWindows(rooms).value_or(MembershipRows());
     std::map<std::string, Json::Value> names =
-        MapByRoom(chats_.GetChannelNames({rooms.begin(), rooms.end()}));
+        MapByRoom(chats_.GetChannelNames({rooms.begin(), rooms.end()}).value_or(Json::arrayValue));
 
     Json::Value page;
     page["items"] = Json::arrayValue;

@@ -26,7 +26,7 @@ public:
 
     using ChatRows = std::map<CChatDB::ChatKey, Json::Value>;
     std::optional<ChatRows> LoadChats(const std::vector<CChatDB::ChatKey>& keys);
-    static ChatRows MapChats(const Json::Value& rows);          // those that were read in another way
+    static ChatRows MapChats(Json::Value rows);                 // those that were read in another way
     using MembershipRows = std::map<std::string, Json::Value>;  // the user's own, by room
     std::optional<MembershipRows> LoadMembershipWindows(const std::set<std::string>& channelCodes);
 

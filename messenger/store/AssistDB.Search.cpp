@@ -12,12 +12,15 @@ const std::string kBehindPlace = " AND (?8 IS NULL OR (d.ts, d.doc_id) < (?8, ?9
 const std::string kNewestFirst = " ORDER BY d.ts DESC, d.doc_id DESC";
 
 // The texts are joined to the few documents found: sorted with them, a common word would take many times as
-// long.
+// long. A CROSS JOIN runs in the order written; SQLite's own order may begin with all documents.
 std::string SelectDocs(const std::string& found, const std::string& order) {
     return "SELECT d.doc_id, d.source_type, d.container_id, d.source_id, d.sender_id, d.ts, f.title, f.body "
            "FROM (" +
            found +
-           ") hit JOIN search_docs d ON d.doc_id = hit.doc_id JOIN searchFts f ON f.rowid = d.doc_id" + order;
+           ") hit "
+           "CROSS JOIN search_docs d ON d.doc_id = hit.doc_id "
+           "CROSS JOIN searchFts f ON f.rowid = d.doc_id" +
+           order;
 }
 
 const std::string kNewestMatches = SelectDocs(
@@ -34,10 +37,12 @@ const std::string kBestMatches = SelectDocs(
 
 // A short text is in too many places for the full-text table: these queries read the texts themselves.
 std::string SelectNewestWithNeedle(const std::string& ofRoom) {
+    const std::string newest =
+        "SELECT doc_id FROM search_docs WHERE source_type = ?1" + ofRoom + " ORDER BY ts DESC LIMIT ?10";
     return SelectDocs(
-        "SELECT d.doc_id FROM (SELECT doc_id FROM search_docs WHERE source_type = ?1" + ofRoom +
-            " ORDER BY ts DESC LIMIT ?10) newest JOIN search_docs d ON d.doc_id = newest.doc_id JOIN "
-            "searchFts f ON f.rowid = d.doc_id WHERE " +
+        "SELECT d.doc_id FROM (" + newest +
+            ") newest CROSS JOIN search_docs d ON d.doc_id = newest.doc_id CROSS JOIN searchFts "
+            "f ON f.rowid = d.doc_id WHERE " +
             kFilter + kBehindPlace + " AND (instr(lower(f.body), ?7) > 0 OR instr(lower(f.title), ?7) > 0)" +
             kNewestFirst + " LIMIT ?6",
         kNewestFirst);
@@ -93,14 +98,19 @@ int64_t CAssistDB::DeleteSearchDoc(const SearchDocKey& key) {
     return -1;
 }
 
-void CAssistDB::DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes) {
+int CAssistDB::DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes, int limit) {
+    // In the order of an index, so that both statements meet the same ones.
+    const std::string ofThese =
+        " IN (SELECT doc_id FROM search_docs WHERE source_type=? ORDER BY source_type, ts DESC, doc_id LIMIT "
+        "?)";
+    int deleted = 0;
     for (const std::string& type : sourceTypes) {
-        if (hasFts_) {
-            Write("DELETE FROM searchFts WHERE rowid IN (SELECT doc_id FROM search_docs WHERE source_type=?)",
-                  type);
-        }
-        Write("DELETE FROM search_docs WHERE source_type=?", type);
+        if (hasFts_ && Write("DELETE FROM searchFts WHERE rowid" + ofThese, type, limit) < 0) return -1;
+        const int ofType = Write("DELETE FROM search_docs WHERE doc_id" + ofThese, type, limit);
+        if (ofType < 0) return -1;
+        deleted += ofType;
     }
+    return deleted;
 }
 
 bool CAssistDB::WriteSearchFts(int64_t docId, std::string_view title, std::string_view body) {

@@ -4,7 +4,9 @@
 
 CAssistDB::CAssistDB(const StoreLocation& location) : Database(location) {
     Open();
-    if (IsOpen()) CreateSearchFts();
+    if (!IsOpen()) return;
+    LetLogGrow(4000);
+    CreateSearchFts();
 }
 
 void CAssistDB::FillSchema(SchemaStatements& schema) const {

@@ -77,7 +77,8 @@ public:
     int64_t UpsertSearchDoc(const SearchDocKey& key, std::string_view senderId, int64_t timestamp);
     // The id that it had; -1 when there was none.
     int64_t DeleteSearchDoc(const SearchDocKey& key);
-    void DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes);  // with their texts
+    // With their texts, at most so many of each type. The number of them, -1 on a failure.
+    int DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes, int limit);
 
     // False when nothing was written: the text was the same, or there is no document.
     bool WriteSearchFts(int64_t docId, std::string_view title, std::string_view body);

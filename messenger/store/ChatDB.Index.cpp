@@ -76,6 +76,14 @@ std::optional<Json::Value> CChatDB::GetChatsAfterRowid(int64_t rowid, int limit)
     return NormalizeChats(TryQueryJson(kSelect, rowid, limit));
 }
 
+int CChatDB::ForgetDirtyAfterRowid(int64_t rowid, int limit) {
+    return ExecBound(
+        "DELETE FROM qzIndexDirty WHERE seq IN (SELECT seq FROM (SELECT * FROM qzIndexDirty ORDER BY seq "
+        "LIMIT "
+        "?) CROSS JOIN chats ON channelCode = k1 AND chatCode = k2 WHERE chats.rowid > ?)",
+        limit, rowid);
+}
+
 void CChatDB::IndexMentions() {
     Exec("CREATE INDEX IF NOT EXISTS idx_chats_additional ON chats(channelCode) WHERE " + kHasAdditional);
 }

@@ -361,6 +361,9 @@ public:
     std::optional<Json::Value> GetMembershipWindows(std::string_view userId,
                                                     const std::vector<std::string>& channelCodes);
     std::optional<Json::Value> GetChannelNames(const std::vector<std::string>& channelCodes);
+    // Takes the changes of chats behind a row out of the oldest `limit` in the index's queue: for who comes
+    // to those rows anyway. The number of them, -1 on a failure.
+    int ForgetDirtyAfterRowid(int64_t rowid, int limit);
 
     // ---- Retention (ChatDB.Retention.cpp)
 

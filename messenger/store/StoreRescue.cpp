@@ -12,11 +12,12 @@ struct Table {
     std::string places;  // a "?" for each column
 };
 
-// Those that hold rows of the store's own.
+// Those that hold rows of the store's own. A virtual table isn't even looked at: a damaged one would end the
+// list.
 constexpr char kTables[] =
     "SELECT '\"' || t.name || '\"', group_concat('\"' || c.name || '\"'), group_concat('?') FROM "
     "sqlite_master t, pragma_table_info(t.name) c WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%' AND "
-    "t.name NOT IN ('scheme_version', 'sync_version', 'myId_list') GROUP BY t.name";
+    "t.rootpage > 0 AND t.name NOT IN ('scheme_version', 'sync_version', 'myId_list') GROUP BY t.name";
 
 using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
 

@@ -111,6 +111,19 @@ std::string CUserDirectory::GetUserName(std::string_view userId) const {
     return entry ? entry->GetUserName() : "";
 }
 
+std::shared_ptr<const CUserDirectory::Names> CUserDirectory::GetNames() const {
+    ExpectUiThread();
+    if (names_ && namesRevision_ == revision_) return names_;
+    const auto names = std::make_shared<Names>();
+    names->reserve(entries_.size());
+    for (const auto& [userId, entry] : entries_) {
+        if (entry.IsDescribed()) names->push_back({userId, entry.userName_});
+    }
+    names_ = names;
+    namesRevision_ = revision_;
+    return names_;
+}
+
 std::string CUserDirectory::GetDisplayName(std::string_view userId) const {
     ExpectUiThread();
     const UserEntry* entry = FindUser(userId);

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -71,6 +72,10 @@ private:
     mutable std::string jsonText_;
 };
 
+struct UserName {
+    std::string userId, name;
+};
+
 class CUserDirectory {
 public:
     using Entries = std::map<std::string, UserEntry, std::less<>>;  // by user id
@@ -100,6 +105,9 @@ public:
     // ---- Names
 
     std::string GetUserName(std::string_view userId) const;
+    // Everybody's by user id, as they are now, for jobs too: a later change leaves these alone.
+    using Names = std::vector<UserName>;
+    std::shared_ptr<const Names> GetNames() const;
     // "name company position(department)", as far as they are known.
     std::string GetDisplayName(std::string_view userId) const;
     // Gives the people in a buddy list the names that they have here.
@@ -158,4 +166,6 @@ private:
     std::vector<std::string> phoneFields_;
     std::string searchKeyList_;  // both, joined
     mutable SearchTexts searchTexts_;
+    mutable std::shared_ptr<const Names> names_;
+    mutable int namesRevision_ = 0;
 };

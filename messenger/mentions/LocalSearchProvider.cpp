@@ -32,12 +32,12 @@ Json::Value MakeGroup(const std::string& type, const char* status = "ok") {
     return group;
 }
 
-const UserName* FindUser(const std::vector<UserName>& names, const std::string& userId) {
+const UserName* FindUser(const CUserDirectory::Names& names, const std::string& userId) {
     const auto found = std::ranges::lower_bound(names, userId, {}, &UserName::userId);
     return found != names.end() && found->userId == userId ? &*found : nullptr;
 }
 
-std::string FindName(const std::vector<UserName>& names, const std::string& userId) {
+std::string FindName(const CUserDirectory::Names& names, const std::string& userId) {
     const UserName* user = FindUser(names, userId);
     return user ? user->name : "";
 }
@@ -45,7 +45,7 @@ std::string FindName(const std::vector<UserName>& names, const std::string& user
 // ---- Rooms
 
 std::string JoinMemberNames(const Json::Value& room, const std::string& ownUserId,
-                            const std::vector<UserName>& names) {
+                            const CUserDirectory::Names& names) {
     std::string joined;
     const Json::Value& members = JsonGetMember(room, "members");
     if (!members.isArray()) return joined;
@@ -188,7 +188,7 @@ Json::Value CLocalSearchProvider::SearchRooms(const SearchRequest& request,
 
 std::string CLocalSearchProvider::GetRoomTitle(const RoomCandidate& room,
                                                const SearchCandidates& candidates) const {
-    return room.title.empty() ? JoinMemberNames(*room.room, userId_, candidates.names) : room.title;
+    return room.title.empty() ? JoinMemberNames(*room.room, userId_, *candidates.names) : room.title;
 }
 
 Json::Value CLocalSearchProvider::SearchFullText(const SearchRequest& request, const std::string& type,
@@ -211,7 +211,7 @@ Json::Value CLocalSearchProvider::SearchFullText(const SearchRequest& request, c
         const SearchDoc& doc = page[index];
         Json::Value& item = group["items"].append(MakeDocItem(doc, request.query));
         item["sourceVersion"] = versions[index];
-        item["senderName"] = FindName(candidates.names, doc.senderId);
+        item["senderName"] = FindName(*candidates.names, doc.senderId);
         const auto room = candidates.rooms.find(doc.key.containerId);
         if (type == "chat" && room != candidates.rooms.end()) {
             item["title"] = GetRoomTitle(room->second, candidates);

@@ -8,6 +8,9 @@
 #include "messenger/common/Text.h"
 #include "messenger/mentions/MentionHandler.h"
 #include "messenger/page/ShellCapabilities.h"
+#include "messenger/store/DBMgr.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -148,9 +151,7 @@ SearchCandidates CMentionHandler::SearchPeopleAndRooms(const SearchRequest& requ
     if (std::ranges::all_of(request.types, [](const std::string& type) { return type == "people"; })) {
         return found;
     }
-    for (const auto& [userId, user] : userDirectory_.GetEntries()) {
-        if (user.IsDescribed()) found.names.push_back({userId, user.GetUserName()});
-    }
+    found.names = userDirectory_.GetNames();
     for (auto& [channelCode, room] : channelCache_.GetChannels()) {
         const QString title = channelCache_.GetTitle(channelCode, userDirectory_, session_->userId, {});
         found.rooms[channelCode.toStdString()] = {title.toStdString(), room};
@@ -158,8 +159,16 @@ SearchCandidates CMentionHandler::SearchPeopleAndRooms(const SearchRequest& requ
     return found;
 }
 
+// Many megabytes, which make the next letter's search fast, and nothing else.
+void CMentionHandler::ReleaseIndexMemory() {
+    PostDbJob(DBQueue::Lane::Assist, [] {
+        if (CAssistDB* assist = DBMgr::GetInstance().Get<CAssistDB>()) assist->Settle();
+    });
+}
+
 void CMentionHandler::Search(const JsRequestContext& context, const SearchRequest& request,
                              const CancelFlag& isCancelled, Completion complete) {
+    searchEndTimer_.StartOnce(1min);
     RequestDrain();
     AskStores(
         context,

@@ -113,6 +113,7 @@ private:
     using CancelFlag = std::shared_ptr<std::atomic<bool>>;
     void Search(const JsRequestContext& context, const SearchRequest& request, const CancelFlag& isCancelled,
                 Completion complete);
+    static void ReleaseIndexMemory();
     SearchCandidates SearchPeopleAndRooms(const SearchRequest& request) const;
     static PersonCandidate DescribePerson(const std::string& userId, const UserEntry& user);
 
@@ -125,4 +126,5 @@ private:
 
     std::map<std::string, std::weak_ptr<std::atomic<bool>>> runningSearches_;  // cancel flags by requestId
     int maxQueryGeneration_ = 0;
+    Timer searchEndTimer_{[] { ReleaseIndexMemory(); }};
 };

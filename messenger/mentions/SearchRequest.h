@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "messenger/directory/UserDirectory.h"
+
 struct SearchRequest {
     std::string requestId;
     int queryGeneration = 0;
@@ -52,10 +54,6 @@ struct RoomCandidate {
     std::shared_ptr<const Json::Value> room;  // as CChannelCache keeps it
 };
 
-struct UserName {
-    std::string userId, name;
-};
-
 struct SearchCandidates {
     // Those who match, the best first: the part that the page asks for, and one more when there are more.
     std::vector<PersonCandidate> people;
@@ -64,7 +62,7 @@ struct SearchCandidates {
 
     // By channelCode, all of them; the search leaves out those that the user has left.
     std::map<std::string, RoomCandidate> rooms;
-    std::vector<UserName> names;  // everybody's, sorted by user id
+    std::shared_ptr<const CUserDirectory::Names> names;
 };
 
 // The place in the list of people from which on the page wants them.

@@ -4,12 +4,22 @@
 
 namespace {
 
-// Of the documents `d`. The placeholders from ?1 on are those that BindFilter() fills.
-const std::string kFilter =
-    "d.source_type = ?1 AND (?2 = '' OR d.container_id = ?2) AND (?3 = '' OR d.sender_id = ?3) AND "
-    "(?4 IS NULL OR d.ts >= ?4) AND (?5 IS NULL OR d.ts <= ?5)";
-const std::string kBehindPlace = " AND (?8 IS NULL OR (d.ts, d.doc_id) < (?8, ?9))";
 const std::string kNewestFirst = " ORDER BY d.ts DESC, d.doc_id DESC";
+
+// Of the documents `d`. Only what the query asks for: over all matches of a common word, each condition takes
+// a millisecond.
+std::string FilterClause(const FtsQuery& query) {
+    std::string clause = "d.source_type = ?1";
+    if (!query.containerId.empty()) clause += " AND d.container_id = ?2";
+    if (!query.senderId.empty()) clause += " AND d.sender_id = ?3";
+    if (query.fromTime) clause += " AND d.ts >= ?4";
+    if (query.toTime) clause += " AND d.ts <= ?5";
+    return clause;
+}
+
+std::string BehindPlace(const FtsQuery& query) {
+    return query.after ? " AND (d.ts, d.doc_id) < (?8, ?9)" : "";
+}
 
 // The texts are joined to the few documents found: sorted with them, a common word would take many times as
 // long. A CROSS JOIN runs in the order written; SQLite's own order may begin with all documents.
@@ -23,36 +33,40 @@ std::string SelectDocs(const std::string& found, const std::string& order) {
            order;
 }
 
-const std::string kNewestMatches = SelectDocs(
-    "SELECT d.doc_id FROM searchFts CROSS JOIN search_docs d ON d.doc_id = searchFts.rowid WHERE "
-    "searchFts MATCH ?7 AND " +
-        kFilter + kBehindPlace + kNewestFirst + " LIMIT ?6",
-    kNewestFirst);
+std::string SelectNewestMatches(const FtsQuery& query) {
+    return SelectDocs(
+        "SELECT d.doc_id FROM searchFts CROSS JOIN search_docs d ON d.doc_id = searchFts.rowid WHERE "
+        "searchFts MATCH ?7 AND " +
+            FilterClause(query) + BehindPlace(query) + kNewestFirst + " LIMIT ?6",
+        kNewestFirst);
+}
 
-const std::string kBestMatches = SelectDocs(
-    "SELECT d.doc_id, bm25(searchFts) AS score FROM searchFts CROSS JOIN search_docs d ON d.doc_id = "
-    "searchFts.rowid WHERE searchFts MATCH ?7 AND " +
-        kFilter + " ORDER BY score, d.ts DESC, d.doc_id DESC LIMIT ?6 OFFSET ?8",
-    " ORDER BY hit.score, d.ts DESC, d.doc_id DESC");
+std::string SelectBestMatches(const FtsQuery& query) {
+    return SelectDocs(
+        "SELECT d.doc_id, bm25(searchFts) AS score FROM searchFts CROSS JOIN search_docs d ON d.doc_id = "
+        "searchFts.rowid WHERE searchFts MATCH ?7 AND " +
+            FilterClause(query) + " ORDER BY score, d.ts DESC, d.doc_id DESC LIMIT ?6 OFFSET ?8",
+        " ORDER BY hit.score, d.ts DESC, d.doc_id DESC");
+}
 
-// A short text is in too many places for the full-text table: these queries read the texts themselves.
-std::string SelectNewestWithNeedle(const std::string& ofRoom) {
+// A short text is in too many places for the full-text table: this reads the texts themselves.
+std::string SelectNewestWithNeedle(const FtsQuery& query) {
+    const std::string ofRoom = query.containerId.empty() ? "" : " AND container_id = ?2";
     const std::string newest =
         "SELECT doc_id FROM search_docs WHERE source_type = ?1" + ofRoom + " ORDER BY ts DESC LIMIT ?10";
     return SelectDocs(
         "SELECT d.doc_id FROM (" + newest +
             ") newest CROSS JOIN search_docs d ON d.doc_id = newest.doc_id CROSS JOIN searchFts "
             "f ON f.rowid = d.doc_id WHERE " +
-            kFilter + kBehindPlace + " AND (instr(lower(f.body), ?7) > 0 OR instr(lower(f.title), ?7) > 0)" +
-            kNewestFirst + " LIMIT ?6",
+            FilterClause(query) + BehindPlace(query) +
+            " AND (instr(lower(f.body), ?7) > 0 OR instr(lower(f.title), ?7) > 0)" + kNewestFirst +
+            " LIMIT ?6",
         kNewestFirst);
 }
-const std::string kNewestWithNeedle = SelectNewestWithNeedle("");
-const std::string kNewestOfRoomWithNeedle = SelectNewestWithNeedle(" AND container_id = ?2");
 
-const std::string& StatementOf(const FtsQuery& query) {
-    if (query.needle.empty()) return query.byRelevance ? kBestMatches : kNewestMatches;
-    return query.containerId.empty() ? kNewestWithNeedle : kNewestOfRoomWithNeedle;
+std::string SelectStatement(const FtsQuery& query) {
+    if (!query.needle.empty()) return SelectNewestWithNeedle(query);
+    return query.byRelevance ? SelectBestMatches(query) : SelectNewestMatches(query);
 }
 
 SearchDoc ReadDoc(const SqlStatement& row) {
@@ -130,7 +144,8 @@ void CAssistDB::DeleteSearchFts(int64_t docId) {
 std::vector<SearchDoc> CAssistDB::QuerySearchFts(const FtsQuery& query) {
     if (!hasFts_) return {};
     const bool scans = !query.needle.empty();
-    SqlStatement row = PrepareQuery(StatementOf(query));
+    // Not over a reader of its own: that would have to read anew whatever the indexer writes.
+    SqlStatement row = Prepare(SelectStatement(query));
     row.BindAll(query.sourceType, query.containerId, query.senderId, query.fromTime, query.toTime,
                 query.limit, scans ? query.needle : query.matchText);
     if (query.byRelevance && !scans) {

@@ -84,6 +84,7 @@ public:
     bool WriteSearchFts(int64_t docId, std::string_view title, std::string_view body);
     void DeleteSearchFts(int64_t docId);
 
+    // Waits for whoever writes: not for the UI thread.
     std::vector<SearchDoc> QuerySearchFts(const FtsQuery& query);
 
 private:

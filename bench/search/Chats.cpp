@@ -15,7 +15,7 @@ constexpr std::array kWords = {
     "OK",         "deadline",     "v2.1",   "PR",       "merge"};
 
 std::string MakeText(std::mt19937& random, int number) {
-    std::string text = number % 3 == 0 ? "회의 자료" : "안내";
+    std::string text = number % 3 == 0 ? kPhrase : "안내";
     for (int words = 4 + random() % 12; words > 0; --words) {
         text.append(" ").append(kWords[random() % kWords.size()]);
     }

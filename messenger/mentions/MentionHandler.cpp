@@ -35,6 +35,7 @@ void CMentionHandler::OnLoggedIn() {
 void CMentionHandler::OnReset() {
     drainTimer_.Stop();
     drainCapTimer_.Stop();
+    countTimer_.Stop();
     runningSearches_.clear();
     if (!session_) return;
     session_->isAlive = false;
@@ -153,13 +154,16 @@ void CMentionHandler::PostDrainStep() {
 }
 
 void CMentionHandler::OnDrainStepDone(const CLocalIndexer::StepResult& result) {
+    // Whoever is mentioned while very much is indexed needn't wait for the end.
+    if (result.mentionsChanged && !countTimer_.IsActive()) countTimer_.StartOnce(1s);
     if (result.more) return PostDrainStep();
     session_->isDraining = false;
     if (result.writeFailed) DebugLog("[Mention] 드레인 중단 — 쓰기 실패 (다음 변경 때 재시도)");
-    session_->isRerunWanted ? RequestDrain() : FinishDrain();
+    session_->isRerunWanted ? RequestDrain() : PushUnreadCount();
 }
 
-void CMentionHandler::FinishDrain() {
+void CMentionHandler::PushUnreadCount() {
+    countTimer_.Stop();
     RunWithStores(&CMentionHandler::CountUnreviewed, [this](const Json::Value& unreadCount) {
         if (!unreadCount.isNull()) PushMentionChanged(unreadCount);
     });

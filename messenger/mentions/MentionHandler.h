@@ -94,7 +94,7 @@ private:
     void RequestDrain();
     void PostDrainStep();
     void OnDrainStepDone(const CLocalIndexer::StepResult& result);
-    void FinishDrain();
+    void PushUnreadCount();
     // Unless the pages know it.
     void PushMentionChanged(const Json::Value& unreadCount);
 
@@ -123,6 +123,7 @@ private:
     std::shared_ptr<Session> session_;
     Timer drainTimer_{[this] { RequestDrain(); }};     // when no change has come for a moment
     Timer drainCapTimer_{[this] { RequestDrain(); }};  // when they don't stop coming
+    Timer countTimer_{[this] { PushUnreadCount(); }};
 
     std::map<std::string, std::weak_ptr<std::atomic<bool>>> runningSearches_;  // cancel flags by requestId
     int maxQueryGeneration_ = 0;

@@ -4,6 +4,7 @@
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
@@ -47,6 +48,24 @@ TEST_F(MentionDrain, WaitsForChangesToStopButNotForLong) {
     }
     MentionMe(8);
     EXPECT_THAT(HeardAfter(200ms), ElementsAre(UnreadEvent(8)));
+}
+
+TEST_F(MentionDrain, TellsOfMentionsWhileMuchIsIndexed) {
+    MentionMe(1);
+    Chats().Exec(
+        "WITH RECURSIVE n(i) AS (SELECT 2 UNION ALL SELECT i + 1 FROM n WHERE i < 2000) INSERT INTO chats "
+        "(channelCode, chatCode, sendUserId, contents, sendDate, chatType, state) SELECT 'R1', i, 'lee', "
+        "'안녕하세요', i, 1, 0 FROM n");
+    handler.OnLoggedIn();
+    SettleDbJobs();
+    clock.Advance(3s);
+    while (Assist().ListContainersWithUnreviewed().empty()) QEventLoop().processEvents();
+    WaitForPendingDbJobs(10'000);
+    QEventLoop().processEvents();
+    clock.Advance(1s);
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(HasSubstr(R"("indexingState":"building","unreadCount":1)"), UnreadEvent(1)));
 }
 
 TEST_F(MentionDrain, LosesNothingWhileNeitherStoreCanBeWritten) {

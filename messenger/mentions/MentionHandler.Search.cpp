@@ -64,23 +64,17 @@ Json::Value MakePaletteItem(const Json::Value& hit) {
 // People, rooms, and all the rest as "content".
 Json::Value MakePaletteGroups(const Json::Value& found) {
     Json::Value groups = Json::arrayValue;
-    const auto append = [&](const std::string& name, const Json::Value& items) {
-        if (items.empty()) return;
-        Json::Value& group = groups.append(Json::objectValue);
-        group["group"] = name;
-        group["items"] = items;
-    };
-    Json::Value contents = Json::arrayValue;
     for (const Json::Value& group : found) {
         const bool isContent = group["type"] != "people" && group["type"] != "rooms";
-        Json::Value own = Json::arrayValue;
-        Json::Value& items = isContent ? contents : own;
+        const Json::Value name = isContent ? "content" : group["type"];
         for (const Json::Value& hit : group["items"]) {
+            if (groups.empty() || groups[groups.size() - 1]["group"] != name) {
+                groups.append(Json::objectValue)["group"] = name;
+            }
+            Json::Value& items = groups[groups.size() - 1]["items"];
             if (!isContent || items.size() < kPaletteContents) items.append(MakePaletteItem(hit));
         }
-        append(group["type"].asString(), own);
     }
-    append("content", contents);
     return groups;
 }
 

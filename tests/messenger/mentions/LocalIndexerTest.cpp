@@ -86,6 +86,9 @@ TEST_F(LocalIndexerTest, BeginsAnewWithANewFileButKeepsWhatTheUserHasSeen) {
     notes->Exec("INSERT INTO messages (messageCode, title, messageType) VALUES ('n1', 'note', 1)");
     Drain();
     assist->UpsertMentionReview({"chat", "R1", "c1"}, "kim", 1);
+    assist->Exec(
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 12000) INSERT INTO search_docs "
+        "(source_type, source_id) SELECT iif(i % 2, 'chat', 'file'), i FROM n");
 
     chats = {};
     Drain();

@@ -230,13 +230,14 @@ void CChannelSyncHandler::LookUpStoredRoom(const std::string& channelCode,
 
 void CChannelSyncHandler::FetchPushedRoom(const std::string& channelCode) {
     const QString code = QString::fromStdString(channelCode);
-    RestoreChannelFromServer(code, [this, code](bool ok) {
-        if (!ok) return OnRoomNotFetched();
-        channelCache_.AddMember(code, GetOwnUserId().toStdString());
-        const Json::Value& room = *channelCache_.Find(code);
-        SubscribeMembers(JsonGetMember(room, "members"));
-        bridge_->EmitKelPush("MakeChannelEvent", room);
-    });
+    RestoreChannelFromServer(code, [this, code](bool ok) { ok ? ShowNewRoom(code) : OnRoomNotFetched(); });
+}
+
+void CChannelSyncHandler::ShowNewRoom(const QString& channelCode) {
+    channelCache_.AddMember(channelCode, GetOwnUserId().toStdString());
+    const Json::Value& room = *channelCache_.Find(channelCode);
+    SubscribeMembers(JsonGetMember(room, "members"));
+    bridge_->EmitKelPush("MakeChannelEvent", room);
 }
 
 // The user was away from a room that is stored: others have come and gone meanwhile.

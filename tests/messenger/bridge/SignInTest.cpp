@@ -339,7 +339,8 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "dragOutChat",         "syncMessage",        "getMessageDetail",
                                    "getMessageCounts",    "syncNoti",           "getNotiCounts",
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
-                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat"}) {
+                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
+                                   "setChannelPin"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

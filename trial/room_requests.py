@@ -20,10 +20,11 @@ def join(organisation):
     def make(person, body):
         members = list(dict.fromkeys(body["users"]))
         kind = body.get("channelType", "DM")
-        for room in rooms.of(person.user_id):
-            if not body.get("forceCreate") and room.kind == kind and set(room.members) == set(members):
+        may_exist = kind != "CONFERENCE" and not body.get("forceCreate")
+        for room in rooms.of(person.user_id) if may_exist else ():
+            if room.kind == kind and set(room.members) == set(members):
                 return {"errorCode": EXISTS_ALREADY, "channelCode": room.code}
-        room = rooms.make(person.user_id, kind, body.get("channelName", ""), members)
+        room = rooms.make(person.user_id, kind, body.get("channelName", ""), members, body.get("additional"))
         return {"channelCode": room.code, "dateTime": room.members[person.user_id]}
 
     def describe(person, body):
@@ -32,6 +33,10 @@ def join(organisation):
             "channelCode": room.code, "channelType": room.kind, "channelName": "", "masterChannelName": room.name,
             "masterUserId": room.creator_id, "memberCount": len(room.members),
             "channelMemberList": room.describe_members()}}
+
+    def rename(person, body):
+        rooms.rename(find_room(person, body), person.user_id, body["channelName"])
+        return {}
 
     def add_members(person, body):
         user_ids = [user["userId"] for user in body["users"]]
@@ -52,6 +57,6 @@ def join(organisation):
         return room
 
     for path, answer in {"sendchat": send, "readchat": mark_read, "makechannel": make, "getchannelinfo": describe,
-                         "addchannelmember": add_members, "removechannelmember": remove_member,
+                         "setchannel": rename, "addchannelmember": add_members, "removechannelmember": remove_member,
                          "removechannel": leave}.items():
         organisation.rest.serve(f"/api/comm/{path}", answer)

@@ -11,16 +11,17 @@ from dataclasses import dataclass, field
 from trial.people import now_ms
 
 CHAT_SENT, CHAT_READ = 0x0280, 0x0281
-ROOM_MADE, MEMBERS_ADDED, MEMBERS_REMOVED = 0x0290, 0x0291, 0x0293
+ROOM_MADE, MEMBERS_ADDED, MEMBERS_REMOVED, ROOM_RENAMED = 0x0290, 0x0291, 0x0293, 0x0296
 
 
 @dataclass
 class Room:
     code: str
-    kind: str  # "DM" or "GROUP"
+    kind: str  # "DM", "GROUP" or "CONFERENCE"
     name: str
     creator_id: str
     members: dict  # user ids, and since when each belongs to it
+    additional: dict = field(default_factory=dict)  # what else clients say of it
     chats: list = field(default_factory=list)
     read_until: dict = field(default_factory=dict)  # by user id, the date of the last chat that each has read
     events: list = field(default_factory=list)  # what happened to its chats; the first has the number 1
@@ -81,22 +82,30 @@ class Rooms:
             self._tell_of_chat(room, reader_id, CHAT_READ, news)
             return date
 
-    def make(self, creator_id, kind, name, user_ids):
+    def make(self, creator_id, kind, name, user_ids, additional=None):
         with self.lock:
             date = now_ms()
-            room = Room(f"r{self._next_number()}", kind, name, creator_id, dict.fromkeys(user_ids, date))
+            members = dict.fromkeys(user_ids, date)
+            room = Room(f"r{self._next_number()}", kind, name, creator_id, members, additional or {})
             self.by_code[room.code] = room
             news = {"vo": room.describe() | {"registDate": date, "users": user_ids}}
             self._tell_of_list(room.members, creator_id, ROOM_MADE, news, room.describe_founding())
             return room
 
-    def add_members(self, room, adder_id, user_ids):
+    def rename(self, room, renamer_id, name):
+        with self.lock:
+            room.name, date = name, now_ms()
+            change = {"channelCode": room.code, "channelName": name}
+            self._tell_of_list(room.members, renamer_id, ROOM_RENAMED, change | {"lastModifiedDate": date},
+                               {"eventType": "SET_CHANNEL", "eventDate": date, "channel": change})
+
+    def add_members(self, room, adder_id, user_ids, tell_adder=False):
         with self.lock:
             date = now_ms()
             added = [user_id for user_id in user_ids if user_id not in room.members]
             room.members |= dict.fromkeys(added, date)
             news = {"channelCode": room.code, "sendUserId": adder_id, "users": added, "registDate": date}
-            self._tell_of_list(room.members, adder_id, MEMBERS_ADDED, news, {
+            self._tell_of_list(room.members, None if tell_adder else adder_id, MEMBERS_ADDED, news, {
                 "eventType": "ADD_MEMBER", "eventDate": date, "channelCode": room.code, "channel": room.describe(),
                 "channelMembers": room.describe_members(added)})
 

@@ -2,6 +2,7 @@
 
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
+import './conferences.js';
 import './drag.js';
 import { forgetFiles } from './files.js';
 import { clearMessages, closeMessage, loadMessages, openMessage } from './messages.js';
@@ -13,6 +14,7 @@ import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
 import { closeRoom, getOpenRoom, leaveRoom, openRoom } from './room.js';
+import './room-menu.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
 import { getMyId } from './session.js';
@@ -98,11 +100,7 @@ lists.addEventListener('click', ({ target }) => {
   const line = target.closest('[data-user-id].line, [data-channel-code].line, [data-message-code].line');
   if (line) choose(line);
 });
-document.querySelector('#start-room').addEventListener('click', () => {
-  closeRoom();
-  showList('everybody');
-  chooseRoomMembers();
-});
+document.querySelector('#start-room').addEventListener('click', () => chooseRoomMembers());
 document.querySelector('#back').addEventListener('click', () => {
   closeRoom();
   showPane('greeting');

@@ -91,7 +91,7 @@ async function load(action, details) {
 }
 
 // Synchronised chats raise no event of their own, and may lie between those that are shown.
-async function reload() {
+export async function reloadRoom() {
   const opened = room;
   if (!opened) return;
   if (!getFirstCode()) {
@@ -145,8 +145,8 @@ observer.observe(scroller.firstElementChild);
 
 scroller.addEventListener('scroll', loadMore);
 window.addEventListener('focus', markRead);
-onEvent('channelReady', reload);
-onEvent('chatReady', reload);
+onEvent('channelReady', reloadRoom);
+onEvent('chatReady', reloadRoom);
 onPush(['SendChatEvent'], onNewChat);
 onPush(['ReadChatEvent'], onRead);
-onPush(['DeleteChatEvent', 'ModChatEvent', 'AddChannelMemberEvent', 'RemoveChannelMemberEvent'], reload);
+onPush(['DeleteChatEvent', 'ModChatEvent', 'AddChannelMemberEvent', 'RemoveChannelMemberEvent', 'SetChannelEvent'], reloadRoom);

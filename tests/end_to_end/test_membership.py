@@ -66,6 +66,20 @@ class Membership:
         messenger.stop()
         write(self.sign_in_and_catch_up(self.start_messenger()), "다시 왔어요")
 
+    def test_a_new_name_reaches_whoever_is_there_and_whoever_comes_later(self):
+        def wait_for_name(page, name):
+            processes.wait_until(lambda: name in [room["channelName"] for room in page.answer("getChannelList")["channels"]],
+                                 f"a room is called {name}")
+
+        rooms = self.organisation.rooms
+        messenger = self.start_messenger()
+        page = self.sign_in_and_catch_up(messenger)
+        rooms.rename(rooms.by_code["r1"], "u2", "아침 회의")
+        wait_for_name(page, "아침 회의")
+        messenger.stop()
+        rooms.rename(rooms.by_code["r1"], "u2", "저녁 회의")
+        wait_for_name(self.sign_in_and_catch_up(self.start_messenger()), "저녁 회의")
+
 
 class MembershipTheOrdinaryWay(Membership, EndToEndTest):
     pass

@@ -12,7 +12,8 @@ def join(organisation):
         room = find_room(person, body)
         more = {"additional": body["additional"]} if "additional" in body else {}
         chat = rooms.send(room, person.user_id, body["contents"], chatType=body.get("chatType", 1), **more)
-        return {"chatCode": chat["chatCode"], "dateTime": chat["sendDate"]}
+        answer = {"chatCode": chat["chatCode"], "dateTime": chat["sendDate"]}
+        return answer | ({"burn": chat["burn"]} if "burn" in chat else {})
 
     def mark_read(person, body):
         return {"dateTime": rooms.mark_read(find_room(person, body), person.user_id)}

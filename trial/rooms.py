@@ -10,7 +10,7 @@ from dataclasses import dataclass, field
 
 from trial.people import now_ms
 
-CHAT_SENT, CHAT_READ = 0x0280, 0x0281
+CHAT_SENT, CHAT_READ, CHAT_BURNS = 0x0280, 0x0281, 0x02B4
 ROOM_MADE, MEMBERS_ADDED, MEMBERS_REMOVED, ROOM_RENAMED = 0x0290, 0x0291, 0x0293, 0x0296
 
 
@@ -66,6 +66,7 @@ class Rooms:
             # As text the codes have the order of their chats.
             chat = {"channelCode": room.code, "chatCode": str(self._next_number()), "sendUserId": sender_id,
                     "contents": contents, "chatType": 1, "sendDate": date} | more
+            self._organisation.disappearing.set_deadline(chat)
             room.chats.append(chat)
             room.read_until[sender_id] = date
             event = self.note_chat_event(room, "ADD", chat, self._next_number())
@@ -73,6 +74,15 @@ class Rooms:
         for listener in self.chat_listeners:
             listener(room, chat)
         return chat
+
+    def let_burn(self, room, chat, deadline):
+        """All members hear until when they may see the chat, also whoever has opened it."""
+        with self.lock:
+            chat["burn"] = chat["burn"] | {"roomDeadline": deadline}
+            place = {key: chat[key] for key in ("channelCode", "chatCode")}
+            news = place | {"sendDate": now_ms(), "burn": chat["burn"]}
+            self.note_chat_event(room, "BURN", news, self._next_number())
+            self._tell_of_chat(room, None, CHAT_BURNS, place | {"roomDeadline": deadline, "serverTime": now_ms()})
 
     def mark_read(self, room, reader_id):
         with self.lock:

@@ -1,5 +1,6 @@
 // The chats of the open room, by their codes, whose order as text is that of the chats.
 
+import { disappears, makeBurning } from './burning.js';
 import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
 import { isPhoto, makePhoto } from './photos.js';
@@ -64,6 +65,7 @@ function makeChat(chat) {
 }
 
 function makeContent(chat) {
+  if (disappears(chat)) return makeBurning(chat);
   if (isPhoto(chat)) return makePhoto(chat);
   return isFile(chat) ? makeFileCard(chat) : makeText(chat);
 }

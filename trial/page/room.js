@@ -149,4 +149,5 @@ onEvent('channelReady', reloadRoom);
 onEvent('chatReady', reloadRoom);
 onPush(['SendChatEvent'], onNewChat);
 onPush(['ReadChatEvent'], onRead);
-onPush(['DeleteChatEvent', 'ModChatEvent', 'AddChannelMemberEvent', 'RemoveChannelMemberEvent', 'SetChannelEvent'], reloadRoom);
+onPush(['DeleteChatEvent', 'ModChatEvent', 'ChatBurnDeadlineEvent', 'AddChannelMemberEvent', 'RemoveChannelMemberEvent',
+    'SetChannelEvent'], reloadRoom);

@@ -14,11 +14,14 @@ export const disappears = ({ chatType }) => (chatType & DISAPPEARS) !== 0;
 
 export function makeBurning(chat) {
   if (chat.state === -1) return make('p', { className: 'text deleted' }, '🔥 사라진 메시지입니다.');
-  if (chat.sendUserId === getMyId() || opened.has(chat.chatCode)) {
-    return make('p', { className: 'text burning' }, chat.contents, makeTimeLeft(chat.burn));
+  // The program may have fetched it before the server knew that it can show it.
+  if (chat.redacted || (chat.sendUserId !== getMyId() && !opened.has(chat.chatCode))) {
+    return makeVeil(chat, '🔥 눌러서 메시지 열기');
   }
-  return makeButton({ className: 'text burning' }, '🔥 눌러서 메시지 열기', () => open(chat));
+  return make('p', { className: 'text burning' }, chat.contents, makeTimeLeft(chat.burn));
 }
+
+const makeVeil = (chat, text) => makeButton({ className: 'text burning' }, text, () => open(chat));
 
 async function open(chat) {
   const { channelCode, chatCode } = chat;
@@ -27,15 +30,15 @@ async function open(chat) {
     const { items: [item] } = await ask('openChat', { channelCode, chatCodes: [chatCode] });
     if (item.state !== 'LIVE') return; // an event tells that it is gone
     opened.add(chatCode);
-    element = makeBurning({ ...chat, contents: item.chat.contents, burn: item.burn });
+    element = makeBurning({ ...chat, ...item.chat, burn: item.burn });
   } catch (error) {
-    element = make('p', { className: 'text deleted' }, explain(error, '메시지를 열지 못했습니다.'));
+    element = makeVeil(chat, explain(error, '메시지를 열지 못했습니다.'));
   }
   // It may have been drawn anew meanwhile.
   document.querySelector(`[data-chat-code="${CSS.escape(chatCode)}"] .burning`)?.replaceWith(element);
 }
 
-// Nothing while nobody has opened it: that it disappears some day is no news.
+// Only the flame while nobody has opened it.
 function makeTimeLeft({ roomDeadline, serverTime } = {}) {
   const clock = make('span', { className: 'time-left' }, '🔥');
   if (!roomDeadline) return clock;

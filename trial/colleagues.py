@@ -1,4 +1,5 @@
-"""Colleagues who read what one writes, and answer in kind. Where somebody else of the room is signed in, they leave it to them."""
+"""Colleagues who read what one writes, and answer in kind. Where somebody else of the room is signed in, they leave it
+to them."""
 
 import threading
 

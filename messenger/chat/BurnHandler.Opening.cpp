@@ -12,6 +12,11 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
 
+struct OpenedChats {
+    std::vector<std::string> gone;
+    std::vector<std::pair<std::string, int64_t>> live;  // with its deadline by this machine's clock
+};
+
 namespace {
 
 constexpr int kMostAtOnce = 50;
@@ -25,25 +30,14 @@ CChatDB::BurnDeadlines ReadDeadlines(const Json::Value& item, const Json::Value&
             .serverTime = serverTime != 0 ? serverTime : JsonGetInt64(reply, "serverTime")};
 }
 
-}  // namespace
-
-struct CBurnHandler::OpenedChats {
-    std::vector<std::string> gone;
-    std::vector<std::pair<std::string, int64_t>> live;  // with its deadline by this machine's clock
-
-    OpenedChats() = default;
-    // Stores what the server says of each.
-    OpenedChats(CChatDB& store, const std::string& channelCode, const Json::Value& reply);
-};
-
-CBurnHandler::OpenedChats::OpenedChats(CChatDB& store, const std::string& channelCode,
-                                       const Json::Value& reply) {
+OpenedChats StoreOpenChatItems(CChatDB& store, const std::string& channelCode, const Json::Value& reply) {
+    OpenedChats opened;
     const Json::Value& items = JsonGetMember(reply, "items");
-    if (!items.isArray()) return;
+    if (!items.isArray()) return opened;
     for (const Json::Value& item : items) {
         const std::string chatCode = JsonGetString(item, "chatCode");
         const std::string state = JsonGetString(item, "state");
-        if (state == "GONE" && store.RedactChat(channelCode, chatCode)) gone.push_back(chatCode);
+        if (state == "GONE" && store.RedactChat(channelCode, chatCode)) opened.gone.push_back(chatCode);
         if (state != "LIVE") continue;
 
         const CChatDB::BurnDeadlines deadlines = ReadDeadlines(item, reply);
@@ -54,9 +48,23 @@ CBurnHandler::OpenedChats::OpenedChats(CChatDB& store, const std::string& channe
         }
         // One that nobody has opened yet has only the hard deadline.
         const bool isOpen = deadlines.room > 0 || deadlines.expire > 0;
-        if (isOpen) live.emplace_back(chatCode, deadlines.GetLocalDeadline());
+        if (isOpen) opened.live.emplace_back(chatCode, deadlines.GetLocalDeadline());
     }
+    return opened;
 }
+
+// In one transaction. Also when it fails, the chats are on the screen.
+OpenedChats ApplyOpenChatItems(CChatDB& store, const std::string& channelCode, const Json::Value& reply) {
+    OpenedChats opened;
+    store.RunInTransaction([&] {
+        opened = StoreOpenChatItems(store, channelCode, reply);
+        return true;
+    });
+    store.CheckpointIfRequested();
+    return opened;
+}
+
+}  // namespace
 
 void CBurnHandler::openChat(const JsRequestContext& context, const Json::Value& request) {
     const std::string channelCode = JsonGetString(request, "channelCode");
@@ -77,7 +85,7 @@ void CBurnHandler::openChat(const JsRequestContext& context, const Json::Value& 
                 return Refuse(context, GetJsonErrorCode(reply), JsonGetCString(reply, "errorMessage"));
             }
             AskStore<CChatDB>(
-                GetSession(), [=](CChatDB& store) { return OpenedChats(store, channelCode, reply); },
+                GetSession(), [=](CChatDB& store) { return ApplyOpenChatItems(store, channelCode, reply); },
                 [=, this](const OpenedChats& opened) {
                     ReplyOpenChat(context, channelCode, docGen, reply, opened);
                 });

@@ -15,6 +15,8 @@
 #include "messenger/page/ICommandHandler.h"
 #include "platform/Timer.h"
 
+struct OpenedChats;
+
 class CBurnHandler final : public ICommandHandler {
 public:
     // A connection begins, the user being signed in, and ends.
@@ -61,7 +63,6 @@ private:
     void EmitSelfDestruct(const std::string& channelCode, const std::string& chatCode);
 
     // ---- Opening (.Opening.cpp)
-    struct OpenedChats;
     void ReplyOpenChat(const JsRequestContext& context, const std::string& channelCode, const QString& docGen,
                        const Json::Value& reply, const OpenedChats& opened);
 

@@ -39,10 +39,10 @@ constexpr char kMergeDeadlines[] = R"(
 int64_t CChatDB::BurnDeadlines::GetLocalDeadline() const {
     const BurnColumns columns(*this);
     if (!columns.HasDeadline()) return 0;
-    constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
-    return std::min({columns.hard.value_or(kNever), columns.room.value_or(kNever),
-                     columns.expire.value_or(kNever)}) -
-           columns.skew.value_or(0);
+    constexpr int64_t kNever = std::numeric_limits<int64_t>::max() / 2;  // any skew can be taken from it
+    const int64_t earliest = std::min({kNever, columns.hard.value_or(kNever), columns.room.value_or(kNever),
+                                       columns.expire.value_or(kNever)});
+    return earliest - columns.skew.value_or(0);
 }
 
 bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode) {

@@ -120,7 +120,7 @@ class Disappearing(EndToEndTest):
         other.run("""
             heard = [];
             addEventListener('message', ({ data }) => heard.push(data));
-            for (const action of ['openChat', 'getChatList']) window[`_${action}Resolve`] = (answer) => heard.push(answer);
+            for (const name of ['_openChatResolve', '_getChatListResolve']) window[name] = (answer) => heard.push(answer);
         """)
         self.receive(page, 60)
         chat_code = self.room.chats[-1]["chatCode"]

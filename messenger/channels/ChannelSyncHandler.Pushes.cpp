@@ -140,15 +140,8 @@ void CChannelSyncHandler::LoadStoredRoom(const std::string& channelCode) {
 }
 
 void CChannelSyncHandler::OnPinPush(const std::string& channelCode, const Json::Value& pins) {
-    const QString code = QString::fromStdString(channelCode);
     const Json::Value pinnedMessages = pins.isNull() ? Json::Value(Json::arrayValue) : pins;
-    if (const Json::Value* cached = channelCache_.Find(code)) {
-        const Json::Value& additional = JsonGetMember(*cached, "additional");
-        Json::Value change;
-        change["additional"] = additional.isObject() ? additional : Json::Value(Json::objectValue);
-        change["additional"]["pinnedMessages"] = pinnedMessages;
-        channelCache_.Merge(code, change);
-    }
+    channelCache_.SetAdditional(QString::fromStdString(channelCode), "pinnedMessages", pinnedMessages);
     PostStoreJob<CChatDB>([=](CChatDB& store) {
         store.SetChannelAdditionalMember(channelCode, "pinnedMessages", pinnedMessages);
     });

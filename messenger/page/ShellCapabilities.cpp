@@ -18,7 +18,7 @@ constexpr char kCapabilities[] =
 constexpr char kDisabledCapabilities[] =
     "http.request http.auth prefs.local push.all.direct "
     "retention.local retention.local.counts "
-    "chat.collection chat.search.filter";
+    "chat.collection";
 
 QStringList SplitNames(const QString& list) {
     static const QRegularExpression separators("[ \t]+");

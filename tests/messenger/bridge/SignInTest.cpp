@@ -340,7 +340,8 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "getMessageCounts",    "syncNoti",           "getNotiCounts",
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
                                    "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
-                                   "setChannelPin"}) {
+                                   "setChannelPin",       "searchChatMessages", "deleteChatLocal",
+                                   "pinMessage",          "unpinMessage"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

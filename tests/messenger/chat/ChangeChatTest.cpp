@@ -111,6 +111,15 @@ TEST_F(ChangeChat, KeepsTheReactionsAndVotesThatTheServerAnswers) {
     EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me"]},"vote":2})");
 }
 
+// The line may be faster than the answer.
+TEST_F(ChangeChat, KeepsAReactionThatComesBeforeTheServerHasAnsweredTheSender) {
+    Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":"c3","additional":{"vote":{}}})");
+    PushChat("c3", 300);
+    Push(KelPush::ReactionChatEvent, R"({"channelCode":"r","chatCode":"c3","reactions":{"👍":["kim"]}})");
+    Answer("SendChat", R"({"chatCode":"c3","dateTime":300})");
+    EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c3")), R"({"reactions":{"👍":["kim"]}})");
+}
+
 TEST_F(ChangeChat, NeverComplainsThatNobodySeesTheUserWriting) {
     Ask(&CChatHandler::typingChat, R"({"action":"typingChat","channelCode":"r"})");
     EXPECT_THAT(servers.TakeAsked(), ElementsAre(R"(TypingChat {"channelCode":"r"})"));

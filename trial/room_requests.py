@@ -32,7 +32,7 @@ def join(organisation):
         room = find_room(person, body)
         return {"channel": {
             "channelCode": room.code, "channelType": room.kind, "channelName": "", "masterChannelName": room.name,
-            "masterUserId": room.creator_id, "memberCount": len(room.members),
+            "masterUserId": room.creator_id, "additional": room.additional, "memberCount": len(room.members),
             "channelMemberList": room.describe_members()}}
 
     def rename(person, body):
@@ -57,6 +57,7 @@ def join(organisation):
             raise RestError(200, NO_SUCH_ROOM, "There is no such room")
         return room
 
+    organisation.find_room = find_room
     for path, answer in {"sendchat": send, "readchat": mark_read, "makechannel": make, "getchannelinfo": describe,
                          "setchannel": rename, "addchannelmember": add_members, "removechannelmember": remove_member,
                          "removechannel": leave}.items():

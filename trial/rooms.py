@@ -21,14 +21,14 @@ class Room:
     name: str
     creator_id: str
     members: dict  # user ids, and since when each belongs to it
-    additional: dict = field(default_factory=dict)  # what else clients say of it
+    additional: dict = field(default_factory=dict)  # what else clients say of it, and "pinnedMessages"
     chats: list = field(default_factory=list)
     read_until: dict = field(default_factory=dict)  # by user id, the date of the last chat that each has read
     events: list = field(default_factory=list)  # what happened to its chats; the first has the number 1
 
     def describe(self):
         return {"channelCode": self.code, "channelType": self.kind, "channelName": self.name,
-                "sendUserId": self.creator_id}
+                "sendUserId": self.creator_id, "additional": self.additional}
 
     def describe_members(self, user_ids=None):
         return [{"channelCode": self.code, "userId": user_id, "registDate": self.members[user_id], "unregistDate": 0}
@@ -91,6 +91,24 @@ class Rooms:
             news = {"channelCode": room.code, "readUserId": reader_id, "readDate": date}
             self._tell_of_chat(room, reader_id, CHAT_READ, news)
             return date
+
+    def tell_of_change(self, room, chat, actor_id, command, kind="MOD", **news):
+        """`command` is the push for those who are there, `kind` the event for whoever catches up later."""
+        with self.lock:
+            changed = {key: chat[key] for key in ("channelCode", "chatCode", "sendDate")}
+            event = changed | {"additional": chat.get("additional", {})}
+            self.note_chat_event(room, kind, event, self._next_number())
+            self._tell_of_chat(room, actor_id, command, changed | news)
+
+    def change_additional(self, room, actor_id, command, **additional):
+        """Of the room itself."""
+        with self.lock:
+            date = now_ms()
+            room.additional = room.additional | additional
+            news = {"channelCode": room.code, "modDate": date} | additional
+            self._tell_of_list(room.members, actor_id, command, news, {
+                "eventType": "MOD_CHANNEL", "eventDate": date, "channelCode": room.code,
+                "channel": {"channelCode": room.code, "additional": room.additional}})
 
     def make(self, creator_id, kind, name, user_ids, additional=None):
         with self.lock:

@@ -93,7 +93,7 @@ onPush(['BuddyAddEvent', 'BuddyDelEvent', 'BuddyModEvent', 'BuddyMoveEvent'], lo
 
 onEvent('channelReady', refreshRooms);
 onEvent('chatReady', refreshRooms);
-onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
+onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'DeleteChatLocalEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
   'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
 
 lists.addEventListener('click', ({ target }) => {

@@ -7,13 +7,17 @@ import { getOpenRoom, goToChat } from './room.js';
 import { formatNews } from './texts.js';
 import { make, makeButton } from './views.js';
 
+const TYPING = 200; // ms between two keys, at most, of somebody who isn't done
+
 const pane = document.querySelector('#room-search');
 const input = pane.querySelector('input');
 const hits = pane.querySelector('.lines');
 
 let search = {}; // the latest one
+let typing = 0;
 
 function toggle(isOpen) {
+  clearTimeout(typing);
   pane.hidden = !isOpen;
   input.value = '';
   hits.replaceChildren();
@@ -46,7 +50,10 @@ function makeHit({ id, text, user, sendDate }, names) {
     make('span', { className: 'role' }, text));
 }
 
-input.addEventListener('input', () => find());
+input.addEventListener('input', () => {
+  clearTimeout(typing);
+  typing = setTimeout(find, TYPING);
+});
 input.addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') toggle(false);
 });

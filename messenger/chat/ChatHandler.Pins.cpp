@@ -8,6 +8,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
 #include "messenger/store/StoreJobs.h"
 
 namespace {
@@ -29,12 +30,18 @@ void CChatHandler::pinMessage(const JsRequestContext& context, const Json::Value
     if (!IsForUserAlone(request)) {
         return ChangePins(context, KelCommand::PinMessage, BuildForwardedRequest(request, GetOwnUserId()));
     }
+    const std::string channelCode = JsonGetString(request, "channelCode");
     Json::Value pin;
     pin["chatCode"] = JsonGetString(request, "chatCode");
     pin["contents"] = JsonGetString(request, "contents");
     pin["pinnedDate"] = Json::Int64(QDateTime::currentMSecsSinceEpoch());
-    ChangeLocalPins(context, JsonGetString(request, "channelCode"), [pin](Json::Value& pins) {
-        if (std::none_of(pins.begin(), pins.end(), IsPinOf(pin["chatCode"].asString()))) pins.append(pin);
+    ChangeLocalPins(context, channelCode, [=](CChatDB& store, Json::Value& pins) mutable {
+        const std::string chatCode = pin["chatCode"].asString();
+        if (std::any_of(pins.begin(), pins.end(), IsPinOf(chatCode))) return;
+        // The text of a disappearing chat must not outlive it.
+        const bool disappears = IsBurnChat(store.GetChatType(channelCode, chatCode).value_or(0));
+        if (disappears) pin["contents"] = kBurnPlaceholderText;
+        pins.append(pin);
     });
 }
 
@@ -43,7 +50,7 @@ void CChatHandler::unpinMessage(const JsRequestContext& context, const Json::Val
         return ChangePins(context, KelCommand::UnpinMessage, BuildForwardedRequest(request));
     }
     const auto isPin = IsPinOf(JsonGetString(request, "chatCode"));
-    ChangeLocalPins(context, JsonGetString(request, "channelCode"), [isPin](Json::Value& pins) {
+    ChangeLocalPins(context, JsonGetString(request, "channelCode"), [isPin](CChatDB&, Json::Value& pins) {
         Json::Value rest = Json::arrayValue;
         for (const Json::Value& pin : pins) {
             if (!isPin(pin)) rest.append(pin);
@@ -66,14 +73,14 @@ void CChatHandler::ChangePins(const JsRequestContext& context, uint16_t command,
 }
 
 void CChatHandler::ChangeLocalPins(const JsRequestContext& context, const std::string& channelCode,
-                                   std::function<void(Json::Value& pins)> change) {
+                                   std::function<void(CChatDB& store, Json::Value& pins)> change) {
     AskStore<CChatDB>(
         GetSession(),
         [=](CChatDB& store) {
             const Json::Value additional = store.GetChannelAdditional(channelCode);
             Json::Value pins = JsonGetMember(additional, "localPins");
             if (!pins.isArray()) pins = Json::arrayValue;
-            change(pins);
+            change(store, pins);
             return store.SetChannelAdditionalMember(channelCode, "localPins", pins) ? pins : Json::Value();
         },
         [=, this](const Json::Value& pins) {

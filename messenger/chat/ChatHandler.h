@@ -145,7 +145,7 @@ private:
     // ---- Pins (.Pins.cpp)
     void ChangePins(const JsRequestContext& context, uint16_t command, Json::Value body);
     void ChangeLocalPins(const JsRequestContext& context, const std::string& channelCode,
-                         std::function<void(Json::Value& pins)> change);
+                         std::function<void(CChatDB& store, Json::Value& pins)> change);
 
     // ---- For all
     // Refuses the page's request when the server can't be reached or refuses it.

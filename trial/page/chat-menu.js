@@ -33,14 +33,15 @@ function listActions(chat) {
   const { chatCode, userId } = chat.dataset;
   const text = chat.querySelector('.text')?.innerText ?? '';
   const isMine = userId === getMyId();
+  const lasts = chat.querySelector('.burning') === null;
   const hasOpenVote = chat.querySelector('.vote button:enabled') !== null;
   const togglePin = (scope) => (
     () => change(chatCode, isPinned(chatCode, scope) ? 'unpinMessage' : 'pinMessage', { scope, contents: text }, reloadRoom)
   );
   return [
-    ['pin', isPinned(chatCode, 'all') ? '고정 해제' : '모두에게 고정', togglePin('all')],
-    ['pin-for-me', isPinned(chatCode, 'me') ? '나에게만 고정 해제' : '나에게만 고정', togglePin('me')],
-    text && !hasOpenVote && ['ask-for-vote', '투표에 부치기', () => askForVote(text)],
+    lasts && ['pin', isPinned(chatCode, 'all') ? '고정 해제' : '모두에게 고정', togglePin('all')],
+    lasts && ['pin-for-me', isPinned(chatCode, 'me') ? '나에게만 고정 해제' : '나에게만 고정', togglePin('me')],
+    lasts && text && !hasOpenVote && ['ask-for-vote', '투표에 부치기', () => askForVote(text)],
     isMine && hasOpenVote && ['close-vote', '투표 마감', () => change(chatCode, 'closeVote')],
     isMine && ['delete', '모두에게서 삭제', () => change(chatCode, 'deleteChat')],
     ['delete-here', '이 PC에서만 삭제', () => change(chatCode, 'deleteChatLocal', {}, () => removeChat(chatCode))],

@@ -175,3 +175,11 @@ TEST_F(ChangeChat, PinsForTheUserAloneWithoutAskingTheServer) {
     EXPECT_EQ(TakeAnswer()["localPins"], additional["localPins"]);
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
 }
+
+TEST_F(ChangeChat, PinsNoTextThatDisappears) {
+    Push(KelPush::SendChatEvent,
+         R"({"channelCode":"r","chatCode":"c3","chatType":32769,"contents":"비밀","sendDate":300})");
+    Ask(&CChatHandler::pinMessage, R"({"channelCode":"r","chatCode":"c3","scope":"me","contents":"비밀"})");
+    const Json::Value pins = Store().GetChannelAdditional("r")["localPins"];
+    EXPECT_EQ(pins[0]["contents"], "🔥 자동 삭제 메시지");
+}

@@ -15,6 +15,7 @@ and by the fault "kel":
     pushes lost       nobody gets them
     HI unanswered
     HI refused
+    no burn1          it sends nobody what disappears
     other host        its certificate is for another host
     expired           its certificate has run out
 
@@ -102,7 +103,8 @@ class KelServer:
             return
         for connection in self._connections:
             if connection.user_id in user_ids:
-                connection.send(command, 0, body)
+                can_show = "burn1" in connection.capabilities
+                connection.send(command, 0, self._organisation.disappearing.withhold(body, can_show))
                 if then_close:
                     connection.close()
 
@@ -169,7 +171,8 @@ class KelServer:
         if command == TIME:
             return {"nowTime": now_ms()}
         if command == CAPABILITIES:
-            return {"caps": []}
+            connection.capabilities = [] if self._fault == "no burn1" else body["caps"]
+            return {"caps": connection.capabilities}
         if command == SUBSCRIBE:
             return {"users": self._subscribe(connection, body["targetList"])}
         if command == SET_PRESENCE and "presence" in body:
@@ -210,6 +213,7 @@ class _Connection:
         self._reader = reader
         self._writer = writer
         self.user_id = None  # until HI was accepted
+        self.capabilities = []
         self.watched = set()  # the people whose presence it wants to hear
 
     def greet(self):

@@ -102,6 +102,9 @@ public:
         int64_t room = 0;
         int64_t expire = 0;
         int64_t serverTime = 0;  // when the server said so
+
+        // The earliest by this machine's clock, 0 for none.
+        int64_t GetLocalDeadline() const;
     };
     bool MergeBurnDeadlines(std::string_view channelCode, std::string_view chatCode,
                             const BurnDeadlines& deadlines);

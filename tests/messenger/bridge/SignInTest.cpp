@@ -341,7 +341,9 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
                                    "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
                                    "mention.list",        "mention.count",      "mention.openSource",
-                                   "search.query",        "palette.query",      "palette.capabilities"}) {
+                                   "search.query",        "palette.query",      "palette.capabilities",
+                                   "setChannelPin",       "searchChatMessages", "deleteChatLocal",
+                                   "pinMessage",          "unpinMessage"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

@@ -70,10 +70,23 @@ def play_conversation(installations, log):
                 wait_for_last_chat(reader, text)
         like_last_chat(pages[0])
         wait_for_like(pages[1])
+        mention_second(*pages)
         print("Two people talk to each other:")
         for name, desktop in desktops.items():
             take_picture(desktop, f"conversation-{name}")
         return max(messenger.stop() for messenger in messengers)
+
+
+def mention_second(hana, duri):
+    """In a group that both are in."""
+    open_room(hana, "r1")
+    hana.click("#chat-text")
+    hana.type("@두리")
+    hana.click_when_there("#mention-candidates .line")
+    hana.type("오늘 회의는 몇 시죠?")
+    hana.click("#composer > button:last-child")
+    duri.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
+    duri.click("#mentions-tab")
 
 
 def take_picture(desktop, name):
@@ -104,7 +117,7 @@ def first_day(messenger, page, desktop):
 
     page.click("#search")
     page.type("민서")
-    people = page.wait_for("[...document.querySelectorAll('#search-results .name')].map((name) => name.innerText)")
+    people = page.wait_for("[...document.querySelectorAll('#found-people .name')].map((name) => name.innerText)")
     print(f"She looks for somebody, and finds {', '.join(people)}:")
     take_picture(desktop, "search")
 
@@ -139,6 +152,22 @@ def first_day(messenger, page, desktop):
     page.wait_for("document.querySelector('[data-noti-code=noti3] .badge') == null")
     print("The organisation's other systems have told her something, too:")
     take_picture(desktop, "notifications")
+
+    page.click("#search")
+    page.type("회의")
+    page.wait_for("['chat', 'note'].every((type) => document.querySelector(`[data-found=${type}] .hit`))")
+    print("She looks for whatever has to do with meetings:")
+    take_picture(desktop, "everything")
+
+    page.click("#rooms-tab")
+    open_room(page, "r1")
+    write(page, "내일은 어디에서 모일까요?")
+    page.wait_for("!document.querySelector('#unread-mentions').hidden")
+    page.click("#mentions-tab")
+    print("A colleague answers in a group, and mentions her:")
+    take_picture(desktop, "mentions")
+    page.click("#mention-lines .line")
+    page.wait_for("document.querySelector('#unread-mentions').hidden")
 
     page.click("#rooms-tab")
     open_room(page)
@@ -222,9 +251,9 @@ def pin_note(messenger, page, desktop):
     desktop.click(notes, -25, 18)
 
 
-def open_room(page):
-    """That of the first two people."""
-    page.click_when_there("#rooms [data-channel-code=r2]")
+def open_room(page, code="r2"):
+    """That of the first two people, else this one."""
+    page.click_when_there(f"#rooms [data-channel-code={code}]")
     page.wait_for("document.querySelector('#chats .chat') != null")
 
 

@@ -1,6 +1,7 @@
-"""Colleagues who read what one writes, and answer in kind. Where somebody else of the room is signed in, they leave it
-to them."""
+"""Colleagues who read what one writes, and answer in kind; among several people they mention whom they mean. Where
+somebody else of the room is signed in, they leave it to them."""
 
+import secrets
 import threading
 
 from trial.notes import receiver_ids
@@ -26,8 +27,13 @@ def join(organisation):
         after(WRITING_TIME, answer, room, chat, readers[0])
 
     def answer(room, chat, user_id):
-        kind = {key: chat[key] for key in ("chatType", "additional")} if "burn" in chat else {}
-        rooms.send(room, user_id, ANSWERS[len(room.chats) % len(ANSWERS)], **kind)
+        text, writer = ANSWERS[len(room.chats) % len(ANSWERS)], organisation.people.by_id[chat["sendUserId"]]
+        if "burn" in chat:
+            rooms.send(room, user_id, text, chatType=chat["chatType"], additional=chat["additional"])
+        elif len(room.members) > 2:
+            rooms.send(room, user_id, f"@{writer.name} {text}", additional=mention(writer.user_id))
+        else:
+            rooms.send(room, user_id, text)
 
     def on_note(note):
         for receiver_id in receiver_ids(note):
@@ -36,6 +42,12 @@ def join(organisation):
 
     rooms.chat_listeners.append(on_chat)
     notes.listeners.append(on_note)
+
+
+def mention(*user_ids):
+    """What a chat that mentions these people carries in "additional"."""
+    mentions = [{"type": "user", "userId": user_id, "tokenId": secrets.token_hex(8)} for user_id in user_ids]
+    return {"mention": {"schemaVersion": 1, "all": False, "mentions": mentions}}
 
 
 def after(seconds, action, *arguments):

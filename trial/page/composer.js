@@ -1,6 +1,7 @@
 // Where chats are written. One that can't be sent stays, with a word why.
 
 import { getBurnChoice } from './burning.js';
+import { getMentions } from './mentioning.js';
 import { ask, explain } from './program.js';
 import { getOpenRoom } from './room.js';
 
@@ -16,8 +17,10 @@ async function send(event) {
   text.value = '';
   notice.textContent = '';
   fit();
+  const burning = getBurnChoice();
+  const additional = { ...burning.additional, ...getMentions(contents) };
   try {
-    await ask('sendChat', { channelCode, contents, ...getBurnChoice() });
+    await ask('sendChat', { channelCode, contents, ...burning, additional });
   } catch (error) {
     notice.textContent = explain(error, '보내지 못했습니다.');
     if (!text.value) text.value = contents;

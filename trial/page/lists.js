@@ -1,13 +1,17 @@
-// Rooms or colleagues, as the tabs say; while one types, the people found: by name, department or phone number.
+// Rooms or colleagues, as the tabs say; while one types, what is found: people by name, department or phone number, and
+// everything else.
 
+import { findElse } from './everything.js';
 import { flatten, makePersonLine } from './people.js';
 import { ask } from './program.js';
 import { make } from './views.js';
 
+const FEW = 5; // at first, for there is more than people
 const PAGE = 50;
 
 const input = document.querySelector('#search');
 const results = document.querySelector('#search-results');
+const people = document.querySelector('#found-people');
 const tabs = document.querySelectorAll('#lists nav [data-list]');
 
 let chosenList = 'rooms';
@@ -32,7 +36,8 @@ export function clearSearch() {
 function search() {
   const keyword = getKeyword();
   results.hidden = !keyword;
-  results.replaceChildren();
+  people.replaceChildren();
+  findElse(keyword);
   for (const tab of tabs) {
     const isShown = !keyword && tab.dataset.list === chosenList;
     tab.setAttribute('aria-selected', isShown);
@@ -42,15 +47,15 @@ function search() {
 }
 
 async function showMore(keyword, offset) {
-  const { users, total, hasMore } = await ask('searchUsers', { keyword, offset, limit: PAGE });
+  const { users, total, hasMore } = await ask('searchUsers', { keyword, offset, limit: offset ? PAGE : FEW });
   if (keyword !== getKeyword()) return; // somebody typed on
-  if (offset === 0) results.replaceChildren(make('p', { className: 'hint' }, describe(keyword, total)));
-  results.querySelector('.more')?.remove();
-  results.append(...users.map(flatten).map((person) => makePersonLine(person, { keyword, aside: person.mobile })));
+  if (offset === 0) people.replaceChildren(make('p', { className: 'hint' }, describe(keyword, total)));
+  people.querySelector('.more')?.remove();
+  people.append(...users.map(flatten).map((person) => makePersonLine(person, { keyword, aside: person.mobile })));
   if (hasMore) {
     const more = make('button', { className: 'line more' }, '더 보기');
-    more.addEventListener('click', () => showMore(keyword, offset + PAGE));
-    results.append(more);
+    more.addEventListener('click', () => showMore(keyword, offset + users.length));
+    people.append(more);
   }
 }
 

@@ -5,15 +5,18 @@ import { clearBuddies, loadBuddies } from './buddies.js';
 import './conferences.js';
 import './drag.js';
 import { forgetFiles } from './files.js';
-import { clearMessages, closeMessage, loadMessages, openMessage } from './messages.js';
+import { clearMentions, loadMentions } from './mentions.js';
+import { clearMessages, loadMessages } from './messages.js';
 import { choosePerson, chooseRoomMembers, isChoosing } from './new-room.js';
 import { clearNotifications, loadNotifications } from './notification-box.js';
 import { askOrganisation, clearOrganisation, showOrganisation } from './organisation.js';
+import './palette.js';
 import { arrangePanel, isPanel, showInMainWindow } from './panel.js';
 import { fillPersonLine, findPerson } from './people.js';
-import { showGreeting, showProfile } from './profile.js';
+import { goTo } from './places.js';
+import { showGreeting } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
-import { closeRoom, getOpenRoom, leaveRoom, openRoom } from './room.js';
+import { closeRoom, getOpenRoom, leaveRoom } from './room.js';
 import './room-menu.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
@@ -31,6 +34,7 @@ export async function openMainView() {
   loadRooms();
   loadMessages();
   loadNotifications();
+  loadMentions();
   const userId = getMyId();
   tell('setTrayMenuState', { v: 1, userId, items: { memoWindows: true, memoList: true } });
   const person = await findPerson(userId);
@@ -46,6 +50,7 @@ export function closeMainView() {
   clearRooms();
   clearMessages();
   clearNotifications();
+  clearMentions();
   clearBuddies();
   clearOrganisation();
   clearSearch();
@@ -61,7 +66,7 @@ async function loadPeople() {
 }
 
 function choose(line) {
-  const { userId, channelCode, messageCode } = line.dataset;
+  const { userId } = line.dataset;
   if (userId && isChoosing()) {
     choosePerson(userId);
     return;
@@ -71,18 +76,8 @@ function choose(line) {
     return;
   }
   lists.querySelector('[data-user-id][aria-current]')?.removeAttribute('aria-current');
-  closeMessage();
-  if (channelCode) {
-    openRoom(channelCode);
-    return;
-  }
-  closeRoom();
-  if (messageCode) {
-    openMessage(messageCode);
-  } else {
-    line.setAttribute('aria-current', 'true');
-    showProfile(userId);
-  }
+  if (userId) line.setAttribute('aria-current', 'true');
+  goTo(line.dataset);
 }
 
 window._getOrgListResolve = loadPeople; // the program sends the list unasked when much has changed

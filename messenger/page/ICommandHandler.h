@@ -48,6 +48,11 @@ protected:
         bridge_->Reject(context, ErrorAnswer(code, message));
     }
 
+    // Sends the request, and answers the page with what the server says. When that has accepted it,
+    // `onAccepted` comes first.
+    void Forward(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                 std::function<void()> onAccepted = {}) const;
+
     IJsBridge* bridge_ = nullptr;
     CRequestRouter* router_ = nullptr;
 

@@ -341,7 +341,8 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
                                    "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
                                    "setChannelPin",       "searchChatMessages", "deleteChatLocal",
-                                   "pinMessage",          "unpinMessage"}) {
+                                   "pinMessage",          "unpinMessage",       "setUserConfig",
+                                   "changeStatus",        "updateProfile"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

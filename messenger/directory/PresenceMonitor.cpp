@@ -80,8 +80,7 @@ void CPresenceMonitor::OnSessionLockChange() {
     if (!timer_.IsActive()) return;
     const IdleInfo user = GetIdleInfo();
     if (!user.isLocked) {
-        state_->lastIdle =
-            user.idleTime.value_or(0ms);  // unlocking isn't the input that brings the user back
+        state_->lastIdle = user.idleTime.value_or(0ms);  // the password isn't yet what brings the user back
         DebugLog(QString("[Presence] 해제 — idle 기준 재설정 %1ms (sending=%2)")
                      .arg(state_->lastIdle.count())
                      .arg(state_->isSending));

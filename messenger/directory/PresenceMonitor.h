@@ -57,7 +57,7 @@ private:
     Timer timer_{[this] { Tick(); }};
     std::optional<InputWatch> inputWatch_;
 
-    // What is known of the user who is signed in.
+    // What is known of the user who is signed in: made anew at the sign-out.
     struct State {
         int currentIcon = 1;
         bool isAwayOurs = false;    // when the user is away, it was this class that said so

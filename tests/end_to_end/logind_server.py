@@ -57,6 +57,7 @@ class Session(ServiceInterface):
     def __init__(self):
         super().__init__("org.freedesktop.login1.Session")
         self._state = {"LockedHint": False, "Active": True}
+        self.is_asleep = False  # nobody hears of changes then
 
     @dbus_property(PropertyAccess.READ)
     def LockedHint(self) -> "b":
@@ -68,7 +69,8 @@ class Session(ServiceInterface):
 
     def change(self, name, value):
         self._state[name] = value
-        self.emit_properties_changed({name: value})
+        if not self.is_asleep:
+            self.emit_properties_changed({name: value})
 
 
 async def main():
@@ -96,6 +98,7 @@ async def main():
         events[event]()
         if event in ("sleep", "shutdown"):
             await manager.await_delays()
+        session.is_asleep = event == "sleep" or session.is_asleep and event != "wake"
         print("done", flush=True)
 
 

@@ -52,9 +52,16 @@ class Presence(EndToEndTest):
         self.desktop.run("xdotool", "key", "Shift_L")
         self.wait_for_presence(ONLINE)
 
-    def test_is_away_when_the_screen_was_locked_before_the_start(self):
+    def test_is_away_behind_a_lock_that_came_before_the_start_or_during_sleep(self):
         self.logind.tell("lock")
         self.sign_in("hana", desktop=self.desktop)
+        self.wait_for_presence(AWAY)
+        self.logind.tell("unlock")
+        time.sleep(1)
+        self.desktop.run("xdotool", "mousemove_relative", "1", "1")
+        self.wait_for_presence(ONLINE)
+        for event in ("sleep", "lock", "wake"):
+            self.logind.tell(event)
         self.wait_for_presence(AWAY)
 
     def test_keeps_what_was_chosen_by_hand(self):

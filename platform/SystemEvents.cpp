@@ -83,13 +83,14 @@ void SystemEvents::WatchSession() {
 // Logind tells only of changes, and nobody hears them before the start or during sleep.
 void SystemEvents::ReadLock() {
     if (session_.isEmpty()) return;
-    Call<QDBusVariant>(systemBus_, AskForProperty(session_, "org.freedesktop.login1.Session", "LockedHint"),
-                       this,
-                       [this](const QDBusVariant& isLocked) { OnLockRead(isLocked.variant().toBool()); });
+    const QDBusMessage question = AskForProperty(session_, "org.freedesktop.login1.Session", "LockedHint");
+    Call<QDBusVariant>(systemBus_, question, this, [this](const QDBusVariant& isLocked) {
+        if (isLocked.variant().toBool() != isSessionLocked) OnLock(!isSessionLocked);
+    });
 }
 
-void SystemEvents::OnLockRead(bool isLocked) {
-    if (std::exchange(isSessionLocked, isLocked) == isLocked) return;
+void SystemEvents::OnLock(bool isLocked) {
+    isSessionLocked = isLocked;
     onEvent_(isLocked ? SystemEvent::Lock : SystemEvent::Unlock);
 }
 
@@ -108,9 +109,7 @@ void SystemEvents::OnPrepareForShutdown(bool begins) {
 }
 
 void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) {
-    if (const QVariant locked = changed.value("LockedHint"); locked.isValid()) {
-        OnLockRead(locked.toBool());
-    }
+    if (const QVariant locked = changed.value("LockedHint"); locked.isValid()) OnLock(locked.toBool());
     if (const QVariant active = changed.value("Active"); active.isValid()) {
         onEvent_(active.toBool() ? SystemEvent::ConsoleConnect : SystemEvent::ConsoleDisconnect);
     }

@@ -38,7 +38,7 @@ private:
     void HoldUpSleep();
     void WatchSession();
     void ReadLock();
-    void OnLockRead(bool isLocked);
+    void OnLock(bool isLocked);
 
     const std::function<void(SystemEvent)> onEvent_;
     QDBusConnection systemBus_ = QDBusConnection::systemBus();

@@ -78,7 +78,10 @@ void CConfigHandler::setUserConfig(const JsRequestContext& context, const Json::
     if (key == kAwaySetting) return SetAwaySetting(context, JsonGetCString(request, "value"));
     Json::Value body = DescribeUser("key", key);
     body["value"] = JsonGetString(request, "value");
-    Forward(context, KelCommand::SetUserConfig, body, [=, this] { configs_[key] = body["value"]; });
+    AskServer(context, KelCommand::SetUserConfig, body, [=, this](const Json::Value& reply) {
+        configs_[key] = body["value"];
+        Answer(context, reply);
+    });
 }
 
 // The server isn't told: it may be another one on another machine.
@@ -93,17 +96,17 @@ void CConfigHandler::SetAwaySetting(const JsRequestContext& context, const QStri
 void CConfigHandler::changeStatus(const JsRequestContext& context, const Json::Value& request) {
     const Json::Value body = DescribeUser("presence", request.get("presence", 0));
     DebugLog("[Flow] → changeStatus (" + JsonToCString(body) + ")");
-    Forward(context, KelCommand::SetPresence, body);
+    AskServer(context, KelCommand::SetPresence, body);
 }
 
 void CConfigHandler::changeStatusMessage(const JsRequestContext& context, const Json::Value& request) {
-    Forward(context, KelCommand::SetPresence, DescribeUser("statusMsg", request.get("statusMessage", "")));
+    AskServer(context, KelCommand::SetPresence, DescribeUser("statusMsg", request.get("statusMessage", "")));
 }
 
 void CConfigHandler::updateProfile(const JsRequestContext& context, const Json::Value& request) {
     Json::Value profile = request;
     profile.removeMember("action");
-    Forward(context, KelCommand::UpdateProfile, profile);
+    AskServer(context, KelCommand::UpdateProfile, profile);
 }
 
 Json::Value CConfigHandler::DescribeUser(const char* member, const Json::Value& value) const {

@@ -138,7 +138,7 @@ void COrgSyncHandler::getMyPart(const JsRequestContext& context, const Json::Val
     }
     Json::Value body;
     body["userId"] = userId;
-    Forward(context, KelCommand::GetMyPart, body);
+    AskServer(context, KelCommand::GetMyPart, body);
 }
 
 // From the top department down to the user's own.

@@ -5,14 +5,13 @@ void ICommandHandler::Reset() {
     OnReset();
 }
 
-void ICommandHandler::Forward(const JsRequestContext& context, uint16_t command, const Json::Value& body,
-                              std::function<void()> onAccepted) const {
+void ICommandHandler::AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                                std::function<void(const Json::Value& reply)> then) const {
+    if (!then) then = [=, this](const Json::Value& reply) { Answer(context, reply); };
+    const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
     router_->Send<CRestJsonResponse>(
-        command, body, InSession([=, this](const CRestJsonResponse& reply) {
-            if (!reply.IsOk()) return Refuse(context, reply.code, reply.message);
-            if (onAccepted) onAccepted();
-            Answer(context, reply.raw);
+        command, body, InSession([refuse, then = std::move(then)](const CRestJsonResponse& reply) {
+            reply.IsOk() ? then(reply.raw) : refuse(reply.code, reply.message);
         }),
-        // Also when the session has ended by it: the page waits.
-        [=, this](int code, const QString& message) { Refuse(context, code, message); });
+        InSession(refuse));
 }

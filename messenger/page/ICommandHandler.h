@@ -48,10 +48,9 @@ protected:
         bridge_->Reject(context, ErrorAnswer(code, message));
     }
 
-    // Sends the request, and answers the page with what the server says. When that has accepted it,
-    // `onAccepted` comes first.
-    void Forward(const JsRequestContext& context, uint16_t command, const Json::Value& body,
-                 std::function<void()> onAccepted = {}) const;
+    // `then` gets the server's reply; without one, the page gets it. A refusal is the page's answer, too.
+    void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                   std::function<void(const Json::Value& reply)> then = {}) const;
 
     IJsBridge* bridge_ = nullptr;
     CRequestRouter* router_ = nullptr;

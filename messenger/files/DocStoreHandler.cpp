@@ -217,10 +217,11 @@ void CDocStoreHandler::uploadDocStore(const JsRequestContext& context, const Jso
     const QString path = JsonGetCString(request, "nativeTempId");
     task->file.setFileName(path);
     const bool isTemporary = services_->chunkStore.Consume(path) || JsonGetBool(request, "_tempSource");
-    const auto problem = std::make_shared<QString>();
     RunDetachedWithReply(
-        GetSession(), [=] { *problem = task->FindSource(isTemporary); },
-        [=, this] { problem->isEmpty() ? SendDocument(task) : Refuse(context, -1, *problem); });
+        GetSession(), [=] { return task->FindSource(isTemporary); },
+        [=, this](const QString& problem) {
+            problem.isEmpty() ? SendDocument(task) : Refuse(context, -1, problem);
+        });
 }
 
 void CDocStoreHandler::SendDocument(const Task& task) {
@@ -301,18 +302,15 @@ void CDocStoreHandler::StartDownload(const Task& task) {
     Send(
         task, [request] { return request; },
         [=, this](const HttpAnswer& answer) {
-            const auto problem = std::make_shared<QString>();
-            const auto save = [=, companyCode = GetCompanyCode()] {
-                *problem = task->Save(answer, companyCode);
-            };
-            RunDetachedWithReply(GetSession(), save, [=, this] {
-                if (problem->isEmpty()) {
+            const auto save = [=, companyCode = GetCompanyCode()] { return task->Save(answer, companyCode); };
+            RunDetachedWithReply(GetSession(), save, [=, this](const QString& problem) {
+                if (problem.isEmpty()) {
                     TellProgress(*task, 100);
                     const FilePlace place = GetFilePlace(task->call.document);
                     RecordSavedLocalPath({.channelCode = place.channelCode, .chatCode = place.chatCode},
                                          task->savedPath);
                 }
-                AnswerDownload(*task, *problem);
+                AnswerDownload(*task, problem);
             });
         });
 }

@@ -198,11 +198,6 @@ void CDocStoreHandler::TellProgress(DocStoreTask& task, int percent) const {
     bridge_->BroadcastEvent(JsonToCString(event));
 }
 
-QString CDocStoreHandler::GetCompanyCode() const {
-    const UserEntry* user = services_->people.FindUser(GetOwnUserId().toStdString());
-    return user ? QString::fromStdString(user->GetCompanyCode()) : QString();
-}
-
 void CDocStoreHandler::uploadDocStore(const JsRequestContext& context, const Json::Value& request) {
     const auto task = std::make_shared<DocStoreTask>(context, request);
     task->progressEvent = "docStoreUploadProgress";
@@ -244,7 +239,7 @@ void CDocStoreHandler::OnUploaded(const Task& task, const HttpAnswer& answer) {
     }
     TellProgress(*task, 100);
     // What was only made to be sent joins the files that the user has received.
-    const auto keep = [task, companyCode = GetCompanyCode()] {
+    const auto keep = [task, companyCode = services_->people.GetCompanyCode(GetOwnUserId())] {
         const QString path = task->file.fileName();
         task->savedPath =
             task->isTemporary ? MoveToFreeName(path, GetDownloadFolder(companyCode), task->fileName) : path;
@@ -302,7 +297,9 @@ void CDocStoreHandler::StartDownload(const Task& task) {
     Send(
         task, [request] { return request; },
         [=, this](const HttpAnswer& answer) {
-            const auto save = [=, companyCode = GetCompanyCode()] { return task->Save(answer, companyCode); };
+            const auto save = [=, companyCode = services_->people.GetCompanyCode(GetOwnUserId())] {
+                return task->Save(answer, companyCode);
+            };
             RunDetachedWithReply(GetSession(), save, [=, this](const QString& problem) {
                 if (problem.isEmpty()) {
                     TellProgress(*task, 100);

@@ -124,7 +124,7 @@ void CFileHandler::SaveDownload(const Download& task, const std::shared_ptr<Part
         QString path;
         QString problem;
     };
-    const auto save = [=, companyCode = GetCompanyCode()] {
+    const auto save = [=, companyCode = people_.GetCompanyCode(GetOwnUserId())] {
         Saved saved{.path = {}, .problem = part->Close(answer)};
         if (!saved.problem.isEmpty()) return saved;
         saved.path = PutIntoPlace(*task, companyCode);
@@ -135,11 +135,6 @@ void CFileHandler::SaveDownload(const Download& task, const std::shared_ptr<Part
     RunDetachedWithReply(GetSession(), save, [=, this](const Saved& saved) {
         saved.path.isEmpty() ? FailDownload(task, saved.problem) : FinishDownload(task, saved.path);
     });
-}
-
-QString CFileHandler::GetCompanyCode() const {
-    const UserEntry* user = people_.FindUser(GetOwnUserId().toStdString());
-    return user ? QString::fromStdString(user->GetCompanyCode()) : QString();
 }
 
 // During a pause there is no request: the server would close a silent connection.

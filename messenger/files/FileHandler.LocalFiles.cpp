@@ -59,7 +59,7 @@ QString CFileHandler::GetUrlOfFile(const Json::Value& request) const {
 
 void CFileHandler::DownloadDataUrl(const JsRequestContext& context, const Json::Value& request) {
     const QString fileName = JsonGetCString(request, "fileName", kCaptureName);
-    const QString companyCode = GetCompanyCode();
+    const QString companyCode = people_.GetCompanyCode(GetOwnUserId());
     const auto putIntoPlace = [=](const QString& path) {
         return MoveToFreeName(path, GetDownloadFolder(companyCode), fileName);
     };

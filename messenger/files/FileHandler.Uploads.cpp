@@ -130,7 +130,7 @@ void CFileHandler::OnUploaded(const Upload& task, const HttpAnswer& answer) {
 void CFileHandler::KeepLocalCopy(const Upload& task, const std::string& reply) {
     if (!IsCurrent(*task)) return;
     if (!task->isTemporary) return FinishUpload(task, reply);
-    const auto keep = [task, companyCode = GetCompanyCode()] {
+    const auto keep = [task, companyCode = people_.GetCompanyCode(GetOwnUserId())] {
         task->localPath = MoveToReceivedFiles(*task, companyCode);
         if (task->localPath.isEmpty()) QFile::remove(task->filePath);
         task->filePath.clear();

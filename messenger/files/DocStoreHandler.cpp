@@ -42,10 +42,6 @@ DocStoreConfig LoadDocStoreConfig() {
     return config;
 }
 
-bool IsSuccess(const HttpAnswer& answer) {
-    return answer.status >= 200 && answer.status <= 299;
-}
-
 }  // namespace
 
 // One document on its way to the store or from there.

@@ -1,12 +1,121 @@
 #include "messenger/chat/LocalRetentionHandler.h"
 
-void CLocalRetentionHandler::OnSessionStart() {}
-void CLocalRetentionHandler::OnDisconnected() {}
-void CLocalRetentionHandler::OnDomainReady(const QString&) {}
-void CLocalRetentionHandler::OnResume() {
-    (void)channelCache_;
+#include <chrono>
+
+#include "messenger/chat/RunJob.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
+#include "messenger/store/DBMgr.h"
+
+namespace {
+
+constexpr char kPolicyKey[] = "morvanetalk.localRetention.policy";
+
+constexpr int64_t kHour = 3'600'000;
+constexpr int64_t kAfterTheHour = 20'000;
+
+const RetentionDomains kAllDomains = RetentionDomains().set();
+
+}  // namespace
+
+void CLocalRetentionHandler::OnSessionStart() {
+    isSignedIn_ = isConnected_ = true;
+    ready_.reset();
+    ArmHourlyTimer();
 }
 
-void CLocalRetentionHandler::setLocalRetention(const JsRequestContext& context, const Json::Value&) {
-    Refuse(context, -404, {});
+void CLocalRetentionHandler::OnDisconnected() {
+    isConnected_ = false;
+    ready_.reset();
+}
+
+void CLocalRetentionHandler::OnDomainReady(const QString& eventName) {
+    for (int domain = 0; domain < kRetentionDomains; ++domain) {
+        if (eventName != QString(kRetentionNames[domain].member) + "Ready") continue;
+        ready_.set(domain);
+        Trigger(RetentionDomains().set(domain), "sync");
+    }
+}
+
+void CLocalRetentionHandler::OnResume() {
+    ArmHourlyTimer();  // it has stood still
+    Trigger(kAllDomains, "resume");
+}
+
+void CLocalRetentionHandler::OnReset() {
+    if (run_) run_->Narrow({});  // for a job that waits on its lane
+    run_ = nullptr;
+    pendingDomains_.reset();
+    pendingReasons_.clear();
+    isSignedIn_ = isConnected_ = false;
+    ready_.reset();
+    policy_ = {};
+    hourlyTimer_.Stop();
+}
+
+void CLocalRetentionHandler::setLocalRetention(const JsRequestContext& context, const Json::Value& request) {
+    if (context.HasSourceWindow()) return ReplySetLocalRetention(context, "메인 창에서만 받는다");
+    if (!isSignedIn_ || GetOwnUserId().isEmpty()) return ReplySetLocalRetention(context, "로그인 전");
+
+    DBMgr& stores = DBMgr::GetInstance();
+    const LocalRetentionPolicy stored = ParseStoredRetentionPolicy(stores.GetConfig(kPolicyKey));
+    auto [policy, error] = ParseRetentionPolicy(request, GetOwnUserId());
+    if (error.isEmpty() && !stores.SetUserConfig(kPolicyKey, RetentionPolicyToJson(policy))) {
+        error = "저장 실패";
+        policy = {};
+    }
+
+    const bool isFirst = policy_.userId.empty();
+    const bool isChanged = policy_ != policy;
+    policy_ = policy;
+    if (isChanged) NarrowRunningJob();
+    ArmHourlyTimer();
+    if (!error.isEmpty()) DebugLog("[Retention] 값 거부: " + error);
+    ReplySetLocalRetention(context, error);
+    if (!error.isEmpty()) return;
+
+    DebugLog(QString("[Retention] 값 수신") +
+             (isFirst     ? "(첫)"
+              : isChanged ? "(변경)"
+                          : "") +
+             " — " + QuoteRetentionPolicy(policy));
+    if (!isChanged) return;
+    const bool hasStored = stored.userId == policy.userId;
+    if (policy.HasAnyDays() || (hasStored && stored.HasAnyDays())) {
+        WriteRetentionLog(ServerNowMs(), GetRetentionAccountTag(),
+                          {"[값 수신] " + DescribeRetentionPolicy(policy) +
+                           " | 이전: " + (hasStored ? DescribeRetentionPolicy(stored) : "없음")});
+    }
+    Trigger(kAllDomains, "value");
+}
+
+void CLocalRetentionHandler::ReplySetLocalRetention(const JsRequestContext& context,
+                                                    const QString& error) const {
+    if (error.isEmpty()) return Answer(context);
+    Json::Value answer = ErrorAnswer(-1);
+    answer["errorMsg"] = error.toStdString();
+    Answer(context, answer);
+}
+
+void CLocalRetentionHandler::ArmHourlyTimer() {
+    hourlyTimer_.Stop();
+    if (!policy_.HasAnyDays()) return;
+    const int64_t now = ServerNowMs();
+    hourlyTimer_.StartOnce(std::chrono::milliseconds(kHour - now % kHour + kAfterTheHour));
+}
+
+void CLocalRetentionHandler::Trigger(RetentionDomains domains, const QString& reason) {
+    domains = SelectDomains(domains);
+    if (domains.none()) return;
+    if (!run_) return RequestServerTime(domains, {reason});
+    pendingDomains_ |= domains;
+    if (!pendingReasons_.contains(reason)) pendingReasons_ += reason;
+}
+
+RetentionDomains CLocalRetentionHandler::SelectDomains(RetentionDomains domains) const {
+    if (!isConnected_ || policy_.userId != GetOwnUserId().toStdString()) return {};
+    for (int domain = 0; domain < kRetentionDomains; ++domain) {
+        if (policy_.rules[domain].days < 1) domains.reset(domain);
+    }
+    return domains & ready_;
 }

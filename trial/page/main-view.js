@@ -13,6 +13,7 @@ import { arrangePanel, isPanel, showInMainWindow } from './panel.js';
 import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
+import { applyRetention } from './retention.js';
 import { closeRoom, getOpenRoom, leaveRoom, openRoom } from './room.js';
 import './room-menu.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
@@ -25,8 +26,12 @@ const me = document.querySelector('#me');
 
 export async function openMainView() {
   forgetFiles();
-  if (isPanel()) arrangePanel();
-  else showList('rooms');
+  if (isPanel()) {
+    arrangePanel();
+  } else {
+    showList('rooms');
+    applyRetention();
+  }
   loadPeople();
   loadRooms();
   loadMessages();
@@ -95,6 +100,12 @@ onEvent('channelReady', refreshRooms);
 onEvent('chatReady', refreshRooms);
 onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'DeleteChatLocalEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
   'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
+
+onPush(['localRetentionPurged'], () => {
+  refreshRooms();
+  loadMessages();
+  loadNotifications();
+});
 
 lists.addEventListener('click', ({ target }) => {
   const line = target.closest('[data-user-id].line, [data-channel-code].line, [data-message-code].line');

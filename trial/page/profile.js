@@ -6,6 +6,7 @@ import { writeMessage } from './messages.js';
 import { talkTo } from './new-room.js';
 import { makeMobileField, makeStatusFields } from './own-profile.js';
 import { ask, explain, onPush } from './program.js';
+import { makeRetentionForm } from './retention.js';
 import { getMyId } from './session.js';
 import { make, makeButton, showPane } from './views.js';
 
@@ -58,6 +59,7 @@ function describe(person) {
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),
     ]),
+    ...(person.userId === getMyId() ? [makeRetentionForm()] : []),
   ];
 }
 

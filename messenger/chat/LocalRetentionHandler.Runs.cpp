@@ -88,7 +88,7 @@ void CLocalRetentionHandler::OnServerTime(const CTimeResponse& reply) {
 }
 
 void CLocalRetentionHandler::NarrowRunningJob() {
-    if (!run_ || !run_->Narrow(policy_)) return;
+    if (!run_ || !run_->serverTime || !run_->Narrow(policy_)) return;
     DebugLog("[Retention] 정리 도중 값이 바뀌어 남은 묶음을 좁힘 — " + DescribeRetentionPolicy(policy_));
 }
 

@@ -1,6 +1,7 @@
 #include "messenger/chat/LocalRetentionHandler.h"
 
 #include <chrono>
+#include <utility>
 
 #include "messenger/chat/RunJob.h"
 #include "messenger/common/Log.h"
@@ -14,7 +15,20 @@ constexpr char kPolicyKey[] = "morvanetalk.localRetention.policy";
 constexpr int64_t kHour = 3'600'000;
 constexpr int64_t kAfterTheHour = 20'000;
 
-const RetentionDomains kAllDomains = RetentionDomains().set();
+void LogReceivedPolicy(const LocalRetentionPolicy& policy, const LocalRetentionPolicy& before) {
+    QString news = policy == before ? "" : "(변경)";
+    if (before.userId.empty()) news = "(첫)";
+    DebugLog("[Retention] 값 수신" + news + " — " + QuoteRetentionPolicy(policy));
+}
+
+// `stored` is what the account had, perhaps since an earlier session.
+void LogNewPolicy(const LocalRetentionPolicy& policy, const LocalRetentionPolicy& stored) {
+    const bool hasStored = stored.userId == policy.userId;
+    if (!policy.HasAnyDays() && !(hasStored && stored.HasAnyDays())) return;
+    WriteRetentionLog(ServerNowMs(), GetRetentionAccountTag(),
+                      {"[값 수신] " + DescribeRetentionPolicy(policy) +
+                       " | 이전: " + (hasStored ? DescribeRetentionPolicy(stored) : "없음")});
+}
 
 }  // namespace
 
@@ -39,7 +53,7 @@ void CLocalRetentionHandler::OnDomainReady(const QString& eventName) {
 
 void CLocalRetentionHandler::OnResume() {
     ArmHourlyTimer();  // it has stood still
-    Trigger(kAllDomains, "resume");
+    Trigger(kAllRetentionDomains, "resume");
 }
 
 void CLocalRetentionHandler::OnReset() {
@@ -62,31 +76,22 @@ void CLocalRetentionHandler::setLocalRetention(const JsRequestContext& context, 
     auto [policy, error] = ParseRetentionPolicy(request, GetOwnUserId());
     if (error.isEmpty() && !stores.SetUserConfig(kPolicyKey, RetentionPolicyToJson(policy))) {
         error = "저장 실패";
+    }
+    const bool isRefused = !error.isEmpty();
+    if (isRefused) {
+        DebugLog("[Retention] 값 거부: " + error);
         policy = {};
     }
 
-    const bool isFirst = policy_.userId.empty();
-    const bool isChanged = policy_ != policy;
-    policy_ = policy;
-    if (isChanged) NarrowRunningJob();
+    const LocalRetentionPolicy before = std::exchange(policy_, policy);
+    NarrowRunningJob();
     ArmHourlyTimer();
-    if (!error.isEmpty()) DebugLog("[Retention] 값 거부: " + error);
     ReplySetLocalRetention(context, error);
-    if (!error.isEmpty()) return;
-
-    DebugLog(QString("[Retention] 값 수신") +
-             (isFirst     ? "(첫)"
-              : isChanged ? "(변경)"
-                          : "") +
-             " — " + QuoteRetentionPolicy(policy));
-    if (!isChanged) return;
-    const bool hasStored = stored.userId == policy.userId;
-    if (policy.HasAnyDays() || (hasStored && stored.HasAnyDays())) {
-        WriteRetentionLog(ServerNowMs(), GetRetentionAccountTag(),
-                          {"[값 수신] " + DescribeRetentionPolicy(policy) +
-                           " | 이전: " + (hasStored ? DescribeRetentionPolicy(stored) : "없음")});
-    }
-    Trigger(kAllDomains, "value");
+    if (isRefused) return;
+    LogReceivedPolicy(policy, before);
+    if (policy == before) return;
+    LogNewPolicy(policy, stored);
+    Trigger(kAllRetentionDomains, "value");
 }
 
 void CLocalRetentionHandler::ReplySetLocalRetention(const JsRequestContext& context,

@@ -78,6 +78,6 @@ private:
 
     Timer hourlyTimer_{[this] {
         ArmHourlyTimer();
-        Trigger(RetentionDomains().set(), "hourly");
+        Trigger(kAllRetentionDomains, "hourly");
     }};
 };

@@ -15,6 +15,7 @@
 // What a policy has a rule for; each lies in a store of its own.
 enum RetentionDomain { kRetainedChats, kRetainedNotes, kRetainedNotis, kRetentionDomains };
 using RetentionDomains = std::bitset<kRetentionDomains>;
+inline constexpr RetentionDomains kAllRetentionDomains((1 << kRetentionDomains) - 1);
 
 struct RetentionDomainNames {
     const char* member;  // for pages and in the stored form

@@ -2,6 +2,7 @@
 
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Json.h"
+#include "messenger/store/ChatSql.h"
 #include "messenger/store/StoreJson.h"
 
 namespace {
@@ -34,8 +35,11 @@ constexpr char kOldestChats[] =
 std::optional<std::vector<std::string>> CChatDB::GetRoomsWithChatsBefore(int64_t cutoff) {
     std::vector<std::string> rooms;
     if (cutoff < 1) return rooms;
-    SqlStatement query = PrepareQuery(
-        "SELECT DISTINCT channelCode FROM chats WHERE sendDate > 0 AND sendDate < ? AND channelCode <> ''");
+    static const std::string kRooms =
+        kWithRoomsOfChats +
+        "SELECT code FROM room WHERE code <> '' AND EXISTS (SELECT 1 FROM chats WHERE channelCode = code "
+        "AND sendDate > 0 AND sendDate < ?)";
+    SqlStatement query = PrepareQuery(kRooms);
     query.BindAll(cutoff);
     while (query.NextRow()) rooms.emplace_back(query.GetText(0));
     return query.IsComplete() ? std::optional(std::move(rooms)) : std::nullopt;
@@ -79,11 +83,14 @@ int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_
             const std::string text = JsonToCompactText(additional);
             if (!UpdateChannelColumns(room.channelCode, {{"additional", text}})) return false;
         }
-        // With the last of them, so that the room is whole even if no further batch follows.
-        static const std::string kNext = std::string("SELECT 1") + kOldestChats;
-        const auto next = Query(kNext, room.channelCode, cutoff, userId, readUntil, 1);
-        if (!next) return false;
-        result.lastBatchDone = next->empty();
+        result.lastBatchDone = static_cast<int>(chatCodes.size()) < limit;
+        if (!result.lastBatchDone) {
+            // A full batch may be the last one, too. The room must be whole even if none is to follow.
+            static const std::string kNext = std::string("SELECT 1") + kOldestChats;
+            const auto next = Query(kNext, room.channelCode, cutoff, userId, readUntil, 1);
+            if (!next) return false;
+            result.lastBatchDone = next->empty();
+        }
         if (result.lastBatchDone && result.stats.count > 0) {
             RefreshLastChat(room.channelCode);
             SetUnreadCount(room.channelCode, CountUnread(room.channelCode, userId));

@@ -64,6 +64,26 @@ class Retention(EndToEndTest):
         self.keep_since(page, date(2021, 1, 1), scope="read")
         self.wait_for_chats(page, is_unread)
 
+    def test_who_chooses_it_on_the_own_profile_sees_in_all_lists_what_is_left(self):
+        page = self.keep(self.start_messenger().page())
+        page.sign_in("hana")
+        page.wait_for("document.querySelectorAll('#rooms .role').length > 1")
+        self.organisation.rooms.send(self.organisation.rooms.by_code["r1"], "u2", "새 메시지")
+        page.click("#rooms [data-channel-code=r1]")
+        page.wait_for("document.querySelectorAll('#chats .chat').length > 1")
+        page.click("#me")
+        page.wait_for("document.querySelector('#retention') != null")
+        for name in ("chat", "message", "noti"):
+            page.run(f"""(() => {{
+                const choice = document.querySelector('#retention [name={name}]');
+                choice.value = 365;
+                choice.dispatchEvent(new Event('change'));
+            }})()""")
+        page.wait_for("[...document.querySelectorAll('#rooms .role')].map((line) => line.innerText).join('') == '새 메시지'")
+        page.wait_for("document.querySelectorAll('#message-lines .line, #notification-lines .line').length == 0")
+        page.click("#rooms [data-channel-code=r1]")
+        page.wait_for("document.querySelectorAll('#chats .chat').length == 1")
+
     def test_nothing_goes_before_a_connection_has_synchronised(self):
         with self.start_messenger() as messenger:
             self.sign_in_and_catch_up(messenger)

@@ -54,12 +54,11 @@ function describe(person) {
     make('dl', {}, ...facts.map(([key, name]) => (
       make('div', {}, make('dt', {}, name), make('dd', {}, isMe && key === 'mobile' ? makeMobileField(person) : person[key]))
     ))),
-    ...(isMe ? [] : [
+    ...(isMe ? [makeRetentionForm()] : [
       makeGroupChooser(person),
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),
     ]),
-    ...(person.userId === getMyId() ? [makeRetentionForm()] : []),
   ];
 }
 

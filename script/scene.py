@@ -74,6 +74,9 @@ def play_conversation(installations, log):
         print("Two people talk to each other:")
         for name, desktop in desktops.items():
             take_picture(desktop, f"conversation-{name}")
+        go_into_meeting(*pages)
+        print("She goes into a meeting and has a new phone number, and he sees both:")
+        take_picture(desktops["duri"], "status")
         return max(messenger.stop() for messenger in messengers)
 
 
@@ -87,6 +90,19 @@ def mention_second(hana, duri):
     hana.click("#composer > button:last-child")
     duri.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
     duri.click("#mentions-tab")
+
+
+def go_into_meeting(hana, duri):
+    hana.click("#me")
+    hana.click_when_there("#statuses [data-presence='5']")
+    number = f"010-{time.time_ns() % 10000:04}-0001"
+    hana.run("document.querySelector('#own-mobile').select()")
+    hana.type(number)
+    hana.click("#profile h1")
+    duri.click("#people-tab")
+    duri.click_when_there("#buddies [data-user-id=u1]")
+    duri.wait_for(f"document.querySelector('#profile').innerText.includes('{number}')")
+    duri.wait_for("document.querySelector('#profile .presence').dataset.presence == 5")
 
 
 def take_picture(desktop, name):

@@ -33,7 +33,7 @@ from trial.web import Answer
 
 HI, TIME, CAPABILITIES, KICK = 0x0A01, 0x0A07, 0x0A11, 0x0A10
 SUBSCRIBE, SET_PRESENCE, PRESENCE = 0x0902, 0x0601, 0x0680
-OFFLINE, ONLINE = 0, 1
+OFFLINE = 0
 
 HELLO, WELCOME = b"Hello?\n", b"WhoAU?\n"
 
@@ -175,8 +175,8 @@ class KelServer:
             return {"caps": connection.capabilities}
         if command == SUBSCRIBE:
             return {"users": self._subscribe(connection, body["targetList"])}
-        if command == SET_PRESENCE and "presence" in body:
-            self.set_presence(connection.user_id, body["presence"])
+        if command == SET_PRESENCE:
+            return self._organisation.set_status(self._organisation.people.by_id[connection.user_id], body)
         return {}
 
     def _sign_in(self, connection, body):
@@ -189,7 +189,7 @@ class KelServer:
             return {"errorCode": 401, "errorMessage": "HI refused"}
         self.kick(person.user_id)
         connection.user_id = person.user_id
-        self.set_presence(person.user_id, ONLINE)
+        self.set_presence(person.user_id, person.chosen_presence)
         answer = {"userId": person.user_id, "loginId": person.login_id, "sessionKey": "s",
                   "accessToken": people.issue_access_token(person)}
         return answer | self._choose_numbered_domains(body.get("syncSeq", {}))

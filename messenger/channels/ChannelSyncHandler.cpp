@@ -84,17 +84,6 @@ int CChannelSyncHandler::GetChannelMemberCount(const QString& channelCode) const
     return members.isArray() ? static_cast<int>(members.size()) : 0;
 }
 
-void CChannelSyncHandler::AskServer(const JsRequestContext& context, uint16_t command,
-                                    const Json::Value& body,
-                                    std::function<void(const Json::Value& reply)> then) {
-    const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
-    router_->Send<CRestJsonResponse>(
-        command, body, InSession([refuse, then = std::move(then)](const CRestJsonResponse& reply) {
-            reply.IsOk() ? then(reply.raw) : refuse(reply.code, reply.message);
-        }),
-        InSession(refuse));
-}
-
 void CChannelSyncHandler::AnnounceRoom(const std::string& channelCode) {
     Json::Value channel;
     channel["channelCode"] = channelCode;

@@ -284,9 +284,6 @@ private:
     void TakeUnreadCount(Json::Value& room, int revision);
 
     // ---- For all
-    // `then` gets the server's reply. A refusal is the page's answer.
-    void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
-                   std::function<void(const Json::Value& reply)> then);
     void OpenChannelList();                             // from now on the pages may read it
     void AnnounceRoom(const std::string& channelCode);  // "MakeChannelEvent": the pages ask for the room
     // Direct rooms that the user had left: a new chat has brought them back.

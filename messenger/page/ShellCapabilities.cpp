@@ -16,9 +16,7 @@ constexpr char kCapabilities[] =
 
 // Those that aren't there yet. Whoever builds one takes its name out here; it stays in the list above.
 constexpr char kDisabledCapabilities[] =
-    "http.request http.auth prefs.local push.all.direct "
-    "retention.local retention.local.counts "
-    "chat.collection";
+    "http.request http.auth prefs.local push.all.direct chat.collection";
 
 QStringList SplitNames(const QString& list) {
     static const QRegularExpression separators("[ \t]+");

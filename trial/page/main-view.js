@@ -16,6 +16,7 @@ import { fillPersonLine, findPerson } from './people.js';
 import { goTo } from './places.js';
 import { showGreeting } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
+import { applyRetention } from './retention.js';
 import { closeRoom, getOpenRoom, leaveRoom } from './room.js';
 import './room-menu.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
@@ -28,8 +29,12 @@ const me = document.querySelector('#me');
 
 export async function openMainView() {
   forgetFiles();
-  if (isPanel()) arrangePanel();
-  else showList('rooms');
+  if (isPanel()) {
+    arrangePanel();
+  } else {
+    showList('rooms');
+    applyRetention();
+  }
   loadPeople();
   loadRooms();
   loadMessages();
@@ -90,6 +95,12 @@ onEvent('channelReady', refreshRooms);
 onEvent('chatReady', refreshRooms);
 onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'DeleteChatLocalEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
   'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
+
+onPush(['localRetentionPurged'], () => {
+  refreshRooms();
+  loadMessages();
+  loadNotifications();
+});
 
 lists.addEventListener('click', ({ target }) => {
   const line = target.closest('[data-user-id].line, [data-channel-code].line, [data-message-code].line');

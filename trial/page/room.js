@@ -164,6 +164,10 @@ function onRead({ channelCode, readUserId, readDate }) {
   showUnread(room.offsets);
 }
 
+function onPurged({ cutoff }) {
+  if (scroller.querySelector('.chat')?.dataset.sendDate < cutoff.chat) openRoom(room.channelCode);
+}
+
 function markRead() {
   if (room && document.hasFocus() && !room.hasMoreAfter) tell('readChat', { channelCode: room.channelCode });
 }
@@ -182,5 +186,6 @@ onEvent('chatReady', reloadRoom);
 onPush(['SendChatEvent'], onNewChat);
 onPush(['ReadChatEvent'], onRead);
 onPush(['ReactionChatEvent', 'VoteEvent', 'CloseVoteEvent'], refreshChat);
+onPush(['localRetentionPurged'], onPurged);
 onPush(['DeleteChatEvent', 'ModChatEvent', 'ChatBurnDeadlineEvent', 'PinEvent', 'UnpinEvent', 'AddChannelMemberEvent',
   'RemoveChannelMemberEvent', 'SetChannelEvent'], reloadRoom);

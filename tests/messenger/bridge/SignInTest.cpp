@@ -343,7 +343,8 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "mention.list",        "mention.count",      "mention.openSource",
                                    "search.query",        "palette.query",      "palette.capabilities",
                                    "setChannelPin",       "searchChatMessages", "deleteChatLocal",
-                                   "pinMessage",          "unpinMessage"}) {
+                                   "pinMessage",          "unpinMessage",       "setUserConfig",
+                                   "changeStatus",        "updateProfile"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

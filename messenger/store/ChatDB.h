@@ -395,6 +395,9 @@ private:
     // New values for the row with this key. False on a failure and for an empty map.
     bool UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key);
 
+    template <typename Entry, typename Bind>
+    std::optional<Json::Value> ReadEach(const std::string& sql, const std::vector<Entry>& entries, Bind bind);
+
     void IndexBurnDeadlines();
     void IndexMentions();
 

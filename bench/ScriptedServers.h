@@ -15,17 +15,20 @@
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/KelClient.h"
 #include "messenger/net/RequestRouter.h"
+#include "platform/Clock.h"
 #include "tests/messenger/net/FakeKelTransport.h"
 
-// Answers every frame, so that the session stays alive.
+// Answers every frame with the time, so that the session stays alive.
 class ScriptedTransport : public FakeKelTransport {
 public:
     bool SendFrame(uint16_t command, uint32_t invokeId, std::string) override {
-        QTimer::singleShot(0, &receiver_, [=, this] { Deliver(command, invokeId, "{}"); });
+        QTimer::singleShot(0, &receiver_, [=, this] { Deliver(command, invokeId, MakeAnswer()); });
         return true;
     }
 
 private:
+    static std::string MakeAnswer() { return R"({"nowTime":)" + std::to_string(UnixMs()) + "}"; }
+
     QObject receiver_;
 };
 

@@ -19,11 +19,8 @@ XReply<xcb_query_pointer_reply_t> AskForPointer(const XServer& server) {
 // Qt has the size; the place comes from the server.
 QRect GetPlace(const QWindow& window) {
     const XServer server = manualPointer ? XServer() : GetXServer();
-    if (!server) return window.geometry();
-    const auto request = xcb_translate_coordinates(server.connection, window.winId(), server.root, 0, 0);
-    const XReply<xcb_translate_coordinates_reply_t> reply(
-        xcb_translate_coordinates_reply(server.connection, request, nullptr));
-    return reply ? QRect(FromXPixels({reply->dst_x, reply->dst_y}), window.size()) : window.geometry();
+    const std::optional<QPoint> place = server ? GetXPlace(server, window.winId()) : std::nullopt;
+    return place ? QRect(FromXPixels(*place), window.size()) : window.geometry();
 }
 
 // A desktop that took the drag over in the moment in which the button was released doesn't know that it was:
@@ -51,11 +48,8 @@ void MoveToPointer(QWindow& window, QPoint grabbedAt) {
     if (!server) return window.setPosition(GetPointer().position - grabbedAt);
     const XReply<xcb_query_pointer_reply_t> pointer = AskForPointer(server);
     if (!pointer) return;
-    const QPoint corner = QPoint(pointer->root_x, pointer->root_y) - grabbedAt * window.devicePixelRatio();
-    const std::array place = {static_cast<uint32_t>(corner.x()), static_cast<uint32_t>(corner.y())};
-    xcb_configure_window(server.connection, window.winId(), XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y,
-                         place.data());
-    xcb_flush(server.connection);
+    SetXPlace(server, window.winId(),
+              QPoint(pointer->root_x, pointer->root_y) - grabbedAt * window.devicePixelRatio());
 }
 
 void PointerWatch::Start(QWindow& window) {

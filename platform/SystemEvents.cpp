@@ -18,6 +18,12 @@ constexpr char kProperties[] = "org.freedesktop.DBus.Properties";
 
 bool isSessionLocked = false;
 
+QDBusMessage AskForProperty(const QString& path, const char* interface, const char* name) {
+    QDBusMessage get = QDBusMessage::createMethodCall(kLogind, path, kProperties, "Get");
+    get << interface << name;
+    return get;
+}
+
 template <typename Reply>
 void Call(QDBusConnection& bus, const QDBusMessage& message, QObject* receiver,
           std::function<void(const Reply&)> onReply) {
@@ -58,26 +64,42 @@ void SystemEvents::HoldUpSleep() {
 
 // The desktop may have started the program outside the session that it shows it in.
 void SystemEvents::WatchSession() {
-    QDBusMessage get =
-        QDBusMessage::createMethodCall(kLogind, "/org/freedesktop/login1/user/self", kProperties, "Get");
-    get << "org.freedesktop.login1.User"
-        << "Display";
-    Call<QDBusVariant>(systemBus_, get, this, [this](const QDBusVariant& display) {
+    const QDBusMessage question =
+        AskForProperty("/org/freedesktop/login1/user/self", "org.freedesktop.login1.User", "Display");
+    Call<QDBusVariant>(systemBus_, question, this, [this](const QDBusVariant& display) {
         QString id;
         QDBusObjectPath session;
         const auto value = display.variant().value<QDBusArgument>();
         value.beginStructure();
         value >> id >> session;
         value.endStructure();
-        systemBus_.connect(kLogind, session.path(), kProperties, "PropertiesChanged", this,
+        session_ = session.path();
+        systemBus_.connect(kLogind, session_, kProperties, "PropertiesChanged", this,
                            SLOT(OnSessionChanged(QString, QVariantMap)));
+        ReadLock();
     });
+}
+
+// Logind tells only of changes, and nobody hears them before the start or during sleep.
+void SystemEvents::ReadLock() {
+    if (session_.isEmpty()) return;
+    const QDBusMessage question = AskForProperty(session_, "org.freedesktop.login1.Session", "LockedHint");
+    Call<QDBusVariant>(systemBus_, question, this, [this](const QDBusVariant& isLocked) {
+        if (isLocked.variant().toBool() != isSessionLocked) OnLock(!isSessionLocked);
+    });
+}
+
+void SystemEvents::OnLock(bool isLocked) {
+    isSessionLocked = isLocked;
+    onEvent_(isLocked ? SystemEvent::Lock : SystemEvent::Unlock);
 }
 
 void SystemEvents::OnPrepareForSleep(bool begins) {
     onEvent_(begins ? SystemEvent::Suspend : SystemEvent::Resume);
     delay_ = {};
-    if (!begins) HoldUpSleep();
+    if (begins) return;
+    HoldUpSleep();
+    ReadLock();
 }
 
 void SystemEvents::OnPrepareForShutdown(bool begins) {
@@ -87,10 +109,7 @@ void SystemEvents::OnPrepareForShutdown(bool begins) {
 }
 
 void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) {
-    if (const QVariant locked = changed.value("LockedHint"); locked.isValid()) {
-        isSessionLocked = locked.toBool();
-        onEvent_(isSessionLocked ? SystemEvent::Lock : SystemEvent::Unlock);
-    }
+    if (const QVariant locked = changed.value("LockedHint"); locked.isValid()) OnLock(locked.toBool());
     if (const QVariant active = changed.value("Active"); active.isValid()) {
         onEvent_(active.toBool() ? SystemEvent::ConsoleConnect : SystemEvent::ConsoleDisconnect);
     }

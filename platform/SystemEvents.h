@@ -37,8 +37,11 @@ private Q_SLOTS:
 private:
     void HoldUpSleep();
     void WatchSession();
+    void ReadLock();
+    void OnLock(bool isLocked);
 
     const std::function<void(SystemEvent)> onEvent_;
     QDBusConnection systemBus_ = QDBusConnection::systemBus();
+    QString session_;                // where the bus has it; empty until logind has told
     QDBusUnixFileDescriptor delay_;  // sleep and shutdown wait while it is open, for some seconds at most
 };

@@ -10,14 +10,11 @@ constexpr uint32_t kAllDesktops = 0xFFFFFFFF;
 
 // In the server's pixels: Qt's places have gaps where two scaled screens meet.
 QRect GetRect(const XServer& server, xcb_window_t window) {
-    const auto size = xcb_get_geometry(server.connection, window);
-    const auto place = xcb_translate_coordinates(server.connection, window, server.root, 0, 0);
-    const XReply<xcb_get_geometry_reply_t> sizeReply(
-        xcb_get_geometry_reply(server.connection, size, nullptr));
-    const XReply<xcb_translate_coordinates_reply_t> placeReply(
-        xcb_translate_coordinates_reply(server.connection, place, nullptr));
-    if (!sizeReply || !placeReply) return {};
-    return {placeReply->dst_x, placeReply->dst_y, sizeReply->width, sizeReply->height};
+    const auto request = xcb_get_geometry(server.connection, window);
+    const std::optional<QPoint> place = GetXPlace(server, window);
+    const XReply<xcb_get_geometry_reply_t> size(xcb_get_geometry_reply(server.connection, request, nullptr));
+    if (!place || !size) return {};
+    return {*place, QSize(size->width, size->height)};
 }
 
 // With the borders and the title bar that the desktop gives it.

@@ -42,6 +42,20 @@ void AskWindowManager(const XServer& server, xcb_window_t window, const char* re
     xcb_flush(server.connection);
 }
 
+std::optional<QPoint> GetXPlace(const XServer& server, xcb_window_t window) {
+    const auto request = xcb_translate_coordinates(server.connection, window, server.root, 0, 0);
+    const XReply<xcb_translate_coordinates_reply_t> reply(
+        xcb_translate_coordinates_reply(server.connection, request, nullptr));
+    if (!reply) return std::nullopt;
+    return QPoint(reply->dst_x, reply->dst_y);
+}
+
+void SetXPlace(const XServer& server, xcb_window_t window, QPoint place) {
+    const std::array<int32_t, 2> values = {place.x(), place.y()};
+    xcb_configure_window(server.connection, window, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values.data());
+    xcb_flush(server.connection);
+}
+
 QPoint FromXPixels(QPoint point) {
     for (const QScreen* screen : QGuiApplication::screens()) {
         const QPoint corner = screen->geometry().topLeft();

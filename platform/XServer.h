@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <vector>
 
 struct XServer {
@@ -26,6 +27,10 @@ std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, c
 // Asks the window manager for something that concerns one of our windows.
 void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,
                       const std::array<uint32_t, 5>& details);
+
+// Where a window's upper left corner is on the screens, in the server's pixels. Nothing when it has gone.
+std::optional<QPoint> GetXPlace(const XServer& server, xcb_window_t window);
+void SetXPlace(const XServer& server, xcb_window_t window, QPoint place);
 
 // A point on the screens as Qt has it. Where everything is drawn larger, Qt scales each screen, but leaves
 // its upper left corner where it is.

@@ -68,10 +68,28 @@ def play_conversation(installations, log):
             write(page, text)
             for reader in pages:
                 wait_for_last_chat(reader, text)
+        like_last_chat(pages[0])
+        wait_for_like(pages[1])
         print("Two people talk to each other:")
         for name, desktop in desktops.items():
             take_picture(desktop, f"conversation-{name}")
+        go_into_meeting(*pages)
+        print("She goes into a meeting and has a new phone number, and he sees both:")
+        take_picture(desktops["duri"], "status")
         return max(messenger.stop() for messenger in messengers)
+
+
+def go_into_meeting(hana, duri):
+    hana.click("#me")
+    hana.click_when_there("#statuses [data-presence='5']")
+    number = f"010-{time.time_ns() % 10000:04}-0001"
+    hana.run("document.querySelector('#own-mobile').select()")
+    hana.type(number)
+    hana.click("#profile h1")
+    duri.click("#people-tab")
+    duri.click_when_there("#buddies [data-user-id=u1]")
+    duri.wait_for(f"document.querySelector('#profile').innerText.includes('{number}')")
+    duri.wait_for("document.querySelector('#profile .presence').dataset.presence == 5")
 
 
 def take_picture(desktop, name):
@@ -114,7 +132,17 @@ def first_day(messenger, page, desktop):
         page.click("#favourite-room")
         page.wait_for("document.querySelector('#rooms .favourite') != null")
     print(f"She writes to a colleague in a favourite room, who answers: {page.run(LAST_CHAT)}")
+    discuss(page)
+    print("She likes the answer, pins it and asks for a vote:")
     take_picture(desktop, "room")
+
+    page.click("#search-room")
+    page.type("ㅎㅇ")
+    page.click_when_there("#room-search .hit:nth-child(3)")
+    page.wait_for("document.querySelector('#chats .found') != null")
+    print("She looks for a meeting in that room, by its initial consonants:")
+    take_picture(desktop, "room-search")
+    page.click("#search-room")
 
     page.click("#messages-tab")
     page.click_when_there("#message-lines [data-message-code=n3]")
@@ -146,6 +174,27 @@ def first_day(messenger, page, desktop):
     pin_note(messenger, page, desktop)
     print("She pins a note to the desktop:")
     take_picture_of_screen(desktop, "note")
+
+
+def discuss(page):
+    """The last message of the open room."""
+    like_last_chat(page)
+    for action in ("pin", "ask-for-vote"):
+        page.click("#chats .chat:last-child .open-menu")
+        page.click(f"#chat-menu .{action}")
+        page.wait_for("document.querySelector('#pins button') != null")
+    page.click_when_there("#chats .mine:last-child .vote button")
+    page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
+
+
+def like_last_chat(page):
+    page.click("#chats .chat:last-child .open-menu")
+    page.click("#chat-menu .quick button")
+    wait_for_like(page)
+
+
+def wait_for_like(page):
+    page.wait_for("document.querySelector('#chats .chat:last-child .reactions').innerText == '👍 1'")
 
 
 def capture(page, desktop):

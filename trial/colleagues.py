@@ -1,4 +1,5 @@
-"""Colleagues who read what one writes, and answer. Where somebody else of the room is signed in, they leave it to them."""
+"""Colleagues who read what one writes, and answer in kind. Where somebody else of the room is signed in, they leave it
+to them."""
 
 import threading
 
@@ -10,20 +11,23 @@ ANSWERS = ["네, 확인했습니다.", "좋은 생각이에요! 그렇게 하시
 
 def join(organisation):
     rooms, notes, kel = organisation.rooms, organisation.notes, organisation.kel
+    disappearing = organisation.disappearing
 
     def on_chat(room, chat):
         writer = chat["sendUserId"]
         others = [user_id for user_id in room.members if user_id != writer]
         if others and kel.is_signed_in(writer) and not any(map(kel.is_signed_in, others)):
-            after(READING_TIME, read, room, others)
+            after(READING_TIME, read, room, chat, others)
 
-    def read(room, readers):
+    def read(room, chat, readers):
         for reader_id in readers:
             rooms.mark_read(room, reader_id)
-        after(WRITING_TIME, answer, room, readers[0])
+        disappearing.open(room, chat, readers[0])
+        after(WRITING_TIME, answer, room, chat, readers[0])
 
-    def answer(room, user_id):
-        rooms.send(room, user_id, ANSWERS[len(room.chats) % len(ANSWERS)])
+    def answer(room, chat, user_id):
+        kind = {key: chat[key] for key in ("chatType", "additional")} if "burn" in chat else {}
+        rooms.send(room, user_id, ANSWERS[len(room.chats) % len(ANSWERS)], **kind)
 
     def on_note(note):
         for receiver_id in receiver_ids(note):

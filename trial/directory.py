@@ -1,4 +1,4 @@
-"""Who works where, a page at a time, and who is there now."""
+"""Who works where, a page at a time."""
 
 from trial.people import FOUNDED
 from trial.rest import RestError
@@ -30,7 +30,8 @@ def join(organisation):
                 "infoVer": person.info_version,
                 "userInfo": {"loginId": person.login_id, "userName": person.name, "posName": person.position,
                              "deptName": department_names[person.dept_id], "companyName": people.departments[0].name,
-                             "mobile": person.mobile, "email": f"{person.login_id}@trial.example"}}
+                             "mobile": person.mobile, "statusMsg": person.status_message,
+                             "email": f"{person.login_id}@trial.example"}}
 
     def tell_about(_, body):
         person = people.by_id.get(body.get("userId"))
@@ -51,15 +52,9 @@ def join(organisation):
         organisation.kel.tell_watchers(user_id, INFO_CHANGED, {
             "command": "INFO", "userId": user_id, "users": [{"userId": user_id, "infoVer": person.info_version}]})
 
-    def set_presence(person, body):
-        if "presence" in body:
-            organisation.kel.set_presence(person.user_id, body["presence"])
-        return {}
-
     organisation.rest.serve("/api/org/syncorg", synchronise)
     organisation.rest.serve("/api/org/getuserinfo", tell_about)
     organisation.rest.serve("/api/org/getuserbatch", tell_about_many)
-    organisation.rest.serve("/api/status/setpresence", set_presence)
     organisation.change_person = change_person
 
 

@@ -15,6 +15,7 @@ and by the fault "kel":
     pushes lost       nobody gets them
     HI unanswered
     HI refused
+    no burn1          it sends nobody what disappears
     other host        its certificate is for another host
     expired           its certificate has run out
 
@@ -32,7 +33,7 @@ from trial.web import Answer
 
 HI, TIME, CAPABILITIES, KICK = 0x0A01, 0x0A07, 0x0A11, 0x0A10
 SUBSCRIBE, SET_PRESENCE, PRESENCE = 0x0902, 0x0601, 0x0680
-OFFLINE, ONLINE = 0, 1
+OFFLINE = 0
 
 HELLO, WELCOME = b"Hello?\n", b"WhoAU?\n"
 
@@ -102,7 +103,8 @@ class KelServer:
             return
         for connection in self._connections:
             if connection.user_id in user_ids:
-                connection.send(command, 0, body)
+                can_show = "burn1" in connection.capabilities
+                connection.send(command, 0, self._organisation.disappearing.withhold(body, can_show))
                 if then_close:
                     connection.close()
 
@@ -169,11 +171,12 @@ class KelServer:
         if command == TIME:
             return {"nowTime": now_ms()}
         if command == CAPABILITIES:
-            return {"caps": []}
+            connection.capabilities = [] if self._fault == "no burn1" else body["caps"]
+            return {"caps": connection.capabilities}
         if command == SUBSCRIBE:
             return {"users": self._subscribe(connection, body["targetList"])}
-        if command == SET_PRESENCE and "presence" in body:
-            self.set_presence(connection.user_id, body["presence"])
+        if command == SET_PRESENCE:
+            return self._organisation.set_status(self._organisation.people.by_id[connection.user_id], body)
         return {}
 
     def _sign_in(self, connection, body):
@@ -186,7 +189,7 @@ class KelServer:
             return {"errorCode": 401, "errorMessage": "HI refused"}
         self.kick(person.user_id)
         connection.user_id = person.user_id
-        self.set_presence(person.user_id, ONLINE)
+        self.set_presence(person.user_id, person.chosen_presence)
         answer = {"userId": person.user_id, "loginId": person.login_id, "sessionKey": "s",
                   "accessToken": people.issue_access_token(person)}
         return answer | self._choose_numbered_domains(body.get("syncSeq", {}))
@@ -210,6 +213,7 @@ class _Connection:
         self._reader = reader
         self._writer = writer
         self.user_id = None  # until HI was accepted
+        self.capabilities = []
         self.watched = set()  # the people whose presence it wants to hear
 
     def greet(self):

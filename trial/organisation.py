@@ -2,14 +2,16 @@
 
 from pathlib import Path
 
-from trial import (accounts, buddies, colleagues, controls, directory, documents, files, histories, kel, notes,
-                   notifications, numbered_sync, ordinary_sync, pages, rest, room_requests, rooms)
+from trial import (accounts, buddies, chat_changes, colleagues, conferences, controls, directory, disappearing, documents,
+                   files, histories, kel, notes, notifications, numbered_sync, ordinary_sync, pages, rest, room_requests,
+                   rooms, statuses)
 from trial.certificates import Authority
 from trial.people import People, now_ms
 from trial.web import WebServer
 
-MODULES = [controls, kel, rest, accounts, directory, buddies, rooms, histories, room_requests, notes, notifications,
-           ordinary_sync, numbered_sync, colleagues, files, documents, pages]
+MODULES = [controls, kel, rest, accounts, directory, buddies, rooms, disappearing, histories, room_requests, conferences,
+           chat_changes, notes, notifications, ordinary_sync, numbered_sync, colleagues, statuses, files, documents,
+           pages]
 
 
 class Organisation:

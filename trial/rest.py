@@ -98,6 +98,8 @@ class RestServer:
                 answer.pause = 0.05 if fault == "slow" else 0
                 return answer
             answer = {} if isinstance(answer, Answer) else answer
+            can_show = request.headers.get("X-QZ-Caps") == "burn1"
+            answer = self._organisation.disappearing.withhold(answer, can_show)
             status, answer = 200, {"errorCode": self._find_error_code(fault)} | answer
         except RestError as error:
             status, answer = error.status, {"errorCode": error.code, "errorMessage": error.text}

@@ -12,7 +12,8 @@ def join(organisation):
         room = find_room(person, body)
         more = {"additional": body["additional"]} if "additional" in body else {}
         chat = rooms.send(room, person.user_id, body["contents"], chatType=body.get("chatType", 1), **more)
-        return {"chatCode": chat["chatCode"], "dateTime": chat["sendDate"]}
+        answer = {"chatCode": chat["chatCode"], "dateTime": chat["sendDate"]}
+        return answer | ({"burn": chat["burn"]} if "burn" in chat else {})
 
     def mark_read(person, body):
         return {"dateTime": rooms.mark_read(find_room(person, body), person.user_id)}
@@ -20,18 +21,23 @@ def join(organisation):
     def make(person, body):
         members = list(dict.fromkeys(body["users"]))
         kind = body.get("channelType", "DM")
-        for room in rooms.of(person.user_id):
-            if not body.get("forceCreate") and room.kind == kind and set(room.members) == set(members):
+        may_exist = kind != "CONFERENCE" and not body.get("forceCreate")
+        for room in rooms.of(person.user_id) if may_exist else ():
+            if room.kind == kind and set(room.members) == set(members):
                 return {"errorCode": EXISTS_ALREADY, "channelCode": room.code}
-        room = rooms.make(person.user_id, kind, body.get("channelName", ""), members)
+        room = rooms.make(person.user_id, kind, body.get("channelName", ""), members, body.get("additional"))
         return {"channelCode": room.code, "dateTime": room.members[person.user_id]}
 
     def describe(person, body):
         room = find_room(person, body)
         return {"channel": {
             "channelCode": room.code, "channelType": room.kind, "channelName": "", "masterChannelName": room.name,
-            "masterUserId": room.creator_id, "memberCount": len(room.members),
+            "masterUserId": room.creator_id, "additional": room.additional, "memberCount": len(room.members),
             "channelMemberList": room.describe_members()}}
+
+    def rename(person, body):
+        rooms.rename(find_room(person, body), person.user_id, body["channelName"])
+        return {}
 
     def add_members(person, body):
         user_ids = [user["userId"] for user in body["users"]]
@@ -51,7 +57,8 @@ def join(organisation):
             raise RestError(200, NO_SUCH_ROOM, "There is no such room")
         return room
 
+    organisation.find_room = find_room
     for path, answer in {"sendchat": send, "readchat": mark_read, "makechannel": make, "getchannelinfo": describe,
-                         "addchannelmember": add_members, "removechannelmember": remove_member,
+                         "setchannel": rename, "addchannelmember": add_members, "removechannelmember": remove_member,
                          "removechannel": leave}.items():
         organisation.rest.serve(f"/api/comm/{path}", answer)

@@ -10,24 +10,25 @@ from dataclasses import dataclass, field
 
 from trial.people import now_ms
 
-CHAT_SENT, CHAT_READ = 0x0280, 0x0281
-ROOM_MADE, MEMBERS_ADDED, MEMBERS_REMOVED = 0x0290, 0x0291, 0x0293
+CHAT_SENT, CHAT_READ, CHAT_BURNS = 0x0280, 0x0281, 0x02B4
+ROOM_MADE, MEMBERS_ADDED, MEMBERS_REMOVED, ROOM_RENAMED = 0x0290, 0x0291, 0x0293, 0x0296
 
 
 @dataclass
 class Room:
     code: str
-    kind: str  # "DM" or "GROUP"
+    kind: str  # "DM", "GROUP" or "CONFERENCE"
     name: str
     creator_id: str
     members: dict  # user ids, and since when each belongs to it
+    additional: dict = field(default_factory=dict)  # what else clients say of it, and "pinnedMessages"
     chats: list = field(default_factory=list)
     read_until: dict = field(default_factory=dict)  # by user id, the date of the last chat that each has read
     events: list = field(default_factory=list)  # what happened to its chats; the first has the number 1
 
     def describe(self):
         return {"channelCode": self.code, "channelType": self.kind, "channelName": self.name,
-                "sendUserId": self.creator_id}
+                "sendUserId": self.creator_id, "additional": self.additional}
 
     def describe_members(self, user_ids=None):
         return [{"channelCode": self.code, "userId": user_id, "registDate": self.members[user_id], "unregistDate": 0}
@@ -65,6 +66,7 @@ class Rooms:
             # As text the codes have the order of their chats.
             chat = {"channelCode": room.code, "chatCode": str(self._next_number()), "sendUserId": sender_id,
                     "contents": contents, "chatType": 1, "sendDate": date} | more
+            self._organisation.disappearing.set_deadline(chat)
             room.chats.append(chat)
             room.read_until[sender_id] = date
             event = self.note_chat_event(room, "ADD", chat, self._next_number())
@@ -72,6 +74,15 @@ class Rooms:
         for listener in self.chat_listeners:
             listener(room, chat)
         return chat
+
+    def let_burn(self, room, chat, deadline):
+        """All members hear until when they may see the chat, also whoever has opened it."""
+        with self.lock:
+            chat["burn"] = chat["burn"] | {"roomDeadline": deadline}
+            place = {key: chat[key] for key in ("channelCode", "chatCode")}
+            news = place | {"sendDate": now_ms(), "burn": chat["burn"]}
+            self.note_chat_event(room, "BURN", news, self._next_number())
+            self._tell_of_chat(room, None, CHAT_BURNS, place | {"roomDeadline": deadline, "serverTime": now_ms()})
 
     def mark_read(self, room, reader_id):
         with self.lock:
@@ -81,22 +92,48 @@ class Rooms:
             self._tell_of_chat(room, reader_id, CHAT_READ, news)
             return date
 
-    def make(self, creator_id, kind, name, user_ids):
+    def tell_of_change(self, room, chat, actor_id, command, kind="MOD", **news):
+        """`command` is the push for those who are there, `kind` the event for whoever catches up later."""
+        with self.lock:
+            changed = {key: chat[key] for key in ("channelCode", "chatCode", "sendDate")}
+            event = changed | {"additional": chat.get("additional", {})}
+            self.note_chat_event(room, kind, event, self._next_number())
+            self._tell_of_chat(room, actor_id, command, changed | news)
+
+    def change_additional(self, room, actor_id, command, **additional):
+        """Of the room itself."""
         with self.lock:
             date = now_ms()
-            room = Room(f"r{self._next_number()}", kind, name, creator_id, dict.fromkeys(user_ids, date))
+            room.additional = room.additional | additional
+            news = {"channelCode": room.code, "modDate": date} | additional
+            self._tell_of_list(room.members, actor_id, command, news, {
+                "eventType": "MOD_CHANNEL", "eventDate": date, "channelCode": room.code,
+                "channel": {"channelCode": room.code, "additional": room.additional}})
+
+    def make(self, creator_id, kind, name, user_ids, additional=None):
+        with self.lock:
+            date = now_ms()
+            members = dict.fromkeys(user_ids, date)
+            room = Room(f"r{self._next_number()}", kind, name, creator_id, members, additional or {})
             self.by_code[room.code] = room
             news = {"vo": room.describe() | {"registDate": date, "users": user_ids}}
             self._tell_of_list(room.members, creator_id, ROOM_MADE, news, room.describe_founding())
             return room
 
-    def add_members(self, room, adder_id, user_ids):
+    def rename(self, room, renamer_id, name):
+        with self.lock:
+            room.name, date = name, now_ms()
+            change = {"channelCode": room.code, "channelName": name}
+            self._tell_of_list(room.members, renamer_id, ROOM_RENAMED, change | {"lastModifiedDate": date},
+                               {"eventType": "SET_CHANNEL", "eventDate": date, "channel": change})
+
+    def add_members(self, room, adder_id, user_ids, tell_adder=False):
         with self.lock:
             date = now_ms()
             added = [user_id for user_id in user_ids if user_id not in room.members]
             room.members |= dict.fromkeys(added, date)
             news = {"channelCode": room.code, "sendUserId": adder_id, "users": added, "registDate": date}
-            self._tell_of_list(room.members, adder_id, MEMBERS_ADDED, news, {
+            self._tell_of_list(room.members, None if tell_adder else adder_id, MEMBERS_ADDED, news, {
                 "eventType": "ADD_MEMBER", "eventDate": date, "channelCode": room.code, "channel": room.describe(),
                 "channelMembers": room.describe_members(added)})
 

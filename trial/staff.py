@@ -31,7 +31,9 @@ class Person:
     dept_id: str
     position: str
     mobile: str
-    presence: int = 0  # 0 offline, 1 online, 2 away
+    presence: int = 0  # 0 offline, 1 online, 2 away, and others
+    chosen_presence: int = 1  # whenever the person is signed in
+    status_message: str = ""
     password: str = "trial"
     info_version: int = 1  # one more with each change of what is said above
 

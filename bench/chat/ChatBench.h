@@ -11,4 +11,5 @@ double TakeLongestEvent();
 
 void MeasureFirstSync();
 void MeasureOpenRoom();
+void MeasureRetention();
 void MeasureRoomQuestions();

@@ -9,11 +9,7 @@
 
 ServerSession::ServerSession(const Servers& played)
     : kelClient_(played.kelLine ? *played.kelLine : kelLine_),
-      httpClient_(played.sendHttp
-                      ? played.sendHttp
-                      : [this](HttpRequest request,
-                               std::function<void(HttpAnswer)>
-                                   onAnswer) { httpPool_.Send(std::move(request), std::move(onAnswer)); }),
+      httpClient_(played.sendHttp ? played.sendHttp : GetHttpNetwork()),
       transferClient_(httpClient_, played.files.send ? played.files : GetFileNetwork()) {
     networkMonitor_.Start();
     kelClient_.SetOnAccessToken([this](const QString& token) { httpClient_.SetAccessToken(token); });
@@ -22,6 +18,12 @@ ServerSession::ServerSession(const Servers& played)
     router_.SetDefaultMode(RequestRoad::Rest);
     router_.SetCommandMode(KelCommand::Subscribe, RequestRoad::Kel);
     router_.SetCommandMode(KelCommand::Unsubscribe, RequestRoad::Kel);
+}
+
+CHttpClient::Sender ServerSession::GetHttpNetwork() {
+    return [this](HttpRequest request, std::function<void(HttpAnswer)> onAnswer) {
+        httpPool_.Send(std::move(request), std::move(onAnswer));
+    };
 }
 
 CTransferClient::Network ServerSession::GetFileNetwork() {

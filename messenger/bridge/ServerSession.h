@@ -57,6 +57,7 @@ public:
     CChannelCache& GetChannelCache() { return channelCache_; }
 
 private:
+    CHttpClient::Sender GetHttpNetwork();
     CTransferClient::Network GetFileNetwork();
     void ForgetConnections();
     void OnNetworkChange(NetworkChange change, const QString& text);

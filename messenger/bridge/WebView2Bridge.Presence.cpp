@@ -1,13 +1,13 @@
 // How people are just now: their icons, nicks and photos, as the server tells of them, for the pages.
 
 #include <algorithm>
-#include <cstdlib>
 #include <initializer_list>
 #include <utility>
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/common/Text.h"
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
@@ -33,8 +33,8 @@ Json::Value ListOf(Json::Value user) {
 
 // As a number, or as a text that begins with one. -1 for anything else.
 int ReadIcon(const Json::Value& body) {
-    const Json::Value& icon = JsonGetMember(body, "icon");
-    return icon.isString() ? std::atoi(icon.asCString()) : JsonGetInt(body, "icon", -1);
+    const bool isText = JsonGetMember(body, "icon").isString();
+    return isText ? ParseIntOrZero(JsonGetCString(body, "icon")) : JsonGetInt(body, "icon", -1);
 }
 
 }  // namespace

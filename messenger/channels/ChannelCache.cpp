@@ -154,6 +154,14 @@ void CChannelCache::RemoveMember(const QString& channelCode, const std::string& 
     ChangeMember(channelCode, "members") = std::move(rest);
 }
 
+void CChannelCache::SetAdditional(const QString& channelCode, const std::string& member,
+                                  const Json::Value& value) {
+    if (!Find(channelCode)) return;
+    Json::Value& additional = ChangeMember(channelCode, "additional");
+    if (!additional.isObject()) additional = Json::objectValue;
+    additional[member] = value;
+}
+
 void CChannelCache::Erase(const QString& channelCode) {
     ExpectUiThread();
     channels_.erase(channelCode);

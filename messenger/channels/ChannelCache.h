@@ -42,6 +42,9 @@ public:
     void AddMember(const QString& channelCode, const std::string& userId);
     void RemoveMember(const QString& channelCode, const std::string& userId);
 
+    // One of a known room's further properties.
+    void SetAdditional(const QString& channelCode, const std::string& member, const Json::Value& value);
+
     void Erase(const QString& channelCode);
     // Nothing was ever written there, as far as the user can see.
     void ClearLastChat(const QString& channelCode);

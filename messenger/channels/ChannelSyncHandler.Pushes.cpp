@@ -140,15 +140,8 @@ void CChannelSyncHandler::LoadStoredRoom(const std::string& channelCode) {
 }
 
 void CChannelSyncHandler::OnPinPush(const std::string& channelCode, const Json::Value& pins) {
-    const QString code = QString::fromStdString(channelCode);
     const Json::Value pinnedMessages = pins.isNull() ? Json::Value(Json::arrayValue) : pins;
-    if (const Json::Value* cached = channelCache_.Find(code)) {
-        const Json::Value& additional = JsonGetMember(*cached, "additional");
-        Json::Value change;
-        change["additional"] = additional.isObject() ? additional : Json::Value(Json::objectValue);
-        change["additional"]["pinnedMessages"] = pinnedMessages;
-        channelCache_.Merge(code, change);
-    }
+    channelCache_.SetAdditional(QString::fromStdString(channelCode), "pinnedMessages", pinnedMessages);
     PostStoreJob<CChatDB>([=](CChatDB& store) {
         store.SetChannelAdditionalMember(channelCode, "pinnedMessages", pinnedMessages);
     });
@@ -230,13 +223,14 @@ void CChannelSyncHandler::LookUpStoredRoom(const std::string& channelCode,
 
 void CChannelSyncHandler::FetchPushedRoom(const std::string& channelCode) {
     const QString code = QString::fromStdString(channelCode);
-    RestoreChannelFromServer(code, [this, code](bool ok) {
-        if (!ok) return OnRoomNotFetched();
-        channelCache_.AddMember(code, GetOwnUserId().toStdString());
-        const Json::Value& room = *channelCache_.Find(code);
-        SubscribeMembers(JsonGetMember(room, "members"));
-        bridge_->EmitKelPush("MakeChannelEvent", room);
-    });
+    RestoreChannelFromServer(code, [this, code](bool ok) { ok ? ShowNewRoom(code) : OnRoomNotFetched(); });
+}
+
+void CChannelSyncHandler::ShowNewRoom(const QString& channelCode) {
+    channelCache_.AddMember(channelCode, GetOwnUserId().toStdString());
+    const Json::Value& room = *channelCache_.Find(channelCode);
+    SubscribeMembers(JsonGetMember(room, "members"));
+    bridge_->EmitKelPush("MakeChannelEvent", room);
 }
 
 // The user was away from a room that is stored: others have come and gone meanwhile.

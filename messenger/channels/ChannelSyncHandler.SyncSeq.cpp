@@ -1,5 +1,7 @@
 // What the sync engine needs of us: it brings chats.db up to date, and here cache and pages follow.
 
+#include <algorithm>
+
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -18,9 +20,17 @@ Json::Value ReadLastChats(CChatDB& store, const std::set<std::string>& channelCo
     return rooms;
 }
 
+// One that has just taken the user in: its event names only those who came.
+bool LacksMembers(CChatDB& store, const std::set<std::string>& channelCodes) {
+    const std::vector<std::string> marked = store.ListRosterPending().value_or(std::vector<std::string>());
+    return std::any_of(marked.begin(), marked.end(),
+                       [&](const std::string& code) { return channelCodes.contains(code); });
+}
+
 struct ChangedRooms {
     Json::Value rooms = {};
     Json::Value lastChats = {};
+    bool lackMembers = false;
 };
 
 }  // namespace
@@ -98,12 +108,14 @@ void CChannelSyncHandler::ApplySeqRoomRows(const SyncSeqAfter& after) {
         GetSession(),
         [rooms, roomsWithNewChats](CChatDB& store) {
             store.CheckpointIfRequested();
-            return ChangedRooms{ReadRooms(store, rooms), ReadLastChats(store, roomsWithNewChats)};
+            return ChangedRooms{ReadRooms(store, rooms), ReadLastChats(store, roomsWithNewChats),
+                                LacksMembers(store, rooms)};
         },
         [this, revision = channelCache_.GetRevision()](const ChangedRooms& changed) {
             channelCache_.LoadFromArray(changed.rooms, revision);
             UpdateLastChat(changed.lastChats);
             SubscribeMembersOf(changed.rooms);
+            if (changed.lackMembers) rosterFill_.Start(*router_, RosterFill::Scope::MarkedRooms);
         });
 }
 

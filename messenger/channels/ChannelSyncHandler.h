@@ -15,8 +15,8 @@
 //
 // A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
 // (a channel run), .ChatSync.cpp (a chat run), .ChatRepair.cpp, .Restore.cpp, .SyncSeq.cpp (for the sync
-// engine), .Creation.cpp, .Leaving.cpp, .List.cpp (what pages read of rooms), .Summaries.cpp (last chats and
-// badges).
+// engine), .Creation.cpp, .Conferences.cpp, .Edits.cpp (members, names and pins), .Leaving.cpp, .List.cpp
+// (what pages read of rooms), .Summaries.cpp (last chats and badges).
 #pragma once
 
 #include <json/value.h>
@@ -122,8 +122,16 @@ public:
     void openChannel(const JsRequestContext& context, const Json::Value& request);
     void getChannel(const JsRequestContext& context, const Json::Value& request);
     void findChannelByMembers(const JsRequestContext& context, const Json::Value& request);
+    void addChannelMember(const JsRequestContext& context, const Json::Value& request);
     void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
     void removeChannel(const JsRequestContext& context, const Json::Value& request);
+    void setChannelName(const JsRequestContext& context, const Json::Value& request);
+    // Pins are this machine's own. One too many is an answer, with its error code, and no refusal.
+    void setChannelPin(const JsRequestContext& context, const Json::Value& request);
+    void createConference(const JsRequestContext& context, const Json::Value& request);
+    void joinConference(const JsRequestContext& context, const Json::Value& request);
+    void listConference(const JsRequestContext& context, const Json::Value& request);
+    void inviteConference(const JsRequestContext& context, const Json::Value& request);
     void getChannelSummaries(const JsRequestContext& context, const Json::Value& request);
 
 protected:
@@ -237,6 +245,14 @@ private:
                                const Json::Value& reply);
     void StoreMadeRoom(const NewChannel& channel, const Json::Value& reply);
 
+    // ---- Conferences (.Conferences.cpp)
+    void OnConferenceJoined(const JsRequestContext& context, const Json::Value& joined);
+    // What the server's description of it may lack: that it is one, its name, and the user among the members.
+    void CompleteConference(const QString& channelCode, const std::string& name);
+
+    // ---- What the user changes (.Edits.cpp)
+    void AddMembersLocally(const std::string& channelCode, const Json::Value& users);
+
     // ---- Somebody leaves (.Leaving.cpp)
     // What follows here once the server has taken a member out of a room, at this time or (0) now.
     void RemoveChannelLocally(const std::string& channelCode, const std::string& userId, int64_t dateTime);
@@ -252,6 +268,7 @@ private:
     void LoadStoredRoom(const std::string& channelCode);
     void LookUpStoredRoom(const std::string& channelCode, std::function<void(bool isStored)> then);
     void FetchPushedRoom(const std::string& channelCode);
+    void ShowNewRoom(const QString& channelCode);  // one that has taken the user in
     void FetchRosterOf(const std::string& channelCode);
 
     // ---- For the pages (.List.cpp, .Summaries.cpp)

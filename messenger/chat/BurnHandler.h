@@ -4,9 +4,18 @@
 // whether there is one. Opened ones stand in CBurnCaptureGuard while they are on the screen.
 //
 // The bridge owns it. UI thread; chats are read and wiped by jobs on the Chat lane.
+//
+// A topic a file: BurnHandler.cpp (the connection, the deadlines), .Opening.cpp.
 #pragma once
 
+#include <cstdint>
+#include <memory>
+#include <string>
+
 #include "messenger/page/ICommandHandler.h"
+#include "platform/Timer.h"
+
+struct OpenedChats;
 
 class CBurnHandler final : public ICommandHandler {
 public:
@@ -15,7 +24,7 @@ public:
     void OnConnectionLost();
 
     // The machine has woken up, or its screen was unlocked: no timer has counted meanwhile.
-    void OnResume();
+    void OnResume() { RunDeadlineSweep(); }
 
     // Chats that may have deadlines were stored or changed: plans anew when the next one is due.
     void ScheduleNextDeadline();
@@ -31,6 +40,44 @@ public:
 
     // ---- The pages' commands
 
+    // What the asking page can show. Each document declares it for itself.
     void declareCaps(const JsRequestContext& context, const Json::Value& request);
+
+    // Somebody opens disappearing chats of a room. From then on they have little time left.
     void openChat(const JsRequestContext& context, const Json::Value& request);
+
+protected:
+    void OnReset() override;
+
+private:
+    // ---- Whether the server sends this connection what disappears
+    void OnCapsUpdated(bool wanted, bool granted);
+    void SetPromoted(bool promoted);
+
+    // ---- Deadlines
+    struct Sweep;
+    void RunDeadlineSweep();
+    void OnSweepDone(const Sweep& sweep);
+    void ArmDeadlineTimer(int64_t untilNextMs, int64_t shortestPauseMs = 0);
+    // The store has lost the chat; now the screen does.
+    void EmitSelfDestruct(const std::string& channelCode, const std::string& chatCode);
+
+    // ---- Opening (.Opening.cpp)
+    void ReplyOpenChat(const JsRequestContext& context, const std::string& channelCode, const QString& docGen,
+                       const Json::Value& reply, const OpenedChats& opened);
+
+    struct Connection {
+        UiAnchor life;  // answers to an earlier connection's requests are dropped
+        bool promoted = false;
+        bool refused = false;  // it isn't asked again
+        bool capsInFlight = false;
+        bool capsAgain = false;  // something has changed meanwhile
+    };
+    std::unique_ptr<Connection> connection_;  // null while there is none
+
+    bool isActive_ = false;  // from the first connection to the sign-out
+    bool nextReadInFlight_ = false;
+    bool nextReadAgain_ = false;
+    int64_t retryPauseMs_ = 0;  // since sweeps fail
+    Timer deadlineTimer_{[this] { RunDeadlineSweep(); }};
 };

@@ -15,16 +15,15 @@ void CChatHandler::UploadChatAttachment(const JsRequestContext& context, const J
     const QString fileName = JsonGetCString(additional, "fileName", "file");
     const std::string fileType = JsonGetString(additional, "mimeType", kAnyFileType);
 
-    const auto form = std::make_shared<SmallForm>();
     const auto decode = [=, base64 = std::move(base64)] {
         const auto file = base64.isString() ? DecodeBase64(base64.asString()) : std::nullopt;
-        if (file) *form = MakeMultipartForm({}, fileName, file->toStdString(), fileType);
+        return file ? MakeMultipartForm({}, fileName, file->toStdString(), fileType) : SmallForm();
     };
-    RunDetachedWithReply(GetSession(), decode, [=, this] {
-        if (form->body.empty()) return Refuse(context, -1, "base64 디코드 실패");
+    RunDetachedWithReply(GetSession(), decode, [=, this](SmallForm form) {
+        if (form.body.empty()) return Refuse(context, -1, "base64 디코드 실패");
         CHttpRequest upload = CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::UploadMedia), {});
-        upload.rawBody = std::move(form->body);
-        upload.headers["Content-Type"] = QString::fromStdString(form->type);
+        upload.rawBody = std::move(form.body);
+        upload.headers["Content-Type"] = QString::fromStdString(form.type);
         upload.replayOn401 = true;
         httpClient_.Send(std::move(upload), InSession([=, this](const CHttpResponse& response) {
                              OnAttachmentUploaded(context, request, additional, response);

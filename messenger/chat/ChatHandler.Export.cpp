@@ -69,8 +69,9 @@ void CChatHandler::ExportChat(const JsRequestContext& context, const ChatExport&
         return Answer(context, answer);
     }
     answer["path"] = CStringToUtf8String(wanted.path);
-    const auto problem = std::make_shared<QString>();
     RunDetachedWithReply(
-        GetSession(), [=] { *problem = WriteChatExport(wanted); },
-        [=, this] { problem->isEmpty() ? Answer(context, answer) : Refuse(context, -1, *problem); });
+        GetSession(), [=] { return WriteChatExport(wanted); },
+        [=, this](const QString& problem) {
+            problem.isEmpty() ? Answer(context, answer) : Refuse(context, -1, problem);
+        });
 }

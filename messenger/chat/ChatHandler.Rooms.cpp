@@ -1,4 +1,4 @@
-// New rooms with people whom the user has picked.
+// New rooms with people whom the user has picked, and the open one.
 
 #include <algorithm>
 
@@ -34,4 +34,8 @@ void CChatHandler::createGroupChatRoom(const JsRequestContext& context, const Js
                                     .channelType = "GROUP",
                                     .channelName = JsonGetCString(request, "channelName"),
                                     .forceCreate = JsonGetBool(request, "forceCreate")});
+}
+
+void CChatHandler::focusChannel(const JsRequestContext& context, const Json::Value&) {
+    Answer(context);
 }

@@ -76,7 +76,8 @@ void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Val
         PostStoreJob<CChatDB>([channelCode, userId = GetOwnUserId().toStdString(), date = reply.dateTime](
                                   CChatDB& store) { RejoinDirectRoom(store, channelCode, userId, date); });
     }
-    UpdateRoomLastChat(chat);
+    // The server may have told of it before this answer, and of what others have done with it since.
+    UpdateRoomLastChat(chat, Storing::Again);
     CheckRoomOfChat(chat);
     if (!localPath.empty()) {
         PostStoreJob<CChatDB>([=, chatCode = reply.chatCode](CChatDB& store) {

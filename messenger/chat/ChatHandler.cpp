@@ -17,6 +17,16 @@ void CChatHandler::OnReset() {
     dialogs_.CloseAll();
 }
 
+void CChatHandler::AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                             std::function<void(const Json::Value& reply)> onAccepted) {
+    const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
+    router_->Send<CRestJsonResponse>(command, body, InSession([=](const CRestJsonResponse& reply) {
+                                         reply.IsOk() ? onAccepted(reply.raw)
+                                                      : refuse(reply.code, reply.message);
+                                     }),
+                                     InSession(refuse));
+}
+
 void CChatHandler::AttachSenderNames(Json::Value& chats) const {
     for (Json::Value& chat : chats) {
         const std::string name = userDirectory_.GetUserName(JsonGetString(chat, "sendUserId"));

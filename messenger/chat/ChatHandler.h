@@ -8,7 +8,7 @@
 // order.
 //
 // A topic a file: ChatHandler.cpp (session, names), .Sending.cpp, .Attachments.cpp, .ReadMarks.cpp,
-// .Pushes.cpp, .Loading.cpp, .Export.cpp, .Rooms.cpp.
+// .Pushes.cpp, .Loading.cpp, .Search.cpp, .Export.cpp, .Rooms.cpp, .Deletion.cpp, .Reactions.cpp, .Pins.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -56,11 +56,29 @@ public:
     void getChatWindowBefore(const JsRequestContext& context, const Json::Value& request);
     void getChatWindowAfter(const JsRequestContext& context, const Json::Value& request);
 
+    // By text, sender and date, newest first.
+    void searchChatMessages(const JsRequestContext& context, const Json::Value& request);
+
     // Into a text file that the user chooses.
     void exportChat(const JsRequestContext& context, const Json::Value& request);
 
     void createChatRoom(const JsRequestContext& context, const Json::Value& request);
     void createGroupChatRoom(const JsRequestContext& context, const Json::Value& request);
+    // Pages tell which room is open. Nothing here needs to know.
+    void focusChannel(const JsRequestContext& context, const Json::Value& request);
+
+    // For everybody, or on this machine alone.
+    void deleteChat(const JsRequestContext& context, const Json::Value& request);
+    void deleteChatLocal(const JsRequestContext& context, const Json::Value& request);
+
+    void toggleReaction(const JsRequestContext& context, const Json::Value& request);
+    void toggleVote(const JsRequestContext& context, const Json::Value& request);
+    void closeVote(const JsRequestContext& context, const Json::Value& request);
+    void typingChat(const JsRequestContext& context, const Json::Value& request);
+
+    // At the top of the room: for everybody, or with the scope "me" on this machine alone.
+    void pinMessage(const JsRequestContext& context, const Json::Value& request);
+    void unpinMessage(const JsRequestContext& context, const Json::Value& request);
 
 protected:
     void OnReset() override;
@@ -114,7 +132,25 @@ private:
     // ---- Export (.Export.cpp)
     void ExportChat(const JsRequestContext& context, const ChatExport& wanted);
 
+    // ---- Deletion (.Deletion.cpp)
+    void OnDeleteChatResponse(const JsRequestContext& context, Json::Value deletion);
+    struct LocalDeletion;
+    void ReplyDeleteChatLocal(const JsRequestContext& context, const LocalDeletion& deletion);
+
+    // ---- What members do with a chat (.Reactions.cpp)
+    // The server answers with the chat's new `member`, which is stored.
+    void ChangeChat(const JsRequestContext& context, uint16_t command, const Json::Value& request,
+                    const char* member);
+
+    // ---- Pins (.Pins.cpp)
+    void ChangePins(const JsRequestContext& context, uint16_t command, Json::Value body);
+    void ChangeLocalPins(const JsRequestContext& context, const std::string& channelCode,
+                         std::function<void(CChatDB& store, Json::Value& pins)> change);
+
     // ---- For all
+    // Refuses the page's request when the server can't be reached or refuses it.
+    void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                   std::function<void(const Json::Value& reply)> onAccepted);
     // Gives each chat of an array its "sendUserName".
     void AttachSenderNames(Json::Value& chats) const;
 

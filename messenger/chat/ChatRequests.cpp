@@ -25,6 +25,22 @@ Json::Value BuildReadChatRequest(const std::string& channelCode, const QString& 
     return body;
 }
 
+Json::Value BuildDeleteChatRequest(const std::string& channelCode, const std::string& chatCode,
+                                   const QString& deleteUserId) {
+    Json::Value body;
+    body["channelCode"] = channelCode;
+    body["chatCode"] = chatCode;
+    body["deleteUserId"] = deleteUserId.toStdString();
+    return body;
+}
+
+Json::Value BuildForwardedRequest(const Json::Value& request, const QString& userId) {
+    Json::Value body = request;
+    body.removeMember("action");
+    if (!userId.isEmpty() && JsonGetString(body, "userId").empty()) body["userId"] = userId.toStdString();
+    return body;
+}
+
 void CReadChatResponse::Parse(const Json::Value& body) {
     CKelResponseBase::Parse(body);
     dateTime = JsonGetInt64(body, "dateTime");

@@ -27,6 +27,13 @@ struct CSendChatResponse : CRestJsonResponse {
 
 Json::Value BuildReadChatRequest(const std::string& channelCode, const QString& readUserId);
 
+Json::Value BuildDeleteChatRequest(const std::string& channelCode, const std::string& chatCode,
+                                   const QString& deleteUserId);
+
+// What a page asks of the server in its own words: all that its request has but the action. With a user id,
+// in that user's name unless the page has given one.
+Json::Value BuildForwardedRequest(const Json::Value& request, const QString& userId = {});
+
 struct CReadChatResponse : CKelResponseBase {
     int64_t dateTime = 0;
 

@@ -6,22 +6,21 @@
 
 namespace {
 
-std::atomic<int64_t> offsetMs = 0;
+std::atomic<int64_t> offsetMs = 0;  // over the ticks, which go on when somebody sets the machine's clock
 std::atomic<bool> valid = false;
 
 }  // namespace
 
 int64_t ServerNowMs() {
-    return UnixMs() + offsetMs;
+    return valid ? TickMs() + offsetMs : UnixMs();
 }
 
 void SetServerClock(int64_t serverUnixMs) {
-    offsetMs = serverUnixMs - UnixMs();
+    offsetMs = serverUnixMs - TickMs();
     valid = true;
 }
 
 void ResetServerClock() {
-    offsetMs = 0;
     valid = false;
 }
 

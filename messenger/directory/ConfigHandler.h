@@ -6,8 +6,10 @@
 
 #include <functional>
 #include <utility>
+#include <vector>
 
 #include "messenger/page/ICommandHandler.h"
+#include "platform/RetryTimer.h"
 
 class CConfigHandler final : public ICommandHandler {
 public:
@@ -16,7 +18,8 @@ public:
         readyCallback_ = std::move(onReady);
     }
 
-    // Fetches the settings, at each start of a session. Pages that ask meanwhile wait.
+    // Fetches the settings, at each start of a session. Pages that ask meanwhile wait. When it fails they get
+    // what is known, and it is tried again.
     void AutoSyncConfig();
 
     // ---- The pages' commands
@@ -28,5 +31,16 @@ public:
     void updateProfile(const JsRequestContext& context, const Json::Value& request);
 
 private:
+    void OnReset() override;
+    void FetchConfig();
+    void OnConfigReady();
+    Json::Value BuildConfigReply() const;
+    void SetAwaySetting(const JsRequestContext& context, const QString& value);
+    Json::Value DescribeUser(const char* member, const Json::Value& value) const;
+
     std::function<void(const QString&)> readyCallback_;
+    Json::Value configs_ = Json::objectValue;  // texts by key
+    bool configReady_ = false;                 // in this session: they have come, or couldn't be had
+    std::vector<JsRequestContext> configWaiters_;
+    RetryTimer retry_{[this] { FetchConfig(); }};
 };

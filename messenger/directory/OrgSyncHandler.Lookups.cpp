@@ -138,11 +138,7 @@ void COrgSyncHandler::getMyPart(const JsRequestContext& context, const Json::Val
     }
     Json::Value body;
     body["userId"] = userId;
-    router_->Send<CRestJsonResponse>(
-        KelCommand::GetMyPart, body, InSession([this, context](const CRestJsonResponse& reply) {
-            reply.IsOk() ? Answer(context, reply.raw) : Refuse(context, reply.code, reply.message);
-        }),
-        [this, context](int code, const QString& message) { Refuse(context, code, message); });
+    AskServer(context, KelCommand::GetMyPart, body);
 }
 
 // From the top department down to the user's own.

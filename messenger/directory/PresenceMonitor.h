@@ -5,16 +5,21 @@
 // The bridge owns it; it runs while somebody is signed in. UI thread.
 #pragma once
 
+#include <chrono>
 #include <functional>
+#include <optional>
 #include <utility>
 
 #include "messenger/net/RequestRouter.h"
+#include "platform/IdleClock.h"
+#include "platform/Timer.h"
+#include "platform/UiThread.h"
 
 class CPresenceMonitor {
 public:
-    // The router must outlive it. Presences are the server's numbers: 0 offline, 1 online, 2 away, and others
-    // that users may choose.
-    CPresenceMonitor(CRequestRouter& router, std::function<void(int presence)> showInTray)
+    // The router must outlive it. Presences are the server's numbers ("icons"): 0 offline, 1 online, 2 away,
+    // and others that users may choose.
+    CPresenceMonitor(CRequestRouter& router, std::function<void(int icon)> showInTray)
         : router_(router), showInTray_(std::move(showInTray)) {}
 
     // From the time when the people are known. Nothing happens when it runs already.
@@ -22,17 +27,48 @@ public:
     void Stop();
 
     // The user has chosen a status, which is on its way to the server.
-    void OnManualStatus(int presence);
+    void OnManualStatus(int icon);
 
     // What the server says of the user: among others, or in a push of its own.
-    void OnPresenceSnapshot(int presence);
-    void OnIconEvent(int presence);
+    void OnPresenceSnapshot(int icon) { OnOwnPresence(icon, "스냅샷"); }
+    void OnIconEvent(int icon) { OnOwnPresence(icon, "ICON_EVENT"); }
 
     void OnSessionLockChange();  // see GetIdleInfo()
     void OnSuspend();
     void OnResume();
 
 private:
+    enum class Auto { No, Yes };
+
+    void Tick();
+    void GoAwayWhenIdle(const IdleInfo& user);
+    void ComeBackWithInput(const IdleInfo& user);
+    bool CanSend() const;
+    void SendSetIcon(int icon, Auto isAuto);
+    void OnSetIconResponse(int icon, Auto isAuto, const Json::Value& reply);
+    void OnSetIconError(int icon, Auto isAuto, int code, const QString& text);
+    bool FlushPendingManual();
+    void OnOwnPresence(int icon, const char* source);
+    bool IsAutoAway() const;
+    void LogIdleSource(const IdleInfo& user);
+
     CRequestRouter& router_;
     const std::function<void(int)> showInTray_;
+    Timer timer_{[this] { Tick(); }};
+    std::optional<InputWatch> inputWatch_;
+
+    // What is known of the user who is signed in: made anew at the sign-out.
+    struct State {
+        int currentIcon = 1;
+        bool isAwayOurs = false;    // when the user is away, it was this class that said so
+        bool wantsRestore = false;  // somebody is there again, and the server doesn't know yet
+        bool isSuspended = false;
+        std::chrono::milliseconds lastIdle{0};  // at the last tick, or when the screen was unlocked
+        std::optional<bool> isIdleFromInput;    // as the log has it
+
+        bool isSending = false;
+        std::optional<int> pendingManualIcon;  // chosen meanwhile: it must reach the server last
+        UiAnchor anchor;                       // of the answers
+    };
+    std::optional<State> state_{std::in_place};
 };

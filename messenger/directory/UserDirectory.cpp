@@ -105,6 +105,11 @@ const UserEntry* CUserDirectory::FindUser(std::string_view userId) const {
     return entry == entries_.end() ? nullptr : &entry->second;
 }
 
+QString CUserDirectory::GetCompanyCode(const QString& userId) const {
+    const UserEntry* entry = FindUser(userId.toStdString());
+    return entry ? QString::fromStdString(entry->GetCompanyCode()) : QString();
+}
+
 std::string CUserDirectory::GetUserName(std::string_view userId) const {
     ExpectUiThread();
     const UserEntry* entry = FindUser(userId);

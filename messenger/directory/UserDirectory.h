@@ -96,6 +96,8 @@ public:
     const Entries& GetEntries() const { return entries_; }
     // Null without an entry. Good until the next change.
     const UserEntry* FindUser(std::string_view userId) const;
+    // Empty without an entry.
+    QString GetCompanyCode(const QString& userId) const;
 
     // ---- Names
 

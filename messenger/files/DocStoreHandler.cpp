@@ -42,10 +42,6 @@ DocStoreConfig LoadDocStoreConfig() {
     return config;
 }
 
-bool IsSuccess(const HttpAnswer& answer) {
-    return answer.status >= 200 && answer.status <= 299;
-}
-
 }  // namespace
 
 // One document on its way to the store or from there.
@@ -198,11 +194,6 @@ void CDocStoreHandler::TellProgress(DocStoreTask& task, int percent) const {
     bridge_->BroadcastEvent(JsonToCString(event));
 }
 
-QString CDocStoreHandler::GetCompanyCode() const {
-    const UserEntry* user = services_->people.FindUser(GetOwnUserId().toStdString());
-    return user ? QString::fromStdString(user->GetCompanyCode()) : QString();
-}
-
 void CDocStoreHandler::uploadDocStore(const JsRequestContext& context, const Json::Value& request) {
     const auto task = std::make_shared<DocStoreTask>(context, request);
     task->progressEvent = "docStoreUploadProgress";
@@ -217,10 +208,11 @@ void CDocStoreHandler::uploadDocStore(const JsRequestContext& context, const Jso
     const QString path = JsonGetCString(request, "nativeTempId");
     task->file.setFileName(path);
     const bool isTemporary = services_->chunkStore.Consume(path) || JsonGetBool(request, "_tempSource");
-    const auto problem = std::make_shared<QString>();
     RunDetachedWithReply(
-        GetSession(), [=] { *problem = task->FindSource(isTemporary); },
-        [=, this] { problem->isEmpty() ? SendDocument(task) : Refuse(context, -1, *problem); });
+        GetSession(), [=] { return task->FindSource(isTemporary); },
+        [=, this](const QString& problem) {
+            problem.isEmpty() ? SendDocument(task) : Refuse(context, -1, problem);
+        });
 }
 
 void CDocStoreHandler::SendDocument(const Task& task) {
@@ -243,7 +235,7 @@ void CDocStoreHandler::OnUploaded(const Task& task, const HttpAnswer& answer) {
     }
     TellProgress(*task, 100);
     // What was only made to be sent joins the files that the user has received.
-    const auto keep = [task, companyCode = GetCompanyCode()] {
+    const auto keep = [task, companyCode = services_->people.GetCompanyCode(GetOwnUserId())] {
         const QString path = task->file.fileName();
         task->savedPath =
             task->isTemporary ? MoveToFreeName(path, GetDownloadFolder(companyCode), task->fileName) : path;
@@ -301,18 +293,17 @@ void CDocStoreHandler::StartDownload(const Task& task) {
     Send(
         task, [request] { return request; },
         [=, this](const HttpAnswer& answer) {
-            const auto problem = std::make_shared<QString>();
-            const auto save = [=, companyCode = GetCompanyCode()] {
-                *problem = task->Save(answer, companyCode);
+            const auto save = [=, companyCode = services_->people.GetCompanyCode(GetOwnUserId())] {
+                return task->Save(answer, companyCode);
             };
-            RunDetachedWithReply(GetSession(), save, [=, this] {
-                if (problem->isEmpty()) {
+            RunDetachedWithReply(GetSession(), save, [=, this](const QString& problem) {
+                if (problem.isEmpty()) {
                     TellProgress(*task, 100);
                     const FilePlace place = GetFilePlace(task->call.document);
                     RecordSavedLocalPath({.channelCode = place.channelCode, .chatCode = place.chatCode},
                                          task->savedPath);
                 }
-                AnswerDownload(*task, *problem);
+                AnswerDownload(*task, problem);
             });
         });
 }

@@ -44,7 +44,6 @@ private:
     HttpRequest MakeRequest(const DocStoreRequest& wanted) const;
     void TellProgress();
     void TellProgress(DocStoreTask& task, int percent) const;
-    QString GetCompanyCode() const;
 
     void SendDocument(const Task& task);
     void OnUploaded(const Task& task, const HttpAnswer& answer);

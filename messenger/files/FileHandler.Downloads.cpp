@@ -68,18 +68,17 @@ void CFileHandler::StartDownload(const Download& task) {
         QString path;
         int64_t size = 0;
     };
-    const auto part = std::make_shared<Part>();
-    const auto look = [part, code = task->fileCode] {
-        part->path = MakePartialDownloadPath(code);
-        part->size = QFileInfo(part->path).size();
+    const auto look = [code = task->fileCode] {
+        const QString path = MakePartialDownloadPath(code);
+        return Part{path, QFileInfo(path).size()};
     };
-    RunDetachedWithReply(GetSession(), look, [=, this] {
+    RunDetachedWithReply(GetSession(), look, [=, this](const Part& part) {
         if (!IsCurrent(*task)) return;
-        if (part->path.isEmpty()) return FailDownload(task, "파일 열기 실패");
-        task->partPath = part->path;
-        task->bytesDone = part->size;
+        if (part.path.isEmpty()) return FailDownload(task, "파일 열기 실패");
+        task->partPath = part.path;
+        task->bytesDone = part.size;
         DebugLog(QString("[FileDl] Start: file='%1' code=%2 resume=%3 partPath='%4'")
-                     .arg(task->fileName, task->fileCode.left(8), QString::number(part->size), part->path));
+                     .arg(task->fileName, task->fileCode.left(8), QString::number(part.size), part.path));
         if (task->state == State::Running) RequestDownload(task);
     });
 }
@@ -125,23 +124,17 @@ void CFileHandler::SaveDownload(const Download& task, const std::shared_ptr<Part
         QString path;
         QString problem;
     };
-    const auto saved = std::make_shared<Saved>();
-    const QString companyCode = GetCompanyCode();
-    const auto save = [=] {
-        saved->problem = part->Close(answer);
-        if (!saved->problem.isEmpty()) return;
-        saved->path = PutIntoPlace(*task, companyCode);
-        if (saved->path.isEmpty()) saved->problem = "저장 실패";
-        DebugLog("[FileDl] Move: '" + task->partPath + "' → '" + saved->path + "'");
+    const auto save = [=, companyCode = people_.GetCompanyCode(GetOwnUserId())] {
+        Saved saved{.path = {}, .problem = part->Close(answer)};
+        if (!saved.problem.isEmpty()) return saved;
+        saved.path = PutIntoPlace(*task, companyCode);
+        if (saved.path.isEmpty()) saved.problem = "저장 실패";
+        DebugLog("[FileDl] Move: '" + task->partPath + "' → '" + saved.path + "'");
+        return saved;
     };
-    RunDetachedWithReply(GetSession(), save, [=, this] {
-        saved->path.isEmpty() ? FailDownload(task, saved->problem) : FinishDownload(task, saved->path);
+    RunDetachedWithReply(GetSession(), save, [=, this](const Saved& saved) {
+        saved.path.isEmpty() ? FailDownload(task, saved.problem) : FinishDownload(task, saved.path);
     });
-}
-
-QString CFileHandler::GetCompanyCode() const {
-    const UserEntry* user = people_.FindUser(GetOwnUserId().toStdString());
-    return user ? QString::fromStdString(user->GetCompanyCode()) : QString();
 }
 
 // During a pause there is no request: the server would close a silent connection.

@@ -26,8 +26,8 @@ constexpr int kNotFetched = -2;
 // A proxy's page and the server's own errors can come with the status of a success.
 bool IsPicture(const HttpAnswer& answer) {
     const std::string_view type = answer.GetHeader("Content-Type");
-    return answer.status >= 200 && answer.status <= 299 && !answer.body.empty() &&
-           !type.starts_with("text/") && !type.starts_with("application/json");
+    return IsSuccess(answer) && !answer.body.empty() && !type.starts_with("text/") &&
+           !type.starts_with("application/json");
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ QString CFileHandler::GetUrlOfFile(const Json::Value& request) const {
 
 void CFileHandler::DownloadDataUrl(const JsRequestContext& context, const Json::Value& request) {
     const QString fileName = JsonGetCString(request, "fileName", kCaptureName);
-    const QString companyCode = GetCompanyCode();
+    const QString companyCode = people_.GetCompanyCode(GetOwnUserId());
     const auto putIntoPlace = [=](const QString& path) {
         return MoveToFreeName(path, GetDownloadFolder(companyCode), fileName);
     };
@@ -78,17 +78,18 @@ void CFileHandler::SaveDataUrl(const JsRequestContext& context, const std::strin
         QString path;
         QString problem;
     };
-    const auto saved = std::make_shared<Saved>();
     const auto save = [=] {
+        Saved saved;
         const QString decoded = MakeTempFilePath("data", ".tmp");
-        if (!DecodeBase64ToFile(dataUrl, decoded, saved->problem)) return;
-        saved->path = putIntoPlace(decoded);
-        if (!saved->path.isEmpty()) return;
-        saved->problem = "파일 생성 실패";
+        if (!DecodeBase64ToFile(dataUrl, decoded, saved.problem)) return saved;
+        saved.path = putIntoPlace(decoded);
+        if (!saved.path.isEmpty()) return saved;
+        saved.problem = "파일 생성 실패";
         QFile::remove(decoded);
+        return saved;
     };
-    RunDetachedWithReply(GetSession(), save, [=, this] {
-        saved->path.isEmpty() ? Refuse(context, -1, saved->problem) : onSaved(saved->path);
+    RunDetachedWithReply(GetSession(), save, [=, this](const Saved& saved) {
+        saved.path.isEmpty() ? Refuse(context, -1, saved.problem) : onSaved(saved.path);
     });
 }
 
@@ -136,10 +137,9 @@ void CFileHandler::openFile(const JsRequestContext& context, const Json::Value& 
     if (path.isEmpty()) return Refuse(context, -1, "path 누락");
     const auto open = [=, this](const SavedCopy& copy) {
         if (!CanBeShown(copy)) return Answer(context, MakeOpenAnswer(kNotThere, false));
-        const auto isOpen = std::make_shared<bool>();
         RunDetachedWithReply(
-            GetSession(), [=] { *isOpen = OpenWithDesktop(path); },
-            [=, this] { Answer(context, MakeOpenAnswer(0, *isOpen)); });
+            GetSession(), [=] { return OpenWithDesktop(path); },
+            [=, this](bool isOpen) { Answer(context, MakeOpenAnswer(0, isOpen)); });
     };
     FindSavedCopy(GetSession(), GetFilePlace(request), open, path);
 }
@@ -153,13 +153,10 @@ void CFileHandler::openFileLocation(const JsRequestContext& context, const Json:
     }
     const auto show = [=, this](const SavedCopy& copy) {
         if (!CanBeShown(copy)) return Answer(context, MakeOpenAnswer(kNotThere, false));
-        const auto isShown = std::make_shared<bool>();
         RunDetachedWithReply(
             GetSession(),
-            [=, isFolder = copy.isFolder] {
-                *isShown = isFolder ? OpenWithDesktop(path) : ShowInFolder(path);
-            },
-            [=, this] { Answer(context, MakeOpenAnswer(*isShown ? 0 : -1, *isShown)); });
+            [=, isFolder = copy.isFolder] { return isFolder ? OpenWithDesktop(path) : ShowInFolder(path); },
+            [=, this](bool isShown) { Answer(context, MakeOpenAnswer(isShown ? 0 : -1, isShown)); });
     };
     FindSavedCopy(GetSession(), GetFilePlace(request), show, path);
 }

@@ -60,14 +60,11 @@ void CFileHandler::resolveDroppedFiles(const JsRequestContext& context, const Js
 
 void CFileHandler::AnswerWhenDescribed(const JsRequestContext& context,
                                        const std::function<Json::Value()>& describe) {
-    const auto files = std::make_shared<Json::Value>();
-    RunDetachedWithReply(
-        GetSession(), [=] { *files = describe(); },
-        [=, this] {
-            Json::Value answer = SuccessAnswer();
-            answer["files"] = *files;
-            Answer(context, answer);
-        });
+    RunDetachedWithReply(GetSession(), describe, [=, this](const Json::Value& files) {
+        Json::Value answer = SuccessAnswer();
+        answer["files"] = files;
+        Answer(context, answer);
+    });
 }
 
 // What is in the request itself becomes a temporary file first.
@@ -76,23 +73,23 @@ void CFileHandler::StartBase64Upload(const JsRequestContext& context, const Json
         QString path;
         QString error;
     };
-    const auto decoded = std::make_shared<Decoded>();
-    const auto decode = [decoded, base64 = JsonGetString(request, "base64")] {
-        decoded->path = MakeTempFilePath("morvane_upload", ".tmp");
-        if (decoded->path.isEmpty()) {
-            decoded->error = "임시 디렉토리 조회 실패";
+    const auto decode = [base64 = JsonGetString(request, "base64")] {
+        Decoded decoded{.path = MakeTempFilePath("morvane_upload", ".tmp"), .error = {}};
+        if (decoded.path.isEmpty()) {
+            decoded.error = "임시 디렉토리 조회 실패";
         } else {
-            DecodeBase64ToFile(base64, decoded->path, decoded->error);
+            DecodeBase64ToFile(base64, decoded.path, decoded.error);
         }
+        return decoded;
     };
     Json::Value upload;
     upload["fileName"] = JsonGetString(request, "fileName", "file");
     upload["context"] = JsonGetString(request, "context");
     upload["parentFolderCode"] = JsonGetString(request, "parentFolderCode");
     upload["_deleteAfterUpload"] = true;
-    RunDetachedWithReply(GetSession(), decode, [=, this]() mutable {
-        if (!decoded->error.isEmpty()) return Refuse(context, -1, decoded->error);
-        upload["nativeTempId"] = decoded->path.toStdString();
+    RunDetachedWithReply(GetSession(), decode, [=, this](const Decoded& decoded) mutable {
+        if (!decoded.error.isEmpty()) return Refuse(context, -1, decoded.error);
+        upload["nativeTempId"] = decoded.path.toStdString();
         uploadFile(context, upload);
     });
 }

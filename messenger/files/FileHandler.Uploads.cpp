@@ -130,7 +130,7 @@ void CFileHandler::OnUploaded(const Upload& task, const HttpAnswer& answer) {
 void CFileHandler::KeepLocalCopy(const Upload& task, const std::string& reply) {
     if (!IsCurrent(*task)) return;
     if (!task->isTemporary) return FinishUpload(task, reply);
-    const auto keep = [task, companyCode = GetCompanyCode()] {
+    const auto keep = [task, companyCode = people_.GetCompanyCode(GetOwnUserId())] {
         task->localPath = MoveToReceivedFiles(*task, companyCode);
         if (task->localPath.isEmpty()) QFile::remove(task->filePath);
         task->filePath.clear();
@@ -146,17 +146,16 @@ void CFileHandler::uploadProfilePhoto(const JsRequestContext& context, const Jso
     if (path.isEmpty()) return Refuse(context, -1, "파일 경로 누락");
 
     const Upload photo = MakeUpload(context, path, file);
-    const auto form = std::make_shared<SmallForm>();
     const auto read = [=, userId = GetOwnUserId().toStdString()] {
         QFile source(path);
-        if (!source.open(QIODevice::ReadOnly)) return;
-        *form = MakeMultipartForm({{"userId", userId}}, photo->fileName, source.readAll().toStdString());
+        if (!source.open(QIODevice::ReadOnly)) return SmallForm();
+        return MakeMultipartForm({{"userId", userId}}, photo->fileName, source.readAll().toStdString());
     };
-    RunDetachedWithReply(GetSession(), read, [=, this] {
-        if (form->body.empty()) return Refuse(context, -1, "파일 열기 실패");
+    RunDetachedWithReply(GetSession(), read, [=, this](SmallForm form) {
+        if (form.body.empty()) return Refuse(context, -1, "파일 열기 실패");
         CHttpRequest upload = CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::UploadPhoto), {});
-        upload.rawBody = std::move(form->body);
-        upload.headers["Content-Type"] = QString::fromStdString(form->type);
+        upload.rawBody = std::move(form.body);
+        upload.headers["Content-Type"] = QString::fromStdString(form.type);
         ChangePhoto(context, std::move(upload));
     });
 }

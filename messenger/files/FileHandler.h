@@ -189,7 +189,6 @@ private:
                           const HttpAnswer& answer);
     void SaveDownload(const Download& task, const std::shared_ptr<PartialFile>& part,
                       const HttpAnswer& answer);
-    QString GetCompanyCode() const;
     Download FindDownload(const Json::Value& request) const;
     void GiveUp(DownloadTask& task);
 

@@ -25,17 +25,17 @@ SavedCopy MakeCopy(const std::string& path, int64_t expectedSize) {
 }
 
 // The disk can be a drive that is far away.
-void LookAtDisk(const UiAnchor::Target& receiver, const SavedCopy& recorded, const QString& path,
+void LookAtDisk(const UiAnchor::Target& receiver, SavedCopy copy, const QString& path,
                 const std::function<void(const SavedCopy&)>& onFound) {
-    const auto copy = std::make_shared<SavedCopy>(recorded);
-    if (!path.isEmpty()) copy->path = path;
-    if (copy->path.isEmpty()) return onFound(*copy);
-    const auto look = [copy] {
-        const QFileInfo file(copy->path);
-        copy->isFolder = file.isDir();
-        if (file.isFile()) copy->size = file.size();
+    if (!path.isEmpty()) copy.path = path;
+    if (copy.path.isEmpty()) return onFound(copy);
+    const auto look = [copy]() mutable {
+        const QFileInfo file(copy.path);
+        copy.isFolder = file.isDir();
+        if (file.isFile()) copy.size = file.size();
+        return copy;
     };
-    RunDetachedWithReply(receiver, look, [copy, onFound] { onFound(*copy); });
+    RunDetachedWithReply(receiver, look, onFound);
 }
 
 }  // namespace

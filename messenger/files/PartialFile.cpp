@@ -55,7 +55,7 @@ void PartialFile::Begin() {
 }
 
 bool PartialFile::Write(const HttpAnswer& begun, std::string_view bytes) {
-    if (!IsOfFile(begun)) {
+    if (!file_.isOpen() && !IsOfFile(begun)) {
         errorText_ += bytes.substr(0, kLongestErrorText - errorText_.size());
         return true;
     }
@@ -72,7 +72,8 @@ bool PartialFile::IsOfFile(const HttpAnswer& answer) const {
     return (answer.status == kWhole || answer.status == kPart) && !IsPageInPlaceOf(task_->fileName, answer);
 }
 
-// A request that was given up may have written behind the offset since: that is cut off.
+// A request that was given up may have written behind the offset since: that is cut off. Only then:
+// closing a file that was emptied waits until its new content is on the disk.
 bool PartialFile::Open(const HttpAnswer& begun) {
     const bool goesOn = begun.status == kPart;
     const int64_t offset = goesOn ? offset_ : 0;
@@ -81,7 +82,8 @@ bool PartialFile::Open(const HttpAnswer& begun) {
     const bool isOpen = file_.open(QIODevice::ReadWrite | QIODevice::Unbuffered);
     isOtherFile_ = isOpen && goesOn && (range.begin != offset || file_.size() < offset);
     if (isOtherFile_) return false;
-    if (!isOpen || !file_.resize(offset) || !file_.seek(offset)) {
+    const bool isTooLong = file_.size() > offset;
+    if (!isOpen || (isTooLong && !file_.resize(offset)) || !file_.seek(offset)) {
         problem_ = "파일 열기 실패";
         return false;
     }

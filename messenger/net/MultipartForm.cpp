@@ -54,11 +54,10 @@ public:
     FormReader(Frame frame, const FormFile& file, std::function<void(int64_t)> onRead)
         : frame_(std::move(frame)),
           file_(file.path),
+          offset_(file.offset),
           left_(file.size),
           size_(file.size),
-          onRead_(std::move(onRead)) {
-        offset_ = file.offset;
-    }
+          onRead_(std::move(onRead)) {}
 
     int64_t GetSize() const {
         return static_cast<int64_t>(frame_.before.size() + frame_.after.size()) + size_;
@@ -90,7 +89,7 @@ private:
 
     Frame frame_;
     QFile file_;
-    int64_t offset_ = 0;
+    const int64_t offset_;
     int64_t left_;
     const int64_t size_;
     const std::function<void(int64_t)> onRead_;

@@ -7,6 +7,7 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/notes/MessageHandler.h"
+#include "messenger/page/MediaPaths.h"
 #include "messenger/store/StoreJobs.h"
 
 namespace {
@@ -102,7 +103,7 @@ void CMessageHandler::deleteMessage(const JsRequestContext& context, const Json:
                         return std::ranges::all_of(
                             codes, [&](const std::string& code) { return store.DeleteMessage(code); });
                     });
-                    DeleteThumbnails(contents);
+                    DeleteThumbnailsOfContents(contents);
                     return Json::Value();
                 });
 }
@@ -112,7 +113,7 @@ void CMessageHandler::retrieveMessage(const JsRequestContext& context, const Jso
     ChangeNotes(context, KelCommand::RetrieveMessage,
                 BuildRetrieveMessageRequest(GetOwnUserId(), messageCode), [messageCode](CMessageDB& store) {
                     store.MarkMessageRetrieved(messageCode);
-                    DeleteThumbnails(store.GetMessageContents({messageCode}));
+                    DeleteThumbnailsOfContents(store.GetMessageContents({messageCode}));
                     return Json::Value();
                 });
 }

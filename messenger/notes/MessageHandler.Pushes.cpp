@@ -3,6 +3,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/page/MediaPaths.h"
 #include "messenger/store/StoreJobs.h"
 
 namespace {
@@ -45,7 +46,7 @@ bool CMessageHandler::HandlePushQueued(int commandCode, const Json::Value& push,
         GetSession(),
         [name, push, isOwnRead](CMessageDB& store) {
             MessagePushEffects effects = StorePush(store, name, push, isOwnRead);
-            DeleteThumbnails(effects.removedContents);
+            DeleteThumbnailsOfContents(effects.removedContents);
             return effects;
         },
         [=, this](const MessagePushEffects& effects) {

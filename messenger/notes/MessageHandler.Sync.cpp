@@ -2,6 +2,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/page/MediaPaths.h"
 #include "messenger/store/StoreJobs.h"
 
 OrdinarySync::Box CMessageHandler::MakeBox() {
@@ -44,5 +45,6 @@ void CMessageHandler::OnMessageReady() {
 
 void CMessageHandler::OnSyncSeqApplied(const SyncSeqAfter& after) {
     if (after.deletedNoteContents.empty()) return;
-    PostDbJob(CMessageDB::kLane, [contents = after.deletedNoteContents] { DeleteThumbnails(contents); });
+    PostDbJob(CMessageDB::kLane,
+              [contents = after.deletedNoteContents] { DeleteThumbnailsOfContents(contents); });
 }

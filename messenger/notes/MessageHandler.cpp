@@ -4,7 +4,6 @@
 
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
-#include "messenger/page/MediaPaths.h"
 #include "messenger/store/StoreJobs.h"
 #include "platform/Clock.h"
 
@@ -59,10 +58,4 @@ void CMessageHandler::AnswerWith(const JsRequestContext& context, Json::Value me
 
 void CMessageHandler::RaiseReady() const {
     if (readyCallback_) readyCallback_();
-}
-
-void CMessageHandler::DeleteThumbnails(const std::vector<std::string>& contents) {
-    QStringList texts;
-    for (const std::string& text : contents) texts += QString::fromStdString(text);
-    DeleteThumbnailsOfContents(texts);
 }

@@ -100,8 +100,6 @@ private:
     void CheckMessageRole(int commandCode, const Json::Value& push, bool hasRoleEvidence);
 
     // ---- For all
-    // Any thread that may wait for the disk.
-    static void DeleteThumbnails(const std::vector<std::string>& contents);
     // With "errorCode" 0, whatever is there.
     void AnswerWith(const JsRequestContext& context, Json::Value members) const;
     void RaiseReady() const;

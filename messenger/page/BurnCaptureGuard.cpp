@@ -34,3 +34,9 @@ void CBurnCaptureGuard::ReleaseAll() {
     deadlines_.clear();
     DebugLog("[Burn] 화면 캡처 보호 OFF (전체 해제)");
 }
+
+std::optional<int64_t> CBurnCaptureGuard::GetNextDeadline() const {
+    std::optional<int64_t> next;
+    for (const auto& [message, deadline] : deadlines_) next = std::min(next.value_or(deadline), deadline);
+    return next;
+}

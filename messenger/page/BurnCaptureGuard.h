@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -21,6 +22,8 @@ public:
     void ReleaseAll();
 
     bool IsActive() const { return !deadlines_.empty(); }
+    // No value when there is none.
+    std::optional<int64_t> GetNextDeadline() const;
 
     // Called when the first message appears: a picture that is being taken must not be finished.
     void SetProtectionStartedCallback(std::function<void()> onStarted) { onStarted_ = std::move(onStarted); }

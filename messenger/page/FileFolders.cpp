@@ -1,5 +1,7 @@
 #include "messenger/page/FileFolders.h"
 
+#include <fcntl.h>
+
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -10,6 +12,7 @@
 #include <QUuid>
 #include <cerrno>
 #include <cstdio>
+#include <functional>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Digest.h"
@@ -47,19 +50,25 @@ QString AddToName(const QString& name, const QString& addition) {
     return stem + end;
 }
 
-// Makes an empty file under the first free name, so that it is ours. Empty when the folder takes none.
-QString ReserveFreeName(const QString& folder, const QString& name) {
+// The first free name that `take` has got for us. Empty when the folder takes none.
+QString TakeFreeName(const QString& folder, const QString& name,
+                     const std::function<bool(const QString& path)>& take) {
     for (int number = 1; number <= kTriedNames; ++number) {
         const QString addition = number == 1 ? "" : QString(" (%1)").arg(number);
-        QFile file(folder + "/" + AddToName(name, addition));
-        if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) return file.fileName();
-        if (!file.exists()) return {};
+        const QString path = folder + "/" + AddToName(name, addition);
+        if (take(path)) return path;
+        if (!QFile::exists(path)) return {};
     }
     return {};
 }
 
-bool Rename(const QString& path, const QString& target) {
-    return std::rename(QFile::encodeName(path).constData(), QFile::encodeName(target).constData()) == 0;
+bool MakeEmptyFile(const QString& path) {
+    return QFile(path).open(QIODevice::WriteOnly | QIODevice::NewOnly);
+}
+
+bool Rename(const QString& path, const QString& target, unsigned flags = 0) {
+    return renameat2(AT_FDCWD, QFile::encodeName(path).constData(), AT_FDCWD,
+                     QFile::encodeName(target).constData(), flags) == 0;
 }
 
 // The folder below this root, for received files. Empty when it can't be made.
@@ -119,7 +128,13 @@ QString CleanFileName(const QString& name) {
 
 QString MoveToFreeName(const QString& path, const QString& folder, const QString& name) {
     if (folder.isEmpty()) return {};  // it couldn't be made, and the name alone would lead to the root
-    const QString target = ReserveFreeName(folder, CleanFileName(name));
+    const QString cleanName = CleanFileName(name);
+    const QString moved = TakeFreeName(
+        folder, cleanName, [&](const QString& target) { return Rename(path, target, RENAME_NOREPLACE); });
+    if (!moved.isEmpty()) return moved;
+    // To another disk, and where renaming can't spare what is there: by way of an empty file that holds the
+    // name. Not always so, since replacing a file waits until the new content is on the disk.
+    const QString target = TakeFreeName(folder, cleanName, MakeEmptyFile);
     if (target.isEmpty() || MoveOver(path, target)) return target;
     QFile::remove(target);
     return {};

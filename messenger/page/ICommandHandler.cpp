@@ -4,3 +4,14 @@ void ICommandHandler::Reset() {
     session_ = std::make_unique<UiAnchor>();
     OnReset();
 }
+
+void ICommandHandler::AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                                std::function<void(const Json::Value& reply)> then) const {
+    if (!then) then = [=, this](const Json::Value& reply) { Answer(context, reply); };
+    const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
+    router_->Send<CRestJsonResponse>(
+        command, body, InSession([refuse, then = std::move(then)](const CRestJsonResponse& reply) {
+            reply.IsOk() ? then(reply.raw) : refuse(reply.code, reply.message);
+        }),
+        InSession(refuse));
+}

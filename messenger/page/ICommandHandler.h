@@ -48,6 +48,10 @@ protected:
         bridge_->Reject(context, ErrorAnswer(code, message));
     }
 
+    // `then` gets the server's reply; without one, the page gets it. A refusal is the page's answer, too.
+    void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                   std::function<void(const Json::Value& reply)> then = {}) const;
+
     IJsBridge* bridge_ = nullptr;
     CRequestRouter* router_ = nullptr;
 

@@ -83,12 +83,20 @@ void PruneThumbnailCache(int maxFiles, int64_t maxBytes) {
     }
 }
 
-void DeleteThumbnailsOfContents(const QStringList& contents) {
+void DeleteCachedThumbnails(const std::vector<std::string>& addresses) {
+    for (const std::string& text : addresses) {
+        const QString address = QString::fromStdString(text);
+        if (IsServerMediaPath(address, MediaKind::Thumbnail)) QFile::remove(GetCachePath(address));
+    }
+}
+
+void DeleteThumbnailsOfContents(const std::vector<std::string>& contents) {
     static const QRegularExpression shown(R"re(data-thumb="([^"]*)")re");
-    for (const QString& text : contents) {
-        for (auto match = shown.globalMatch(text); match.hasNext();) {
-            const QString address = match.next().captured(1);
-            if (IsServerMediaPath(address, MediaKind::Thumbnail)) QFile::remove(GetCachePath(address));
+    std::vector<std::string> addresses;
+    for (const std::string& text : contents) {
+        for (auto match = shown.globalMatch(QString::fromStdString(text)); match.hasNext();) {
+            addresses.push_back(match.next().captured(1).toStdString());
         }
     }
+    DeleteCachedThumbnails(addresses);
 }

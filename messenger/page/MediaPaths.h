@@ -3,8 +3,8 @@
 #pragma once
 
 #include <QString>
-#include <QStringList>
 #include <string>
+#include <vector>
 
 // Whether the path leads to a file on the REST server, or to a thumbnail, and nowhere else.
 enum class MediaKind { File, Thumbnail };
@@ -33,5 +33,7 @@ void CacheThumbnailForUrl(const QString& path, const QString& address);
 // Deletes the oldest until the rest keeps both limits. Takes its time.
 void PruneThumbnailCache(int maxFiles, int64_t maxBytes);
 
-// Deletes those that the contents of notes or chats show ("data-thumb"), which are gone.
-void DeleteThumbnailsOfContents(const QStringList& contents);
+// Deletes those of chats or notes that are gone. Any text may stand for an address.
+void DeleteCachedThumbnails(const std::vector<std::string>& addresses);
+// The same for those that the contents show ("data-thumb").
+void DeleteThumbnailsOfContents(const std::vector<std::string>& contents);

@@ -6,6 +6,7 @@
 // the server withholds the contents.
 
 #include <algorithm>
+#include <limits>
 
 #include "messenger/store/ChatSql.h"
 #include "messenger/store/ChatUpsert.h"
@@ -34,6 +35,15 @@ constexpr char kMergeDeadlines[] = R"(
     WHERE channelCode = ?5 AND chatCode = ?6 AND )";
 
 }  // namespace
+
+int64_t CChatDB::BurnDeadlines::GetLocalDeadline() const {
+    const BurnColumns columns(*this);
+    if (!columns.HasDeadline()) return 0;
+    constexpr int64_t kNever = std::numeric_limits<int64_t>::max() / 2;  // any skew can be taken from it
+    const int64_t earliest = std::min({kNever, columns.hard.value_or(kNever), columns.room.value_or(kNever),
+                                       columns.expire.value_or(kNever)});
+    return earliest - columns.skew.value_or(0);
+}
 
 bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode) {
     if (channelCode.empty() || chatCode.empty()) return false;

@@ -2,6 +2,7 @@
 
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Json.h"
+#include "messenger/store/ChatSql.h"
 #include "messenger/store/StoreJson.h"
 
 namespace {
@@ -23,13 +24,22 @@ int RemovePins(Json::Value& additional, const std::set<std::string>& chatCodes) 
     return removed;
 }
 
+// Where unread chats may go too, `?4` is the cutoff.
+constexpr char kOldestChats[] =
+    " FROM chats WHERE channelCode=?1 AND sendDate > 0 AND sendDate < ?2 AND (sendUserId=?3 OR sendDate <= "
+    "?4) "
+    "ORDER BY sendDate LIMIT ?5";
+
 }  // namespace
 
 std::optional<std::vector<std::string>> CChatDB::GetRoomsWithChatsBefore(int64_t cutoff) {
     std::vector<std::string> rooms;
     if (cutoff < 1) return rooms;
-    SqlStatement query = PrepareQuery(
-        "SELECT DISTINCT channelCode FROM chats WHERE sendDate > 0 AND sendDate < ? AND channelCode <> ''");
+    static const std::string kRooms =
+        kWithRoomsOfChats +
+        "SELECT code FROM room WHERE code <> '' AND EXISTS (SELECT 1 FROM chats WHERE channelCode = code "
+        "AND sendDate > 0 AND sendDate < ?)";
+    SqlStatement query = PrepareQuery(kRooms);
     query.BindAll(cutoff);
     while (query.NextRow()) rooms.emplace_back(query.GetText(0));
     return query.IsComplete() ? std::optional(std::move(rooms)) : std::nullopt;
@@ -44,6 +54,7 @@ int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_
     RetentionRoomState result = room;
     std::vector<std::string> pictures;
     const bool done = RunInTransaction([&] {
+        const int token = GetBatchToken();
         if (readOnly) {
             const auto offset =
                 Query("SELECT offsetDate FROM channelOffsets WHERE channelCode=? AND userId=?",
@@ -52,13 +63,11 @@ int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_
             result.readOffset = offset->empty() ? 0 : LeadingNumber(offset->front()[0]);
         }
 
-        // Where unread chats may go too, all up to the cutoff count as read.
         const int64_t readUntil = readOnly ? result.readOffset : cutoff;
+        static const std::string kPurge = std::string("DELETE FROM chats WHERE rowid IN (SELECT rowid") +
+                                          kOldestChats + ") RETURNING sendDate, chatCode, additional";
         std::set<std::string> chatCodes;
-        SqlStatement purge = Prepare(
-            "DELETE FROM chats WHERE rowid IN (SELECT rowid FROM chats WHERE channelCode=? AND sendDate > 0 "
-            "AND sendDate < ? AND (sendUserId=? OR sendDate <= ?) ORDER BY sendDate LIMIT ?) "
-            "RETURNING sendDate, chatCode, additional");
+        SqlStatement purge = Prepare(kPurge);
         purge.BindAll(room.channelCode, cutoff, userId, readUntil, limit);
         while (purge.NextRow()) {
             result.stats.Add(purge.GetInt64(0));
@@ -71,17 +80,22 @@ int CChatDB::PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_
         Json::Value additional = GetChannelAdditional(room.channelCode);
         if (const int unpinned = RemovePins(additional, chatCodes)) {
             result.unpinned += unpinned;
-            result.additionalChanged = true;
-            result.additional = additional;
             const std::string text = JsonToCompactText(additional);
             if (!UpdateChannelColumns(room.channelCode, {{"additional", text}})) return false;
         }
-        if (static_cast<int>(chatCodes.size()) < limit) {
-            result.lastBatchDone = true;
-            result.lastChat = RefreshLastChat(room.channelCode);
-            result.unreadCount = CountUnread(room.channelCode, userId);
+        result.lastBatchDone = static_cast<int>(chatCodes.size()) < limit;
+        if (!result.lastBatchDone) {
+            // A full batch may be the last one, too. The room must be whole even if none is to follow.
+            static const std::string kNext = std::string("SELECT 1") + kOldestChats;
+            const auto next = Query(kNext, room.channelCode, cutoff, userId, readUntil, 1);
+            if (!next) return false;
+            result.lastBatchDone = next->empty();
         }
-        return true;
+        if (result.lastBatchDone && result.stats.count > 0) {
+            RefreshLastChat(room.channelCode);
+            SetUnreadCount(room.channelCode, CountUnread(room.channelCode, userId));
+        }
+        return IsTransactionStillOpen(token);
     });
     if (!done) return -1;
 

@@ -50,5 +50,6 @@ ChatSearchResult CChatDB::SearchChatsInRoom(std::string_view channelCode, const 
         message["user"] = std::string(chats.GetText(2));
         message["sendDate"] = Json::Int64(chats.GetInt64(3));
     }
+    result.failed = !result.hasMore && !chats.IsComplete();
     return result;
 }

@@ -73,12 +73,8 @@ Json::Value CChatDB::GetChannelSummariesJson(std::string_view userId) {
 }
 
 Json::Value CChatDB::GetLastVisibleChatsJson(std::string_view userId) {
-    // One step to each next room instead of reading the codes of all chats.
     static const std::string kLastChats =
-        "WITH RECURSIVE room(code) AS (SELECT MIN(channelCode) FROM chats UNION ALL SELECT (SELECT "
-        "MIN(channelCode) FROM chats WHERE channelCode > code) FROM room WHERE code IS NOT NULL) SELECT "
-        "channelCode, COALESCE(" +
-        kChatPreviewSql +
+        kWithRoomsOfChats + "SELECT channelCode, COALESCE(" + kChatPreviewSql +
         ", '') AS lastChat, COALESCE(chatType, 0) AS lastChatType, COALESCE(state, 0) AS lastChatState, "
         "COALESCE(sendDate, 0) AS lastChatDate FROM room JOIN chats ON chats.rowid = " +
         NewestVisibleSql("room.code", "?1");

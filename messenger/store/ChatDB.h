@@ -102,6 +102,9 @@ public:
         int64_t room = 0;
         int64_t expire = 0;
         int64_t serverTime = 0;  // when the server said so
+
+        // The earliest by this machine's clock, 0 for none.
+        int64_t GetLocalDeadline() const;
     };
     bool MergeBurnDeadlines(std::string_view channelCode, std::string_view chatCode,
                             const BurnDeadlines& deadlines);
@@ -369,9 +372,9 @@ public:
 
     // No value when it couldn't be read.
     std::optional<std::vector<std::string>> GetRoomsWithChatsBefore(int64_t cutoff);
-    // Deletes at most `limit` old chats of `room.channelCode` and adds to the record; `thumbnails` gets the
-    // names of their pictures. Fewer than `limit` = the room is done. -1 on a failure, and inside a
-    // transaction.
+    // Deletes at most `limit` old chats of `room.channelCode`, the oldest first, and adds to the record;
+    // `thumbnails` gets the addresses of their pictures. With the last one it stores the room's new last chat
+    // and badge. The number deleted; -1 on a failure, and inside a transaction.
     int PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_view userId, int limit,
                              RetentionRoomState& room, std::vector<std::string>& thumbnails);
 

@@ -64,4 +64,5 @@ struct ChatSearchResult {
     Json::Value messages = Json::arrayValue;  // {"id", "text", "user", "sendDate"}, newest first
     bool hasMore = false;
     std::string nextCursor;  // empty unless hasMore
+    bool failed = false;     // then nothing found doesn't mean that nothing is there
 };

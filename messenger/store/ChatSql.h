@@ -14,6 +14,12 @@ inline const std::string kChatPreviewSql =
     "CASE WHEN " + kIsBurnChatSql +
     " AND COALESCE(contents, '') <> '' THEN '🔥 자동 삭제 메시지' ELSE contents END";
 
+// To begin a query on `room`, which has the `code` of every room with chats, and NULL. One step to each next
+// room instead of reading the codes of all chats.
+inline const std::string kWithRoomsOfChats =
+    "WITH RECURSIVE room(code) AS (SELECT MIN(channelCode) FROM chats UNION ALL SELECT (SELECT "
+    "MIN(channelCode) FROM chats WHERE channelCode > code) FROM room WHERE code IS NOT NULL) ";
+
 // Which chats of a room are new to a user, to follow "WHERE channelCode=..."; the placeholders are those of
 // MembershipWindowClause(). Deleted ones are: the count goes on telling what was sent.
 inline std::string UnreadClause(const std::string& channel, const std::string& user) {

@@ -1,6 +1,7 @@
 #include "messenger/store/ChatUpsert.h"
 
 #include "messenger/common/Json.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/StoreJson.h"
 #include "platform/Clock.h"
@@ -59,7 +60,10 @@ BurnColumns::BurnColumns(const CChatDB::BurnDeadlines& deadlines)
     : hard(PositiveOrNull(deadlines.hard)),
       room(PositiveOrNull(deadlines.room)),
       expire(PositiveOrNull(deadlines.expire)) {
-    if (HasDeadline() && deadlines.serverTime > 0) skew = deadlines.serverTime - UnixMs();
+    if (!HasDeadline() || deadlines.serverTime <= 0) return;
+    // The chat may have waited on its way, in the server's list of events for days.
+    const bool isLate = IsServerClockValid() && ServerNowMs() > deadlines.serverTime;
+    skew = (isLate ? ServerNowMs() : deadlines.serverTime) - UnixMs();
 }
 
 ChatUpsert::ChatUpsert(CChatDB& store, std::string_view userId)

@@ -108,10 +108,8 @@ QString DBMgr::FindStoreTrouble() {
 }
 
 void DBMgr::WhenAccountStoresOpen(std::function<void(const QString& trouble)> call) {
-    const auto trouble = std::make_shared<QString>();
     RunDetachedWithReply(
-        anchor_.GetTarget(), [this, trouble] { *trouble = OpenAccountStores(); },
-        [trouble, call = std::move(call)] { call(*trouble); });
+        anchor_.GetTarget(), [this] { return OpenAccountStores(); }, std::move(call));
 }
 
 // What keeps the first of them closed that doesn't open.

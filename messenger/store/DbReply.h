@@ -15,24 +15,36 @@
 void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, std::function<void()> work,
                         std::function<void()> completion);
 
-// The same for a completion that takes what the work returns (a default value when it has thrown):
+// The same on a new thread, for work so long that it would hold up a lane.
+void RunDetachedWithReply(UiAnchor::Target receiver, std::function<void()> work,
+                          std::function<void()> completion);
+
+// Both also with a completion that takes what the work returns (a default value when it has thrown):
 //
 //     PostDbJobWithReply(anchor_.GetTarget(), DBQueue::Lane::Chat, [] { return ReadRooms(); },
 //                        [this](const Json::Value& rooms) { Show(rooms); });
-template <typename Work, typename Completion>
-requires std::invocable<Completion&, std::invoke_result_t<Work&>>
-void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, Work work, Completion completion) {
+template <typename Completion, typename Work>
+concept TakesResultOf = std::invocable<Completion&, std::invoke_result_t<Work&>>;
+
+// The two as the forms above take them.
+template <typename Work, TakesResultOf<Work> Completion>
+std::pair<std::function<void()>, std::function<void()>> ShareResult(Work work, Completion completion) {
     const auto result = std::make_shared<std::decay_t<std::invoke_result_t<Work&>>>();
-    PostDbJobWithReply(
-        std::move(receiver), lane,
-        std::function<void()>([result, work = std::move(work)]() mutable { *result = work(); }),
-        std::function<void()>(
-            [result, completion = std::move(completion)]() mutable { completion(std::move(*result)); }));
+    return {[result, work = std::move(work)]() mutable { *result = work(); },
+            [result, completion = std::move(completion)]() mutable { completion(std::move(*result)); }};
 }
 
-// The first form on a new thread, for work so long that it would hold up a lane.
-void RunDetachedWithReply(UiAnchor::Target receiver, std::function<void()> work,
-                          std::function<void()> completion);
+template <typename Work, TakesResultOf<Work> Completion>
+void PostDbJobWithReply(UiAnchor::Target receiver, DBQueue::Lane lane, Work work, Completion completion) {
+    auto [job, reply] = ShareResult(std::move(work), std::move(completion));
+    PostDbJobWithReply(std::move(receiver), lane, std::move(job), std::move(reply));
+}
+
+template <typename Work, TakesResultOf<Work> Completion>
+void RunDetachedWithReply(UiAnchor::Target receiver, Work work, Completion completion) {
+    auto [job, reply] = ShareResult(std::move(work), std::move(completion));
+    RunDetachedWithReply(std::move(receiver), std::move(job), std::move(reply));
+}
 
 // For other threads that work on the stores: the completion in a form that does nothing when it is called
 // after the account has changed or the application begins to end. A thread without a generation makes one for

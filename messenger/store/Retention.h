@@ -2,8 +2,6 @@
 // handler.
 #pragma once
 
-#include <json/value.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <string>
@@ -25,14 +23,8 @@ struct PurgeStats {
 // One room while its old chats are deleted.
 struct RetentionRoomState {
     std::string channelCode;
-    PurgeStats stats;
+    PurgeStats stats = {};
     int64_t readOffset = -1;  // the user's, when only read chats may go
-
-    bool lastBatchDone = false;  // the next two are known
-    Json::Value lastChat;        // as CChatDB::RefreshLastChat gives it
-    int unreadCount = 0;
-
-    int unpinned = 0;  // pins of deleted chats that went with them
-    bool additionalChanged = false;
-    Json::Value additional;  // the room's, without those pins
+    int unpinned = 0;         // pins of deleted chats that went with them
+    bool lastBatchDone = false;
 };

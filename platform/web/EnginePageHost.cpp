@@ -41,7 +41,7 @@ const QString kChannelScript = R"js(
     }
     const webview = new EventTarget();
     webview.postMessage = function (message) {
-        if (typeof message === 'string' && message !== '') call('Post', message);
+        if (typeof message === 'string' && message !== '') call('Post', message.split('"'));
     };
     let dropped = new WeakMap();  // the files that were dropped last, with their places among them
     window.addEventListener('drop', function (event) {
@@ -53,7 +53,7 @@ const QString kChannelScript = R"js(
     };
     window.chrome = window.chrome || {};
     window.chrome.webview = webview;
-    call('Post', '');
+    call('Post', []);
 })();
 )js";
 

@@ -35,7 +35,9 @@ public:
     explicit PageInbox(Receiver onText) : onText_(std::move(onText)) {}
 
 public Q_SLOTS:
-    void Post(const QString& text) { onText_(text, {}); }
+    // The text, cut at its quotation marks. With them escaped, the engine would read it letter by letter,
+    // which holds up the UI thread when a page hands over a file.
+    void Post(const QStringList& pieces) { onText_(pieces.join('"'), {}); }
     void PostWithFiles(const QString& text, const QJsonArray& droppedFiles) { onText_(text, droppedFiles); }
 
 private:

@@ -22,7 +22,7 @@ class Logind:
 
     def tell(self, event):
         """"sleep", "wake", "shutdown", "stay" (it was called off), "lock", "unlock", "leave" (for another user's session)
-        or "return". Waits for a program that listens.
+        or "return". Waits for a program that listens, unless that could ask for it later.
 
         Sleep and shutdown begin when no program holds them up any more, or after five seconds.
         """

@@ -56,14 +56,21 @@ class User(ServiceInterface):
 class Session(ServiceInterface):
     def __init__(self):
         super().__init__("org.freedesktop.login1.Session")
+        self._state = {"LockedHint": False, "Active": True}
+        self.is_asleep = False  # nobody hears of changes then
 
     @dbus_property(PropertyAccess.READ)
     def LockedHint(self) -> "b":
-        return False
+        return self._state["LockedHint"]
 
     @dbus_property(PropertyAccess.READ)
     def Active(self) -> "b":
-        return True
+        return self._state["Active"]
+
+    def change(self, name, value):
+        self._state[name] = value
+        if not self.is_asleep:
+            self.emit_properties_changed({name: value})
 
 
 async def main():
@@ -79,17 +86,19 @@ async def main():
         "wake": lambda: manager.PrepareForSleep(False),
         "shutdown": lambda: manager.PrepareForShutdown(True),
         "stay": lambda: manager.PrepareForShutdown(False),
-        "lock": lambda: session.emit_properties_changed({"LockedHint": True}),
-        "unlock": lambda: session.emit_properties_changed({"LockedHint": False}),
-        "leave": lambda: session.emit_properties_changed({"Active": False}),
-        "return": lambda: session.emit_properties_changed({"Active": True}),
+        "lock": lambda: session.change("LockedHint", True),
+        "unlock": lambda: session.change("LockedHint", False),
+        "leave": lambda: session.change("Active", False),
+        "return": lambda: session.change("Active", True),
     }
     print("done", flush=True)
     while event := (await asyncio.to_thread(sys.stdin.readline)).strip():
-        await manager.has_listener.wait()
+        if event not in ("lock", "unlock"):  # who comes later can ask for these
+            await manager.has_listener.wait()
         events[event]()
         if event in ("sleep", "shutdown"):
             await manager.await_delays()
+        session.is_asleep = event == "sleep" or session.is_asleep and event != "wake"
         print("done", flush=True)
 
 

@@ -90,8 +90,8 @@ class Page:
     def click(self, selector):
         """Once it stands still, as it does when people aim at it."""
         x, y = self.run(f"""(async () => {{
-            const element = document.querySelector({json.dumps(selector)});
             for (let before; ; await new Promise((next) => setTimeout(next, 50))) {{
+                const element = document.querySelector({json.dumps(selector)});  // the page may draw it anew
                 element.scrollIntoViewIfNeeded();
                 const box = element.getBoundingClientRect();
                 const middle = [box.x + box.width / 2, box.y + box.height / 2];

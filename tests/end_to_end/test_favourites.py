@@ -28,7 +28,7 @@ class Favourites(EndToEndTest):
         self.choose_colleague(page, "u9")
         page.click_when_there("#profile .new-group")
         page.type("소풍 준비")
-        page.click("#group-dialog .main")
+        page.click("#dialog .main")
         page.click_when_there("#profile [data-group-id]:nth-child(2)")
         page.wait_for("document.querySelector('#profile [data-group-id]:nth-child(2)').ariaPressed == 'true'")
         page.click("#rooms-tab")

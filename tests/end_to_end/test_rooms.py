@@ -55,3 +55,55 @@ class Rooms(EndToEndTest):
         self.wait_for_answer()
         room = list(self.organisation.rooms.by_code.values())[-1]
         self.assertEqual((room.name, sorted(room.members)), ("소풍 준비", ["u1", "u2", "u4"]))
+
+    def choose_in_room_menu(self, action):
+        self.page.click("#room-menu summary")
+        self.page.click_when_there(f"#room-menu[open] {action}")
+
+    def test_invites_to_a_room_and_names_and_pins_it(self):
+        room = self.organisation.rooms.by_code["r4"]
+        self.page.click_when_there("#rooms [data-channel-code=r4]")
+        self.page.wait_for("document.querySelector('#room-name').innerText != ''")
+        newcomer = next(user_id for user_id in self.organisation.people.by_id if user_id not in room.members)
+        count = len(room.members)
+        self.choose_in_room_menu("#invite")
+        self.choose_colleague(newcomer)
+        self.page.wait_for("document.querySelector('#chosen .chip') != null")
+        self.page.click("#create-room")
+        self.page.wait_for(f"document.querySelector('#room-members').innerText == '{count + 1}'")
+        self.assertIn(newcomer, room.members)
+
+        self.choose_in_room_menu("#rename-room")
+        self.page.type("새 이름")
+        self.page.click("#dialog .main")
+        self.page.wait_for("document.querySelector('#room-name').innerText == '새 이름'")
+        self.assertEqual(room.name, "새 이름")
+        self.page.click("#rooms-tab")
+        self.choose_in_room_menu("#pin-room")
+        self.page.wait_for("document.querySelector('#rooms').firstElementChild.matches('.pinned[data-channel-code=r4]')")
+
+    def enter_conference(self, action, name, password):
+        self.page.click("#start-room")
+        self.page.click(action)
+        for text, field in ((name, "#dialog input"), (password, "#dialog [type=password]")):
+            self.page.click(field)
+            self.page.type(text)
+        self.page.click("#dialog .main")
+
+    def test_makes_a_conference_and_joins_one(self):
+        rooms = self.organisation.rooms
+        self.page.wait_for("document.querySelector('#rooms .room') != null")
+        self.enter_conference("#create-conference", "설명회", "열려라")
+        self.page.wait_for("document.querySelector('#room-name').innerText == '설명회'")
+        made = list(rooms.by_code.values())[-1]
+        self.assertEqual((made.kind, made.additional["password"]), ("CONFERENCE", "열려라"))
+
+        other = rooms.make("u2", "CONFERENCE", "토론회", ["u2"], {"password": "참깨"})
+        self.enter_conference("#join-conference", other.code, "깨")
+        self.page.wait_for("document.querySelector('#dialog p').innerText.includes('비밀번호')")
+        self.page.run("document.querySelector('#dialog [type=password]').select()")
+        self.page.type("참깨")
+        self.page.click("#dialog .main")
+        self.page.wait_for("document.querySelector('#room-name').innerText == '토론회'")
+        self.write("안녕하세요!")
+        self.wait_for_answer()

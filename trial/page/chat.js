@@ -2,8 +2,10 @@
 
 import './attaching.js';
 import './capture.js';
+import './chat-menu.js';
 import './composer.js';
 import './exporting.js';
+import './room-search.js';
 import { openRoom } from './room.js';
 
 // The program calls this when the page is there.

@@ -1,14 +1,17 @@
 // The chats of the open room, by their codes, whose order as text is that of the chats.
 
+import { disappears, makeBurning } from './burning.js';
 import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
 import { isPhoto, makePhoto } from './photos.js';
 import { addPreview } from './previews.js';
+import { makeReactions, makeVote } from './reactions.js';
 import { getMyId } from './session.js';
 import { formatDay, formatTime } from './texts.js';
-import { make } from './views.js';
+import { isNews, make } from './views.js';
 
 const SYSTEM = 32; // bit of "chatType"
+const DELETED = -1; // "state"
 
 const list = document.querySelector('#chats');
 
@@ -19,12 +22,21 @@ export const clearChats = () => list.replaceChildren();
 
 // A chat that is there already is shown as it is now.
 export function showChat(chat) {
-  const place = findPlace(chat.chatCode);
+  const known = findChat(chat.chatCode);
+  if (known && !isNews(known, chat)) return;
   const element = makeChat(chat);
-  if (place?.dataset.chatCode === chat.chatCode) place.replaceWith(element);
-  else list.insertBefore(element, place);
+  isNews(element, chat);
+  if (known) known.replaceWith(element);
+  else list.insertBefore(element, findPlace(chat.chatCode));
   joinTo(element.previousElementSibling, element);
   joinTo(element, element.nextElementSibling);
+}
+
+export function removeChat(chatCode) {
+  const chat = findChat(chatCode);
+  const { previousElementSibling: before, nextElementSibling: after } = chat;
+  chat.remove();
+  joinTo(before, after);
 }
 
 // How many of the members haven't read each chat yet; `offsets` are their read dates by user id.
@@ -40,6 +52,12 @@ export function markFirstUnread(chatCode) {
   const chat = chatCode && findPlace(chatCode);
   chat?.classList.add('first-unread');
   return chat;
+}
+
+// Null when it isn't shown.
+export function findChat(chatCode) {
+  const place = findPlace(chatCode);
+  return place?.dataset.chatCode === chatCode ? place : null;
 }
 
 // The chat with this code, else the one before which it belongs, or null.
@@ -60,16 +78,24 @@ function makeChat(chat) {
     makeAvatar({ userId: sendUserId, userName: sendUserName }),
     make('span', { className: 'sender' }, sendUserName ?? sendUserId),
     makeContent(chat),
-    make('div', { className: 'facts' }, make('span', { className: 'unread' }), make('time', {}, formatTime(sendDate))));
+    make('div', { className: 'facts' }, make('span', { className: 'unread' }), make('time', {}, formatTime(sendDate)),
+      make('button', { className: 'open-menu', title: '메시지 메뉴' }, '⋯')),
+    makeReactionsTo(chat));
+}
+
+function makeReactionsTo({ additional, state }) {
+  const { vote, reactions = {} } = (state !== DELETED && additional) || {};
+  return make('div', { className: 'below' }, ...(vote ? [makeVote(vote)] : []), makeReactions(reactions));
 }
 
 function makeContent(chat) {
+  if (disappears(chat)) return makeBurning(chat);
   if (isPhoto(chat)) return makePhoto(chat);
   return isFile(chat) ? makeFileCard(chat) : makeText(chat);
 }
 
 function makeText({ contents, state }) {
-  const text = make('p', { className: state === -1 ? 'text deleted' : 'text' }, contents);
+  const text = make('p', { className: state === DELETED ? 'text deleted' : 'text' }, contents);
   addPreview(text);
   return text;
 }

@@ -1,5 +1,6 @@
 // Where chats are written. One that can't be sent stays, with a word why.
 
+import { getBurnChoice } from './burning.js';
 import { ask, explain } from './program.js';
 import { getOpenRoom } from './room.js';
 
@@ -16,7 +17,7 @@ async function send(event) {
   notice.textContent = '';
   fit();
   try {
-    await ask('sendChat', { channelCode, contents });
+    await ask('sendChat', { channelCode, contents, ...getBurnChoice() });
   } catch (error) {
     notice.textContent = explain(error, '보내지 못했습니다.');
     if (!text.value) text.value = contents;

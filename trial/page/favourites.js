@@ -1,11 +1,10 @@
 // What changes the favourites: colleagues in groups of one's own, and rooms.
 
+import { makeNameInput, openDialog } from './dialog.js';
 import { ask, explain } from './program.js';
 import { make, makeButton } from './views.js';
 
-const notice = document.querySelector('#favourites-error');
-const dialog = document.querySelector('#group-dialog');
-const nameField = dialog.querySelector('input');
+const notice = document.querySelector('#lists-error');
 
 let groups = []; // { buddyId, buddyName, userIds }
 let chooser; // on the profile that is shown
@@ -21,17 +20,10 @@ export async function changeFavourites(action, details) {
   document.dispatchEvent(new Event('favouriteschange'));
 }
 
-export function nameGroup({ buddyId, buddyName = '' } = {}) {
-  dialog.returnValue = '';
-  dialog.querySelector('h1').textContent = buddyId ? '그룹 이름 바꾸기' : '새 그룹';
-  nameField.value = buddyName;
-  dialog.showModal();
-  nameField.select();
-  dialog.addEventListener('close', () => {
-    if (!dialog.returnValue) return;
-    const group = { buddyId: buddyId ?? `g${crypto.randomUUID()}`, buddyName: nameField.value };
-    changeFavourites(buddyId ? 'renameBuddyGroup' : 'addBuddyGroup', group);
-  }, { once: true });
+export function nameGroup({ buddyId, buddyName } = {}) {
+  const title = buddyId ? '그룹 이름 바꾸기' : '새 그룹';
+  openDialog(title, { buddyName: makeNameInput('그룹 이름', buddyName) }, (typed) => (
+    changeFavourites(buddyId ? 'renameBuddyGroup' : 'addBuddyGroup', { buddyId: buddyId ?? `g${crypto.randomUUID()}`, ...typed })));
 }
 
 // Each group as a button: a click puts the person in, or takes the person out.

@@ -2,6 +2,7 @@
 
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
+import './conferences.js';
 import './drag.js';
 import { forgetFiles } from './files.js';
 import { clearMessages, closeMessage, loadMessages, openMessage } from './messages.js';
@@ -12,7 +13,9 @@ import { arrangePanel, isPanel, showInMainWindow } from './panel.js';
 import { fillPersonLine, findPerson } from './people.js';
 import { showGreeting, showProfile } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
+import { applyRetention } from './retention.js';
 import { closeRoom, getOpenRoom, leaveRoom, openRoom } from './room.js';
+import './room-menu.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
 import { getMyId } from './session.js';
@@ -23,8 +26,12 @@ const me = document.querySelector('#me');
 
 export async function openMainView() {
   forgetFiles();
-  if (isPanel()) arrangePanel();
-  else showList('rooms');
+  if (isPanel()) {
+    arrangePanel();
+  } else {
+    showList('rooms');
+    applyRetention();
+  }
   loadPeople();
   loadRooms();
   loadMessages();
@@ -91,18 +98,20 @@ onPush(['BuddyAddEvent', 'BuddyDelEvent', 'BuddyModEvent', 'BuddyMoveEvent'], lo
 
 onEvent('channelReady', refreshRooms);
 onEvent('chatReady', refreshRooms);
-onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
+onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'DeleteChatLocalEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
   'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
+
+onPush(['localRetentionPurged'], () => {
+  refreshRooms();
+  loadMessages();
+  loadNotifications();
+});
 
 lists.addEventListener('click', ({ target }) => {
   const line = target.closest('[data-user-id].line, [data-channel-code].line, [data-message-code].line');
   if (line) choose(line);
 });
-document.querySelector('#start-room').addEventListener('click', () => {
-  closeRoom();
-  showList('everybody');
-  chooseRoomMembers();
-});
+document.querySelector('#start-room').addEventListener('click', () => chooseRoomMembers());
 document.querySelector('#back').addEventListener('click', () => {
   closeRoom();
   showPane('greeting');

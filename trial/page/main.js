@@ -2,6 +2,7 @@
 
 import './attaching.js';
 import './capture.js';
+import './chat-menu.js';
 import './composer.js';
 import './exporting.js';
 import { showConnection } from './connection.js';
@@ -10,6 +11,7 @@ import './news.js';
 import { isPanel } from './panel.js';
 import './pokes.js';
 import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';
+import './room-search.js';
 import { closeSession, getMyId, openSession } from './session.js';
 import { offerSignIn, showSignInNotice } from './sign-in.js';
 import { isView, showView } from './views.js';

@@ -1,9 +1,11 @@
-// A new room: while this form is open, a click on people in the lists takes them in.
+// A new room, or more people for an old one: while this form is open, a click on people in the lists takes them in.
 
+import { showList } from './lists.js';
 import { findPerson, makeAvatar } from './people.js';
-import { askByName, explain } from './program.js';
-import { openRoom } from './room.js';
+import { ask, askByName, explain } from './program.js';
+import { closeRoom, openRoom } from './room.js';
 import { getMyId } from './session.js';
+import { nameRoom } from './texts.js';
 import { make, showPane } from './views.js';
 
 const form = document.querySelector('#new-room');
@@ -12,9 +14,19 @@ const name = document.querySelector('#new-room-name');
 const button = document.querySelector('#create-room');
 const notice = document.querySelector('#new-room-error');
 
+let room; // that they are invited to; none for a new one
+
+const isInvitation = () => room !== undefined;
+
 export const isChoosing = () => !form.hidden;
 
-export function chooseRoomMembers() {
+export function chooseRoomMembers(invitedTo) {
+  room = invitedTo;
+  closeRoom();
+  showList('everybody');
+  form.querySelector('h1').textContent = isInvitation() ? `‘${nameRoom(room)}’에 초대` : '새 대화';
+  button.textContent = isInvitation() ? '초대하기' : '대화 시작';
+  document.querySelector('#conferences').hidden = isInvitation();
   chosen.replaceChildren();
   name.value = '';
   update();
@@ -44,8 +56,15 @@ const getChosenIds = () => [...chosen.children].map(({ dataset }) => dataset.use
 function update() {
   const count = chosen.children.length;
   button.disabled = count === 0;
-  name.hidden = count < 2;
+  name.hidden = isInvitation() || count < 2;
   notice.textContent = '';
+}
+
+async function invite(userIds) {
+  const { channelCode, channelType } = room;
+  if (channelType === 'CONFERENCE') await ask('inviteConference', { channelCode, userIds });
+  else await ask('addChannelMember', { channelCode, users: userIds.map((userId) => ({ userId })) });
+  await openRoom(channelCode);
 }
 
 async function create(event) {
@@ -53,14 +72,15 @@ async function create(event) {
   const userIds = getChosenIds();
   button.disabled = true;
   try {
-    if (userIds.length === 1) await talkTo(userIds[0]);
+    if (isInvitation()) await invite(userIds);
+    else if (userIds.length === 1) await talkTo(userIds[0]);
     else {
       const { channelCode } = await askByName('createGroupChatRoom', { channelName: name.value.trim(), userIds });
       await openRoom(channelCode);
     }
   } catch (error) {
     update();
-    notice.textContent = explain(error, '대화방을 만들지 못했습니다.');
+    notice.textContent = explain(error, isInvitation() ? '초대하지 못했습니다.' : '대화방을 만들지 못했습니다.');
   }
 }
 

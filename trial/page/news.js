@@ -1,5 +1,6 @@
 // A colleague's chat that isn't read at once shows as a card in the corner of the screen, until it is.
 
+import { disappears } from './burning.js';
 import { isPanel } from './panel.js';
 import { onPush, tell } from './program.js';
 import { openRoom } from './room.js';
@@ -9,9 +10,11 @@ const AT_ONCE = 300; // ms
 
 const cards = new Map(); // timers by room
 
-onPush(['SendChatEvent'], ({ channelCode, sendUserId, sendUserName, contents }) => {
+onPush(['SendChatEvent'], (chat) => {
+  const { channelCode, sendUserId, sendUserName, contents } = chat;
   if (isPanel() || sendUserId === getMyId()) return; // the main window sees to it
-  const card = { type: 'chat', id: channelCode, userId: sendUserId, title: sendUserName ?? sendUserId, text: contents };
+  const text = disappears(chat) ? '🔥 사라지는 메시지' : contents;
+  const card = { type: 'chat', id: channelCode, userId: sendUserId, title: sendUserName ?? sendUserId, text };
   clearTimeout(cards.get(channelCode));
   cards.set(channelCode, setTimeout(tell, AT_ONCE, 'showNotification', card));
 });

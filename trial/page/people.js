@@ -3,10 +3,12 @@
 import { ask, onPush } from './program.js';
 import { make } from './views.js';
 
-const PRESENCES = ['오프라인', '온라인', '자리 비움', '다른 용무 중', '수업 중', '회의 중'];
+export const PRESENCES = ['오프라인', '온라인', '자리 비움', '다른 용무 중', '수업 중', '회의 중'];
 const HUES = [212, 168, 28, 262, 338, 190, 48, 300];
 
 const presences = new Map(); // by user id
+
+export const getPresence = (userId) => presences.get(userId) ?? 0;
 
 // The program gives some people with their details apart.
 export const flatten = ({ userInfo, ...user }) => ({ ...userInfo, ...user });
@@ -35,7 +37,7 @@ export function makePresence(userId) {
 }
 
 function showPresence(dot) {
-  dot.dataset.presence = presences.get(dot.dataset.presenceOf) ?? 0;
+  dot.dataset.presence = getPresence(dot.dataset.presenceOf);
   dot.title = PRESENCES[dot.dataset.presence] ?? '';
   return dot;
 }

@@ -4,7 +4,9 @@ import { makeGroupChooser } from './favourites.js';
 import { describeRole, flatten, makeAvatar } from './people.js';
 import { writeMessage } from './messages.js';
 import { talkTo } from './new-room.js';
+import { makeMobileField, makeStatusFields } from './own-profile.js';
 import { ask, explain, onPush } from './program.js';
+import { makeRetentionForm } from './retention.js';
 import { getMyId } from './session.js';
 import { make, makeButton, showPane } from './views.js';
 
@@ -37,17 +39,22 @@ export function showGreeting({ userName }) {
 }
 
 onPush(['OrgUserEvent'], ({ userId }) => {
-  if (userId === chosenId && !profile.hidden) showProfile(userId);
+  // One's own fields know what was typed into them.
+  if (userId === chosenId && userId !== getMyId() && !profile.hidden) showProfile(userId);
 });
 
 function describe(person) {
-  const facts = Object.entries(FACTS).filter(([key]) => person[key]);
+  const isMe = person.userId === getMyId();
+  const facts = Object.entries(FACTS).filter(([key]) => isMe || person[key]);
   return [
     makeAvatar(person),
     make('h1', {}, person.userName),
     make('p', { className: 'intro' }, describeRole(person)),
-    make('dl', {}, ...facts.map(([key, name]) => make('div', {}, make('dt', {}, name), make('dd', {}, person[key])))),
-    ...(person.userId === getMyId() ? [] : [
+    ...(isMe ? makeStatusFields(person) : [make('p', { className: 'status-message' }, person.statusMsg ?? '')]),
+    make('dl', {}, ...facts.map(([key, name]) => (
+      make('div', {}, make('dt', {}, name), make('dd', {}, isMe && key === 'mobile' ? makeMobileField(person) : person[key]))
+    ))),
+    ...(isMe ? [makeRetentionForm()] : [
       makeGroupChooser(person),
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),

@@ -1,7 +1,8 @@
 // The open room: its chats, more of them while one scrolls, and what arrives meanwhile. "roomchange" tells the rest of
 // the page when another one is open, or none.
 
-import { clearChats, getFirstCode, getLastCode, markFirstUnread, showChat, showUnread } from './chats.js';
+import { clearChats, findChat, getFirstCode, getLastCode, markFirstUnread, showChat, showUnread } from './chats.js';
+import { showPins } from './pins.js';
 import { ask, onEvent, onPush, tell } from './program.js';
 import { getMyId } from './session.js';
 import { nameRoom } from './texts.js';
@@ -52,6 +53,7 @@ export function leaveRoom(channelCode) {
 function describe(channel) {
   title.textContent = nameRoom(channel);
   memberCount.textContent = channel.memberCount > 2 ? channel.memberCount : '';
+  showPins(channel.additional);
   room.offsets = new Map(channel.channelMemberList.map(({ userId, offsetDate }) => [userId, offsetDate]));
 }
 
@@ -90,8 +92,34 @@ async function load(action, details) {
   opened.isLoading = false;
 }
 
+// Scrolls to it, wherever in the history it is.
+export async function goToChat(chatCode) {
+  const opened = room;
+  if (!findChat(chatCode)) {
+    opened.isLoading = true;
+    const around = await ask('getChatAround', { channelCode: opened.channelCode, chatCode });
+    if (room !== opened) return;
+    opened.isLoading = false;
+    if (!around.found) return;
+    clearChats();
+    add(around);
+  }
+  isFollowing = false;
+  const chat = findChat(chatCode);
+  chat.scrollIntoView({ block: 'center' });
+  chat.classList.add('found');
+}
+
+// Something of this chat is different now.
+export async function refreshChat({ channelCode, chatCode }) {
+  const opened = room;
+  if (channelCode !== opened?.channelCode || !findChat(chatCode)) return;
+  const { chats } = await ask('getChatAround', { channelCode, chatCode, before: 1, after: 1 });
+  if (room === opened && findChat(chatCode)) add({ chats: chats.filter((chat) => chat.chatCode === chatCode) });
+}
+
 // Synchronised chats raise no event of their own, and may lie between those that are shown.
-async function reload() {
+export async function reloadRoom() {
   const opened = room;
   if (!opened) return;
   if (!getFirstCode()) {
@@ -118,7 +146,11 @@ async function reload() {
 }
 
 function onNewChat(chat) {
-  if (chat.channelCode !== room?.channelCode || room.hasMoreAfter) return;
+  if (chat.channelCode !== room?.channelCode) return;
+  if (room.hasMoreAfter) {
+    if (chat.sendUserId === getMyId()) openRoom(chat.channelCode); // back from an old one
+    return;
+  }
   const wasAtEnd = isAtEnd();
   room.offsets.set(chat.sendUserId, chat.sendDate); // who writes has read
   add({ chats: [chat] });
@@ -130,6 +162,10 @@ function onRead({ channelCode, readUserId, readDate }) {
   if (channelCode !== room?.channelCode || !readDate) return;
   room.offsets.set(readUserId, Math.max(readDate, room.offsets.get(readUserId) ?? 0));
   showUnread(room.offsets);
+}
+
+function onPurged({ cutoff }) {
+  if (scroller.querySelector('.chat')?.dataset.sendDate < cutoff.chat) openRoom(room.channelCode);
 }
 
 function markRead() {
@@ -145,8 +181,11 @@ observer.observe(scroller.firstElementChild);
 
 scroller.addEventListener('scroll', loadMore);
 window.addEventListener('focus', markRead);
-onEvent('channelReady', reload);
-onEvent('chatReady', reload);
+onEvent('channelReady', reloadRoom);
+onEvent('chatReady', reloadRoom);
 onPush(['SendChatEvent'], onNewChat);
 onPush(['ReadChatEvent'], onRead);
-onPush(['DeleteChatEvent', 'ModChatEvent', 'AddChannelMemberEvent', 'RemoveChannelMemberEvent'], reload);
+onPush(['ReactionChatEvent', 'VoteEvent', 'CloseVoteEvent'], refreshChat);
+onPush(['localRetentionPurged'], onPurged);
+onPush(['DeleteChatEvent', 'ModChatEvent', 'ChatBurnDeadlineEvent', 'PinEvent', 'UnpinEvent', 'AddChannelMemberEvent',
+  'RemoveChannelMemberEvent', 'SetChannelEvent'], reloadRoom);

@@ -1,4 +1,4 @@
-// The list of rooms: favourites first, and then the one with the latest chat.
+// The list of rooms: first those that one has pinned there, then the favourites, then the one with the latest chat.
 
 import { changeFavourites } from './favourites.js';
 import { makeAvatar } from './people.js';
@@ -14,16 +14,18 @@ const star = document.querySelector('#favourite-room');
 const FAVOURITE = 4; // in a room's "state"
 const PAUSE = 1000; // ms between two requests for the list, which may be long
 
+let rooms = [];
 let refresh = 0;
 let nextLoad = 0;
 
-const isOpenRoomFavourite = () => list.querySelector('.favourite[aria-current]') !== null;
+// What the list says of the open room: nothing while it isn't in there.
+export const getListedRoom = () => rooms.find(({ channelCode }) => channelCode === getOpenRoom()) ?? {};
 
 function markOpenRoom() {
   for (const line of list.querySelectorAll('.line')) {
     line.toggleAttribute('aria-current', line.dataset.channelCode === getOpenRoom());
   }
-  star.setAttribute('aria-pressed', isOpenRoomFavourite());
+  star.setAttribute('aria-pressed', isFavourite(getListedRoom()));
 }
 
 // Soon, and once for all that happens at the same time.
@@ -36,7 +38,6 @@ export async function loadRooms() {
   nextLoad = performance.now() + PAUSE;
   const { channels: summaries } = await ask('getChannelSummaries');
   const unread = new Map(summaries.map(({ channelCode, unreadCount }) => [channelCode, unreadCount]));
-  let rooms;
   try {
     rooms = (await ask('getChannelList')).channels;
   } catch {
@@ -50,6 +51,7 @@ export async function loadRooms() {
 }
 
 export function clearRooms() {
+  rooms = [];
   forgetRefresh();
   clearList(list);
 }
@@ -62,24 +64,27 @@ function forgetRefresh() {
 const isFavourite = ({ state }) => (state & FAVOURITE) !== 0;
 
 function compareRooms(one, other) {
-  return isFavourite(other) - isFavourite(one) || other.lastChatDate - one.lastChatDate;
+  return other.pinnedDate - one.pinnedDate || isFavourite(other) - isFavourite(one) || other.lastChatDate - one.lastChatDate;
 }
 
 function makeRoomLine(room) {
   const name = nameRoom(room);
   const others = room.channelMemberList.filter(({ userId }) => userId !== getMyId());
   const news = room.unreadCount > 0 ? [make('span', { className: 'badge' }, room.unreadCount > 999 ? '999+' : room.unreadCount)] : [];
-  return make('button', { className: isFavourite(room) ? 'line room favourite' : 'line room', data: { channelCode: room.channelCode } },
+  const line = make('button', { className: 'line room', data: { channelCode: room.channelCode } },
     others.length === 1 ? makeAvatar(others[0]) : make('span', { className: 'avatar group', ariaHidden: 'true' }, room.memberCount),
     make('span', { className: 'name' }, name),
     make('span', { className: 'date' }, formatNews(room.lastChatDate)),
     make('span', { className: 'role' }, room.lastChat),
     ...news);
+  line.classList.toggle('favourite', isFavourite(room));
+  line.classList.toggle('pinned', room.pinnedDate > 0);
+  return line;
 }
 
 document.addEventListener('roomchange', markOpenRoom);
 document.addEventListener('favouriteschange', refreshRooms);
 star.addEventListener('click', () => {
   const channelName = document.querySelector('#room-name').textContent;
-  changeFavourites(isOpenRoomFavourite() ? 'removeChannelFavorite' : 'addChannelFavorite', { channelCode: getOpenRoom(), channelName });
+  changeFavourites(isFavourite(getListedRoom()) ? 'removeChannelFavorite' : 'addChannelFavorite', { channelCode: getOpenRoom(), channelName });
 });

@@ -339,7 +339,10 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "dragOutChat",         "syncMessage",        "getMessageDetail",
                                    "getMessageCounts",    "syncNoti",           "getNotiCounts",
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
-                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat"}) {
+                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
+                                   "setChannelPin",       "searchChatMessages", "deleteChatLocal",
+                                   "pinMessage",          "unpinMessage",       "setUserConfig",
+                                   "changeStatus",        "updateProfile"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

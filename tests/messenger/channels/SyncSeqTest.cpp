@@ -157,6 +157,24 @@ TEST_F(ChannelSyncSeq, FollowsWhatTheEngineHasStored) {
     EXPECT_EQ(GetStoredRooms(), "a b new ");
 }
 
+TEST_F(ChannelSyncSeq, LearnsWhoIsInARoomThatHasTakenTheUserInEvenAtTheSecondTry) {
+    BringRoomList();
+    StoreRoom("b");
+    ASSERT_TRUE(GetChatDB().MarkRosterPending("b"));
+    SyncSeqAfter after;
+    after.affectedRooms = {"b"};
+    Apply(after);
+    servers.Fail("GetChannelInfo");
+    Wait(30s);
+    Answer("GetChannelInfo", R"({"channel":{"channelCode":"b","memberCount":2,
+                                 "channelMemberList":[{"userId":"me"},{"userId":"kim"}]}})");
+    EXPECT_EQ(handler->GetChannelMemberCount("b"), 2);
+
+    after.affectedRooms = {"a"};
+    Apply(after);
+    EXPECT_FALSE(servers.IsWaiting("GetChannelInfo"));
+}
+
 // ---- When the engine gives the rooms up
 
 TEST_F(ChannelSyncSeq, ReceivesEverythingAnewWhileOldAnswersStillArrive) {

@@ -47,6 +47,17 @@ TEST(FileFolders, ReceivedFilesNeverReplaceEachOtherNorLeaveTheirFolder) {
     EXPECT_EQ(MoveToFreeName(MakeFile(root.filePath("part"), "x"), "", "x"), "");
 }
 
+TEST(FileFolders, AFileFromAnotherDiskReplacesNoneEither) {
+    const QTemporaryDir root;
+    const QTemporaryDir inMemory("/dev/shm/XXXXXX");
+    for (const QString landed : {"x", "x (2)"}) {
+        const QString path = MakeFile(inMemory.filePath("part"), landed.toUtf8());
+        EXPECT_EQ(MoveToFreeName(path, root.path(), "x"), root.filePath(landed));
+        EXPECT_FALSE(QFile::exists(path));
+        EXPECT_EQ(QFileInfo(root.filePath(landed)).size(), landed.size());
+    }
+}
+
 TEST(FileFolders, WritesOnlyWholeBase64) {
     const QTemporaryDir root;
     const QString path = root.filePath("file");

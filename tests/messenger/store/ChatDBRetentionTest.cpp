@@ -43,12 +43,10 @@ TEST_F(ChatDBRetentionTest, DeletesTheOldestFirstAndEndsWithTheRoomsNewState) {
     EXPECT_FALSE(room.lastBatchDone);
     EXPECT_EQ(Select("lastChatContents", "channels"), "last ");
 
-    EXPECT_EQ(Purge(400, All, 2), 1);
+    EXPECT_EQ(Purge(400, All, 1), 1);
     EXPECT_EQ(Chats(), "0 100 400 ");
-    EXPECT_TRUE(room.lastBatchDone);
-    EXPECT_EQ(room.lastChat["lastChat"], "text of 400");
-    EXPECT_EQ(Select("lastChatContents", "channels"), "text of 400 ");
-    EXPECT_EQ(room.unreadCount, 1);
+    EXPECT_TRUE(room.lastBatchDone) << "a full batch may be the last one: none may follow it";
+    EXPECT_EQ(Select("lastChatContents || ', unread ' || unreadCount", "channels"), "text of 400, unread 1 ");
     EXPECT_EQ(room.stats.count, 3);
     EXPECT_EQ(room.stats.oldest, 100);
     EXPECT_EQ(room.stats.newest, 300);
@@ -76,20 +74,16 @@ TEST_F(ChatDBRetentionTest, TakesThePinsOfDeletedChatsAlong) {
         R"({"localPins":["100","300"],"pinnedMessages":[{"chatCode":"200"},{"chatCode":"300"},7],"z":1})";
     store->SetChannelAdditional("room", ParseJsonUtf8(pinned));
     EXPECT_EQ(Purge(100), 0);
-    EXPECT_FALSE(room.additionalChanged);
 
     EXPECT_EQ(Purge(300), 2);
     EXPECT_EQ(room.unpinned, 2);
-    EXPECT_TRUE(room.additionalChanged);
-    EXPECT_EQ(JsonToUtf8(room.additional),
+    EXPECT_EQ(JsonToUtf8(store->GetChannelAdditional("room")),
               R"({"localPins":["300"],"pinnedMessages":[{"chatCode":"300"},7],"z":1})");
-    EXPECT_EQ(store->GetChannelAdditional("room"), room.additional);
 }
 
 TEST_F(ChatDBRetentionTest, LeavesNoTraceOfABatchThatFails) {
     AddRoom("room", "GROUP");
     AddChat("room", 100);
-    store->SetChannelAdditional("room", ParseJsonUtf8(R"({"localPins":["100"]})"));
     BreakWrites("channels", "UPDATE");
     EXPECT_EQ(Purge(200), -1);
     MendWrites();

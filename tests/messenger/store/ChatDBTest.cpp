@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/ServerClock.h"
 #include "platform/ManualClock.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
@@ -208,6 +209,14 @@ TEST_F(ChatDBTest, ErasesADisappearingChatAtItsEarliestDeadlineByThisMachinesClo
     EXPECT_EQ(gone["reason"], "SELF_DESTRUCT");
     EXPECT_FALSE(gone.isMember("burn"));
     EXPECT_EQ(Read("c2")["contents"], "text of c2");
+}
+
+// The server keeps a list of what was sent, with the time at which it was.
+TEST_F(ChatDBTest, ErasesAChatInTimeThatComesLate) {
+    SetServerClock(kNow + 7000);
+    Store(BurnChat("c1", R"({"burn":{"hardDeadline":1800000010000,"serverTime":1800000000000}})"));
+    ResetServerClock();
+    EXPECT_EQ(store->GetNextBurnDeadline(), 3000);
 }
 
 TEST_F(ChatDBTest, KeepsAnErasedChatErased) {

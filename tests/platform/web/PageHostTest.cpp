@@ -22,12 +22,12 @@ TEST_F(PageHostTest, ThePageAndTheProgramTalk) {
     server_.Serve("page", R"html(<script>
         chrome.webview.addEventListener('message', e => chrome.webview.postMessage('heard ' + e.data.text));
         chrome.webview.postMessage({kind: 'no text'});
-        chrome.webview.postMessage('hello');
+        chrome.webview.postMessage('{"a":"\\"hello\\""}');
     </script>)html");
     Load("page");
     page_->PostJson(R"({"text":"100%1 한글"})");
     ASSERT_TRUE(WaitUntil([&] { return messages_.size() == 2; }));
-    EXPECT_THAT(messages_, ElementsAre("hello", "heard 100%1 한글"));
+    EXPECT_THAT(messages_, ElementsAre(R"({"a":"\"hello\""})", "heard 100%1 한글"));
 
     page_->PostJson("(window.ran = true)");
     EXPECT_EQ(LookInto("typeof ran"), "undefined") << "only data is posted, never code";

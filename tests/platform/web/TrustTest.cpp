@@ -20,7 +20,7 @@ constexpr char kForeignPage[] = R"html(<script>
     function speak() {
         transport.send(JSON.stringify({type: 3, id: 1}));
         transport.send(JSON.stringify(
-            {type: 6, id: 2, object: 'inbox', method: 'Post', args: ['from a foreign page']}));
+            {type: 6, id: 2, object: 'inbox', method: 'Post', args: [['from a foreign page']]}));
     }
     speak();
     window.addEventListener('pagehide', speak);

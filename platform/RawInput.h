@@ -1,0 +1,31 @@
+// Hears every key, button and movement of the mouse, in whatever program and also while a menu or the
+// screen's lock has them all. Only for this folder. Whoever has one asks it every second: until then, the X
+// server keeps what it has to tell. UI thread.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+struct xcb_connection_t;
+
+class RawInput {
+public:
+    // From here on it counts: somebody is there now.
+    RawInput();
+
+    // Since the last input. Nothing when the X server doesn't tell of it.
+    std::optional<std::chrono::milliseconds> GetIdleTime();
+
+private:
+    void Subscribe();
+    void ReadInput();
+
+    struct Disconnect {
+        void operator()(xcb_connection_t* connection) const;
+    };
+    std::unique_ptr<xcb_connection_t, Disconnect> connection_;  // none without such a server
+    int64_t lastInputMs_;
+    int64_t lastReadMs_;
+};

@@ -1,0 +1,112 @@
+import os
+
+import processes
+from fixture import EndToEndTest
+from installation import Installation
+
+ROOM = "r2"  # that of the first two people
+
+
+class ChatChanges(EndToEndTest):
+    """What people do with the messages of a room, on their pages."""
+
+    def setUp(self):
+        super().setUp()
+        self.room = self.organisation.rooms.by_code[ROOM]
+
+    def open_room(self, login_id, installation=None):
+        messenger = self.start_messenger(installation=installation)
+        page = self.keep(messenger.page())
+        page.sign_in(login_id)
+        page.wait_for_view("main")
+        page.click_when_there(f"#rooms [data-channel-code={ROOM}]")
+        page.wait_for("document.querySelector('#chats .chat') != null")
+        return messenger, page
+
+    def open_menu(self, page, chat):
+        page.click(f"{select(chat)} .open-menu")
+        page.wait_for("document.querySelector('#chat-menu').open")
+
+    def choose(self, page, chat, action):
+        self.open_menu(page, chat)
+        page.click(f"#chat-menu .{action}")
+
+    def test_appear_on_the_other_screen_and_stand_after_a_restart(self):
+        other = Installation(self.folder / "duri", os.environ["MORVANE_BUILD"], self.organisation)
+        (messenger, hana), (_, duri) = self.open_room("hana"), self.open_room("duri", other)
+        first, mine = self.room.chats[-3], next(chat for chat in self.room.chats[::-1] if chat["sendUserId"] == "u1")
+
+        self.open_menu(hana, first)
+        hana.click("#chat-menu .quick button")
+        duri.wait_for(f"document.querySelector('{select(first)} .reactions').innerText == '👍 1'")
+        duri.click(f"{select(first)} .reactions button")
+        hana.wait_for(f"document.querySelector('{select(first)} .reactions').innerText == '👍 2'")
+        self.choose(hana, first, "ask-for-vote")
+        duri.click_when_there("#chats .vote button")
+        self.choose(duri, first, "pin")
+        hana.wait_for("document.querySelector('#pins button') != null")
+        self.choose(hana, mine, "delete")
+
+        def check(page):
+            vote = select(self.room.chats[-1])
+            page.wait_for(f"document.querySelector('{select(first)} .reactions').innerText == '👍 2'")
+            page.wait_for(f"document.querySelector('{vote} .vote').innerText.includes('1명 참여')")
+            page.wait_for(f"document.querySelector('#pins').innerText == {first['contents']!r}")
+            page.wait_for(f"document.querySelector('{select(mine)} .deleted') != null")
+
+        check(hana)
+        check(duri)
+        self.assertEqual(messenger.stop(), 0)
+        self.organisation.faults = {"rest": {"/api/comm/sync": 503}}
+        check(self.open_room("hana")[1])
+
+    def test_a_search_by_initial_consonants_leads_to_an_old_message(self):
+        old = self.organisation.rooms.by_code[ROOM].chats[0]
+        old["contents"] = "<b>창립</b> 기념일 축하합니다"
+        _, page = self.open_room("hana")
+        page.wait_for(f"document.querySelector('{select(old)}') == null")
+        page.click("#search-room")
+        page.type("ㅊㄹ ㄱㄴㅇ")
+        page.click_when_there(f'#room-search [data-chat-code="{old["chatCode"]}"]')
+        page.wait_for(f"document.querySelector('{select(old)}.found') != null")
+        self.assertEqual(page.run("document.querySelectorAll('#room-search .hit').length"), 1)
+
+
+class WhileAway:
+    """Colleagues change chats while the program isn't there."""
+
+    def test_nothing_that_colleagues_do_is_missed(self):
+        room, changes = self.organisation.rooms.by_code[ROOM], self.organisation.chat_changes
+        vote = self.organisation.rooms.send(
+            room, "u2", "📊 점심?", additional={"vote": {"options": ["김밥", "국수"], "votes": {}}})
+        theirs = [chat for chat in room.chats if chat["sendUserId"] == "u2"]
+        messenger = self.start_messenger()
+        self.sign_in_and_catch_up(messenger)
+        self.assertEqual(messenger.stop(), 0)
+
+        changes.react(room, theirs[-2], "u2", "👍")
+        changes.vote(room, vote, "u2", 1)
+        changes.close_vote(room, vote, "u2")
+        changes.pin(room, theirs[-2], "u2")
+        changes.delete(room, theirs[-3], "u2")
+
+        page = self.sign_in_and_catch_up(self.start_messenger())
+        chats = {chat["chatCode"]: chat for chat in page.answer("getChatList", channelCode=ROOM)["chats"]}
+        self.assertEqual(chats[theirs[-2]["chatCode"]]["additional"], {"reactions": {"👍": ["u2"]}})
+        self.assertEqual(chats[vote["chatCode"]]["additional"]["vote"],
+                         {"options": ["김밥", "국수"], "votes": {"1": ["u2"]}, "closed": True})
+        self.assertEqual(chats[theirs[-3]["chatCode"]]["state"], -1)
+        pins = page.answer("getChannel", channelCode=ROOM)["additional"]["pinnedMessages"]
+        self.assertEqual([pin["chatCode"] for pin in pins], [theirs[-2]["chatCode"]])
+
+
+class WhileAwayTheOrdinaryWay(WhileAway, EndToEndTest):
+    pass
+
+
+class WhileAwayWithNumberedChanges(WhileAway, EndToEndTest):
+    organisation_options = {"numbered": True}
+
+
+def select(chat):
+    return f'#chats [data-chat-code="{chat["chatCode"]}"]'

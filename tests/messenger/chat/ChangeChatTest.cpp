@@ -1,0 +1,185 @@
+// What the user does with chats that are there.
+
+#include "messenger/common/ServerClock.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/page/BurnCaptureGuard.h"
+#include "tests/messenger/chat/ChatFixture.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// In the room "r", "c1" was sent at 100 and "c2" at 200.
+class ChangeChat : public ChatFixture {
+protected:
+    ChangeChat() {
+        MakeRoom("r");
+        PushChat("c1", 100);
+        PushChat("c2", 200);
+    }
+    ~ChangeChat() override { CBurnCaptureGuard::Instance().ReleaseAll(); }
+
+    void PushChat(const std::string& code, int sendDate) {
+        Push(KelPush::SendChatEvent, R"({"channelCode":"r","sendUserId":"kim","chatCode":")" + code +
+                                         R"(","contents":")" + code + R"(","sendDate":)" +
+                                         std::to_string(sendDate) + "}");
+    }
+    static std::string StoredStates() { return SelectValues(Store(), "chatCode || ' ' || state", "chats"); }
+    std::string CachedPins(const char* member) {
+        return JsonToUtf8(JsonGetMember(JsonGetMember(*channelCache.Find("r"), "additional"), member));
+    }
+};
+
+TEST_F(ChangeChat, DeletesForEverybodyOnceTheServerHas) {
+    CBurnCaptureGuard::Instance().Acquire("r", "c1", 1000);
+    const std::string request = R"({"action":"deleteChat","channelCode":"r","chatCode":"c1"})";
+    for (const auto& [answer, status] : {std::pair(R"({"errorCode":7,"errorMessage":"늦음"})", 200),
+                                         std::pair("<html>", 200), std::pair("", 0)}) {
+        Ask(&CChatHandler::deleteChat, request);
+        EXPECT_THAT(servers.TakeAsked(),
+                    ElementsAre(R"(DeleteChat {"channelCode":"r","chatCode":"c1","deleteUserId":"me",)"
+                                R"("deviceType":"PC"})"));
+        Answer("DeleteChat", answer, status);
+        EXPECT_THAT(TakeHeard(), ElementsAre(testing::StartsWith("_1Reject(")));
+    }
+    EXPECT_EQ(StoredStates(), "c1 0 c2 0 ");
+    EXPECT_TRUE(CBurnCaptureGuard::Instance().IsActive());
+
+    SetServerClock(5000);
+    Ask(&CChatHandler::deleteChat, request);
+    Answer("DeleteChat", "{}");
+    ResetServerClock();
+    EXPECT_EQ(StoredStates(), "c1 -1 c2 0 ");
+    EXPECT_FALSE(CBurnCaptureGuard::Instance().IsActive());
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(
+            R"(DeleteChatEvent {"channelCode":"r","chatCode":"c1","deleteDate":5000,"deleteUserId":"me",)"
+            R"("sendDate":100,"state":-1})",
+            R"(_1Resolve({"errorCode":0}))"));
+}
+
+TEST_F(ChangeChat, DeletesHereAloneAndShowsTheChatBefore) {
+    CBurnCaptureGuard::Instance().Acquire("r", "c2", 1000);
+    const auto remove = [this](const std::string& code) {
+        Ask(&CChatHandler::deleteChatLocal, R"({"channelCode":"r","chatCode":")" + code + R"("})",
+            "deleteChatLocal");
+    };
+    const std::string done = R"(_deleteChatLocalResolve({"errorCode":0}))";
+    PushChat("c3", 300);
+    remove("c2");
+    EXPECT_THAT(TakeHeard(), ElementsAre(done));
+    EXPECT_FALSE(CBurnCaptureGuard::Instance().IsActive());
+    remove("c3");
+    EXPECT_THAT(TakeHeard(), ElementsAre(done, R"(DeleteChatLocalEvent {"channelCode":"r","lastChat":"c1",)"
+                                               R"("lastChatDate":100,"lastChatState":0,"lastChatType":0})"));
+    EXPECT_EQ(CachedRoom("r") + ", " + StoredRoom("r"), "c1 @100 unread 0, c1 @100 unread 0");
+    BreakWrites(Store(), "chats", "DELETE");
+    remove("c1");
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(R"(_1Reject({"errorCode":-2,"errorMessage":"local chat update failed"}))"));
+    MendWrites(Store());
+    remove("c1");
+    EXPECT_EQ(CachedRoom("r") + ", " + StoredRoom("r"), " @0 unread 0,  @0 unread 0");
+    EXPECT_EQ(StoredChats(), "");
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+}
+
+TEST_F(ChangeChat, ShowsAChatThatComesWhileTheLastOneIsDeletedHere) {
+    chats.deleteChatLocal({}, ParseJsonUtf8(R"({"channelCode":"r","chatCode":"c2"})"));
+    PushChat("c3", 300);
+    EXPECT_EQ(CachedRoom("r") + ", " + StoredRoom("r"), "c3 @300 unread 0, c3 @300 unread 0");
+}
+
+TEST_F(ChangeChat, KeepsTheReactionsAndVotesThatTheServerAnswers) {
+    const std::string chat = R"("channelCode":"r","chatCode":"c1")";
+    const std::string asked = R"({"_callbackId":"1",)" + chat;
+    Ask(&CChatHandler::toggleReaction, R"({"action":"toggleReaction","_callbackId":"1",)" + chat + "}");
+    EXPECT_THAT(servers.TakeAsked(),
+                ElementsAre("ReactionChat " + asked + R"(,"deviceType":"PC","userId":"me"})"));
+    Answer("ReactionChat", R"({"errorCode":0,"reactions":{"👍":["me"]}})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":0,"reactions":{"👍":["me"]}}))"));
+
+    Ask(&CChatHandler::toggleVote, "{" + chat + R"(,"userId":"kim"})");
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre("ToggleVote {" + chat + R"(,"userId":"kim"})"));
+    Answer("ToggleVote", R"({"vote":1})");
+    Ask(&CChatHandler::closeVote, "{" + chat + "}");
+    Answer("CloseVote", R"({"vote":2})");
+    Ask(&CChatHandler::toggleVote, "{" + chat + "}");
+    Answer("ToggleVote", "{}");
+    Ask(&CChatHandler::toggleVote, "{" + chat + "}");
+    Answer("ToggleVote", R"({"errorCode":3,"vote":4})");
+    EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me"]},"vote":2})");
+}
+
+// The line may be faster than the answer.
+TEST_F(ChangeChat, KeepsAReactionThatComesBeforeTheServerHasAnsweredTheSender) {
+    Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":"c3","additional":{"vote":{}}})");
+    PushChat("c3", 300);
+    Push(KelPush::ReactionChatEvent, R"({"channelCode":"r","chatCode":"c3","reactions":{"👍":["kim"]}})");
+    Answer("SendChat", R"({"chatCode":"c3","dateTime":300})");
+    EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c3")), R"({"reactions":{"👍":["kim"]}})");
+}
+
+TEST_F(ChangeChat, NeverComplainsThatNobodySeesTheUserWriting) {
+    Ask(&CChatHandler::typingChat, R"({"action":"typingChat","channelCode":"r"})");
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(R"(TypingChat {"channelCode":"r"})"));
+    Answer("TypingChat", R"({"errorCode":5})");
+    servers.LoseConnection();
+    Ask(&CChatHandler::typingChat, "{}");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":5}))", R"(_1Resolve({"errorCode":0}))"));
+}
+
+TEST_F(ChangeChat, PinsForEverybody) {
+    Ask(&CChatHandler::pinMessage,
+        R"({"action":"pinMessage","channelCode":"r","chatCode":"c1","scope":"Me"})");
+    Answer("PinMessage", R"({"pinnedMessages":[{"chatCode":"c1"}]})");
+    EXPECT_EQ(CachedPins("pinnedMessages"), R"([{"chatCode":"c1"}])");
+    Ask(&CChatHandler::unpinMessage, R"({"action":"unpinMessage","channelCode":"r","chatCode":"c1"})");
+    EXPECT_THAT(servers.TakeAsked(),
+                ElementsAre(R"(PinMessage {"channelCode":"r","chatCode":"c1","userId":"me"})",
+                            R"(UnpinMessage {"channelCode":"r","chatCode":"c1"})"));
+    Answer("UnpinMessage", "{}");  // without the new state, the old one stays
+    EXPECT_EQ(JsonToUtf8(Store().GetChannelAdditional("r")), R"({"pinnedMessages":[{"chatCode":"c1"}]})");
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(R"(_1Resolve({"pinnedMessages":[{"chatCode":"c1"}]}))", "_1Resolve({})"));
+}
+
+TEST_F(ChangeChat, PinsForTheUserAloneWithoutAskingTheServer) {
+    const auto change = [this](Command command, const std::string& code) {
+        (chats.*command)({}, ParseJsonUtf8(R"({"channelCode":"r","scope":"me","contents":"글","chatCode":")" +
+                                           code + R"("})"));
+    };
+    const auto codes = [](const Json::Value& pins) {
+        std::string text;
+        for (const Json::Value& pin : pins) {
+            text += (pin.isString() ? pin.asString() : JsonGetString(pin, "chatCode")) + " ";
+        }
+        return text;
+    };
+    Store().SetChannelAdditional("r", ParseJsonUtf8(R"({"topic":"가을","localPins":["c0",7]})"));
+    for (const char* code : {"c1", "c2", "c0", "c1"}) change(&CChatHandler::pinMessage, code);
+    SettleDbJobs();
+    const Json::Value pins = Store().GetChannelAdditional("r")["localPins"];
+    EXPECT_EQ(codes(pins), "c0  c1 c2 ");
+    EXPECT_EQ(pins[2]["contents"], "글");
+    EXPECT_GT(pins[2]["pinnedDate"].asInt64(), 0);
+
+    change(&CChatHandler::unpinMessage, "c0");
+    change(&CChatHandler::unpinMessage, "c9");
+    change(&CChatHandler::unpinMessage, "c2");
+    SettleDbJobs();
+    const Json::Value additional = Store().GetChannelAdditional("r");
+    EXPECT_EQ(codes(additional["localPins"]), " c1 ");
+    EXPECT_EQ(additional["topic"], "가을");
+    EXPECT_EQ(CachedPins("localPins"), JsonToUtf8(additional["localPins"]));
+    EXPECT_EQ(TakeAnswer()["localPins"], additional["localPins"]);
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+}
+
+TEST_F(ChangeChat, PinsNoTextThatDisappears) {
+    Push(KelPush::SendChatEvent,
+         R"({"channelCode":"r","chatCode":"c3","chatType":32769,"contents":"비밀","sendDate":300})");
+    Ask(&CChatHandler::pinMessage, R"({"channelCode":"r","chatCode":"c3","scope":"me","contents":"비밀"})");
+    const Json::Value pins = Store().GetChannelAdditional("r")["localPins"];
+    EXPECT_EQ(pins[0]["contents"], "🔥 자동 삭제 메시지");
+}

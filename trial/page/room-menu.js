@@ -1,0 +1,50 @@
+// What one can do with the open room beside talking there.
+
+import { makeNameInput, openDialog } from './dialog.js';
+import { chooseRoomMembers } from './new-room.js';
+import { ask } from './program.js';
+import { getOpenRoom, reloadRoom } from './room.js';
+import { getListedRoom, refreshRooms } from './rooms.js';
+import { nameRoom } from './texts.js';
+
+const TOO_MANY_PINS = -10;
+
+const menu = document.querySelector('#room-menu');
+const pin = document.querySelector('#pin-room');
+const notice = document.querySelector('#lists-error');
+const code = document.querySelector('#conference-code');
+
+const isPinned = () => getListedRoom().pinnedDate > 0;
+
+// A direct conversation stays as it is, and others come only to a conference by themselves.
+function showActions() {
+  const { channelCode, channelType = 'DM' } = getListedRoom();
+  pin.textContent = isPinned() ? '고정 해제' : '목록 맨 위에 고정';
+  for (const id of ['invite', 'rename-room']) document.getElementById(id).hidden = channelType === 'DM';
+  code.hidden = channelType !== 'CONFERENCE';
+  code.textContent = `회의 코드 ${channelCode}`;
+}
+
+async function togglePin() {
+  const { errorCode, limit } = await ask('setChannelPin', { channelCode: getOpenRoom(), pinned: !isPinned() });
+  notice.textContent = errorCode === TOO_MANY_PINS ? `대화방은 ${limit}개까지 고정할 수 있습니다.` : '';
+  refreshRooms();
+}
+
+function rename() {
+  const channelCode = getOpenRoom();
+  openDialog('대화방 이름 바꾸기', { channelName: makeNameInput('대화방 이름', nameRoom(getListedRoom())) }, async (typed) => {
+    const answer = await ask('setChannelName', { channelCode, ...typed });
+    if (answer.errorCode) throw answer;
+    refreshRooms();
+    reloadRoom();
+  });
+}
+
+menu.addEventListener('toggle', showActions);
+document.addEventListener('click', ({ target }) => {
+  if (!target.closest('#room-menu summary, #conference-code')) menu.open = false;
+});
+pin.addEventListener('click', togglePin);
+document.querySelector('#rename-room').addEventListener('click', rename);
+document.querySelector('#invite').addEventListener('click', () => chooseRoomMembers(getListedRoom()));

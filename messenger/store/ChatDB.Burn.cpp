@@ -41,13 +41,13 @@ std::optional<int64_t> GetPresentSkew() {
 
 }  // namespace
 
-int64_t CChatDB::BurnDeadlines::GetLocalDeadline() const {
+int64_t CChatDB::BurnDeadlines::GetEarliest() const {
     const BurnColumns columns(*this);
     if (!columns.HasDeadline()) return 0;
     constexpr int64_t kNever = std::numeric_limits<int64_t>::max() / 2;  // any skew can be taken from it
     const int64_t earliest = std::min({kNever, columns.hard.value_or(kNever), columns.room.value_or(kNever),
                                        columns.expire.value_or(kNever)});
-    return earliest - columns.skew.value_or(0);
+    return IsServerClockValid() ? earliest : earliest - columns.skew.value_or(0);
 }
 
 bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode) {
@@ -88,17 +88,22 @@ void CChatDB::IndexBurnDeadlines() {
     Exec("CREATE INDEX IF NOT EXISTS idx_chats_burn ON chats(chatType) WHERE " + kHasDeadline);
 }
 
-std::optional<std::vector<CChatDB::BurnKey>> CChatDB::PurgeExpiredBurnChats() {
+std::optional<std::vector<CChatDB::BurnKey>> CChatDB::PurgeExpiredBurnChats(
+    const std::vector<ChatKey>& alsoExpired) {
     static const std::string kEraseExpired = kErase + kIsLive + " AND " + kHasDeadline + " AND " + kDeadline +
                                              " <= ?2 RETURNING channelCode, chatCode";
     std::vector<BurnKey> erased;
     const bool done = RunInTransaction([&] {
+        const int token = GetBatchToken();
+        for (const auto& [channelCode, chatCode] : alsoExpired) {
+            MergeBurnDeadlines(channelCode, chatCode, {.expire = 1});
+        }
         SqlStatement erase = Prepare(kEraseExpired);
         erase.BindAll(GetPresentSkew(), UnixMs());
         while (erase.NextRow()) {
             erased.push_back({std::string(erase.GetText(0)), std::string(erase.GetText(1))});
         }
-        return erase.IsComplete();
+        return erase.IsComplete() && token == GetBatchToken();
     });
     if (!done) return {};
     if (!erased.empty()) RequestCheckpoint();
@@ -110,6 +115,7 @@ int64_t CChatDB::GetNextBurnDeadline() {
     static const std::string kNext =
         "SELECT MIN(" + kDeadline + ") FROM chats WHERE " + kIsLive + " AND " + kHasDeadline;
     SqlStatement query = PrepareQuery(kNext);
-    if (!query.BindAll(GetPresentSkew()).NextRow() || query.IsNull(0)) return -1;
+    if (!query.BindAll(GetPresentSkew()).NextRow()) return 0;
+    if (query.IsNull(0)) return -1;
     return std::max<int64_t>(0, query.GetInt64(0) - UnixMs());
 }

@@ -172,7 +172,10 @@ void CBurnHandler::RunDeadlineSweep() {
     AskStore<CChatDB>(
         GetSession(),
         [onScreen = CBurnCaptureGuard::Instance().GetExpired(now)](CChatDB& store) {
-            return Sweep{store.PurgeExpiredBurnChats(onScreen), store.GetNextBurnDeadline()};
+            Sweep sweep{store.PurgeExpiredBurnChats(onScreen), store.GetNextBurnDeadline()};
+            // Somebody reads the store: its log still has what was erased.
+            if (store.CheckpointIfRequested()) sweep.untilNextMs = 0;
+            return sweep;
         },
         [this, now](const Sweep& sweep) { OnSweepDone(sweep, now); });
 }

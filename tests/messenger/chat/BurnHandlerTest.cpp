@@ -227,6 +227,19 @@ TEST_F(BurnHandler, ComesBackToAStoreThatCouldNotBeReadForAWhile) {
     EXPECT_EQ(StoredTexts(), "c1= ");
 }
 
+TEST_F(BurnHandler, ClearsTheStoresLogOnceNobodyReadsItAnyMore) {
+    burn.OnSessionStart();
+    StoreChat("c1", 100);
+    {
+        SqlStatement reading = Store().PrepareQuery("SELECT chatCode FROM chats");
+        ASSERT_TRUE(reading.NextRow());
+        Pass(150ms);
+        EXPECT_THAT(TakeHeard(), ElementsAre(SelfDestruct("c1")));
+    }
+    Pass(1s);
+    EXPECT_FALSE(Store().CheckpointIfRequested());
+}
+
 // ---- Opening
 
 TEST_F(BurnHandler, RefusesToOpenWhatItCannotShow) {

@@ -68,10 +68,6 @@ private:
 void MeasureIndex() {
     CChatDB& chats = OpenNewAccount<CChatDB>(kOwnUser);
     FillChats(chats);
-    if (getenv("NOQUEUE")) {
-        chats.Exec("DELETE FROM qzIndexDirty");
-        chats.Exec("DELETE FROM qzIndexMemberDirty");
-    }
     CAssistDB& assist = *DBMgr::GetInstance().Get<CAssistDB>();
     const QTemporaryDir folder;
     BareIndex bare({folder.filePath("assist.db"), folder.filePath("template.db"), kOwnUser});

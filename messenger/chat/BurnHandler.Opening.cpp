@@ -14,7 +14,7 @@
 
 struct OpenedChats {
     std::vector<std::string> gone;
-    std::vector<std::pair<std::string, int64_t>> live;  // with its deadline by this machine's clock
+    std::vector<std::pair<std::string, int64_t>> live;  // with its deadline
 };
 
 namespace {
@@ -48,12 +48,12 @@ OpenedChats StoreOpenChatItems(CChatDB& store, const std::string& channelCode, c
         }
         // One that nobody has opened yet has only the hard deadline.
         const bool isOpen = deadlines.room > 0 || deadlines.expire > 0;
-        if (isOpen) opened.live.emplace_back(chatCode, deadlines.GetLocalDeadline());
+        if (isOpen) opened.live.emplace_back(chatCode, deadlines.GetEarliest());
     }
     return opened;
 }
 
-// In one transaction. Also when it fails, the chats are on the screen.
+// In one transaction. Also when it fails, the chats are on the screen: the sweeps see to them.
 OpenedChats ApplyOpenChatItems(CChatDB& store, const std::string& channelCode, const Json::Value& reply) {
     OpenedChats opened;
     store.RunInTransaction([&] {

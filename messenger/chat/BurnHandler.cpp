@@ -5,12 +5,12 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/BurnCaptureGuard.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
-#include "platform/Clock.h"
 
 namespace {
 
@@ -167,22 +167,28 @@ struct CBurnHandler::Sweep {
 
 void CBurnHandler::RunDeadlineSweep() {
     if (!isActive_) return;
+    const int64_t now = ServerNowMs();
+    // What was opened while the disk was full stands on the screen without a deadline in the store.
     AskStore<CChatDB>(
         GetSession(),
-        [](CChatDB& store) {
-            return Sweep{store.PurgeExpiredBurnChats(), store.GetNextBurnDeadline()};
+        [onScreen = CBurnCaptureGuard::Instance().GetExpired(now)](CChatDB& store) {
+            Sweep sweep{store.PurgeExpiredBurnChats(onScreen), store.GetNextBurnDeadline()};
+            // Somebody reads the store: its log still has what was erased.
+            if (store.CheckpointIfRequested()) sweep.untilNextMs = 0;
+            return sweep;
         },
-        [this](const Sweep& sweep) { OnSweepDone(sweep); });
+        [this, now](const Sweep& sweep) { OnSweepDone(sweep, now); });
 }
 
-void CBurnHandler::OnSweepDone(const Sweep& sweep) {
-    if (sweep.erased && !sweep.erased->empty()) {
+void CBurnHandler::OnSweepDone(const Sweep& sweep, int64_t sweptUntil) {
+    if (sweep.erased) {
         for (const auto& [channelCode, chatCode] : *sweep.erased) EmitSelfDestruct(channelCode, chatCode);
-        DebugLog(QString("[Burn] 마감 정리 %1건").arg(sweep.erased->size()));
+        if (!sweep.erased->empty()) DebugLog(QString("[Burn] 마감 정리 %1건").arg(sweep.erased->size()));
+        CBurnCaptureGuard::Instance().ReleaseExpired(sweptUntil);
     }
-    CBurnCaptureGuard::Instance().ReleaseExpired(UnixMs());
     // The disk may be full for hours.
-    retryPauseMs_ = sweep.erased ? 0 : std::clamp(2 * retryPauseMs_, kSweepDelayMs, kLongestPauseMs);
+    const bool isDone = sweep.erased && sweep.untilNextMs != 0;
+    retryPauseMs_ = isDone ? 0 : std::clamp(2 * retryPauseMs_, kSweepDelayMs, kLongestPauseMs);
     ArmDeadlineTimer(sweep.untilNextMs, retryPauseMs_);
 }
 
@@ -198,7 +204,7 @@ void CBurnHandler::EmitSelfDestruct(const std::string& channelCode, const std::s
 void CBurnHandler::ArmDeadlineTimer(int64_t untilNextMs, int64_t shortestPauseMs) {
     // A chat that was deleted some other way may have left its entry in the guard.
     if (const std::optional<int64_t> onScreen = CBurnCaptureGuard::Instance().GetNextDeadline()) {
-        const int64_t untilGone = std::max<int64_t>(0, *onScreen - UnixMs());
+        const int64_t untilGone = std::max<int64_t>(0, *onScreen - ServerNowMs());
         untilNextMs = untilNextMs < 0 ? untilGone : std::min(untilNextMs, untilGone);
     }
     deadlineTimer_.Stop();

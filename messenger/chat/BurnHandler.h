@@ -57,7 +57,7 @@ private:
     // ---- Deadlines
     struct Sweep;
     void RunDeadlineSweep();
-    void OnSweepDone(const Sweep& sweep);
+    void OnSweepDone(const Sweep& sweep, int64_t sweptUntil);
     void ArmDeadlineTimer(int64_t untilNextMs, int64_t shortestPauseMs = 0);
     // The store has lost the chat; now the screen does.
     void EmitSelfDestruct(const std::string& channelCode, const std::string& chatCode);

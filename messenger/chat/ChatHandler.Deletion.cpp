@@ -48,6 +48,7 @@ struct CChatHandler::LocalDeletion {
             if (wasLast) lastChat = store.RefreshLastChat(channelCode);
             return store.IsTransactionStillOpen(token);
         });
+        store.CheckpointIfRequested();
     }
 };
 

@@ -2,8 +2,6 @@
 
 #include <malloc.h>
 
-#include <algorithm>
-#include <iterator>
 #include <map>
 #include <set>
 
@@ -30,13 +28,11 @@ std::set<std::string> RoomsOf(const CMentionStore::ChatRows& chats) {
 
 void IndexChats(const CMentionStore::ChatRows& chats, const CMentionStore::MembershipRows& memberships,
                 CAssistDB& assist, CMentionStore& mentions) {
-    std::vector<SearchDoc> docs;
     for (const auto& [key, chat] : chats) {
         const auto& [channelCode, chatCode] = key;
         mentions.ProjectChat(channelCode, chatCode, chat, memberships.at(channelCode));
-        std::ranges::move(MakeChatDocs(channelCode, chatCode, chat), std::back_inserter(docs));
+        for (const SearchDoc& doc : MakeChatDocs(channelCode, chatCode, chat)) assist.WriteSearchDoc(doc);
     }
-    assist.WriteSearchDocs(std::move(docs));
 }
 
 // Only when the index is safely on the disk. An acknowledgement that a power failure takes back repeats the
@@ -164,10 +160,10 @@ CLocalIndexer::Work CLocalIndexer::DrainNoteDirty(CMessageDB& notes, CAssistDB& 
 
     std::map<std::string, Json::Value> byCode;
     for (const Json::Value& row : *rows) byCode[JsonGetString(row, "messageCode")] = row;
-    std::vector<SearchDoc> docs;
-    for (const std::string& code : codes) docs.push_back(MakeNoteDoc(code, byCode[code]));
-    const bool isDone = assist.WriteBatch(CAssistDB::Disk::Wait, [&] { assist.WriteSearchDocs(docs); }) &&
-                        Acknowledge(*dirty, kDirty, notes);
+    const auto index = [&] {
+        for (const std::string& code : codes) assist.WriteSearchDoc(MakeNoteDoc(code, byCode[code]));
+    };
+    const bool isDone = assist.WriteBatch(CAssistDB::Disk::Wait, index) && Acknowledge(*dirty, kDirty, notes);
     return isDone ? Work::Done : Work::Failed;
 }
 
@@ -175,9 +171,11 @@ CLocalIndexer::Work CLocalIndexer::BackfillNotes(CMessageDB& notes, CAssistDB& a
     if (notes_.backfill.isDone) return Work::None;
     const auto rows = notes.GetMessagesAfterRowid(notes_.backfill.rowid, kBatch);
     if (!rows) return Work::Failed;
-    std::vector<SearchDoc> docs;
-    for (const Json::Value& row : *rows) docs.push_back(MakeNoteDoc(JsonGetString(row, "messageCode"), row));
-    return Backfill(notes_, Behind(*rows, notes_.backfill), assist, [&] { assist.WriteSearchDocs(docs); });
+    return Backfill(notes_, Behind(*rows, notes_.backfill), assist, [&] {
+        for (const Json::Value& row : *rows) {
+            assist.WriteSearchDoc(MakeNoteDoc(JsonGetString(row, "messageCode"), row));
+        }
+    });
 }
 
 // ---- What both have in common

@@ -35,6 +35,14 @@ void CBurnCaptureGuard::ReleaseAll() {
     DebugLog("[Burn] 화면 캡처 보호 OFF (전체 해제)");
 }
 
+std::vector<CBurnCaptureGuard::Message> CBurnCaptureGuard::GetExpired(int64_t now) const {
+    std::vector<Message> expired;
+    for (const auto& [message, deadline] : deadlines_) {
+        if (deadline <= now) expired.push_back(message);
+    }
+    return expired;
+}
+
 std::optional<int64_t> CBurnCaptureGuard::GetNextDeadline() const {
     std::optional<int64_t> next;
     for (const auto& [message, deadline] : deadlines_) next = std::min(next.value_or(deadline), deadline);

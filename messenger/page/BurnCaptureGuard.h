@@ -10,16 +10,20 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 class CBurnCaptureGuard {
 public:
     static CBurnCaptureGuard& Instance();
 
-    // Times are Unix milliseconds. Of two deadlines for a message, the earlier one holds.
+    // Times are those of ServerNowMs(). Of two deadlines for a message, the earlier one holds.
     void Acquire(const std::string& channelCode, const std::string& chatCode, int64_t deadline);
     void Release(const std::string& channelCode, const std::string& chatCode);
     void ReleaseExpired(int64_t now);
     void ReleaseAll();
+
+    using Message = std::pair<std::string, std::string>;  // channel code and chat code
+    std::vector<Message> GetExpired(int64_t now) const;
 
     bool IsActive() const { return !deadlines_.empty(); }
     // No value when there is none.
@@ -29,7 +33,6 @@ public:
     void SetProtectionStartedCallback(std::function<void()> onStarted) { onStarted_ = std::move(onStarted); }
 
 private:
-    using Message = std::pair<std::string, std::string>;  // channel code and chat code
     std::map<Message, int64_t> deadlines_;
     std::function<void()> onStarted_;
 };

@@ -76,40 +76,42 @@ SearchDoc ReadDoc(const SqlStatement& row) {
 
 }  // namespace
 
-// All texts come last: before a statement that gives back an id, the full-text table writes out what it has
-// collected.
-void CAssistDB::WriteSearchDocs(std::vector<SearchDoc> docs) {
-    const auto hasText = [](const SearchDoc& doc) { return !doc.title.empty() || !doc.body.empty(); };
-    for (SearchDoc& doc : docs) {
-        doc.docId =
-            hasText(doc) ? UpsertSearchDoc(doc.key, doc.senderId, doc.timestamp) : DeleteSearchDoc(doc.key);
-    }
-    for (const SearchDoc& doc : docs) {
-        if (hasText(doc)) {
-            WriteSearchFts(doc.docId, doc.title, doc.body);
-        } else {
-            DeleteSearchFts(doc.docId);
-        }
+void CAssistDB::WriteSearchDoc(const SearchDoc& doc) {
+    if (doc.title.empty() && doc.body.empty()) {
+        DeleteSearchFts(DeleteSearchDoc(doc.key));
+    } else {
+        WriteSearchFts(UpsertSearchDoc(doc.key, doc.senderId, doc.timestamp), doc.title, doc.body);
     }
 }
 
+// Without RETURNING: before each such statement, the full-text table writes out what it has collected.
 int64_t CAssistDB::UpsertSearchDoc(const SearchDocKey& key, std::string_view senderId, int64_t timestamp) {
-    SqlStatement row = Prepare(
-        "INSERT INTO search_docs (source_type, container_id, source_id, sender_id, ts) VALUES (?,?,?,?,?) ON "
-        "CONFLICT (source_type, container_id, source_id) DO UPDATE SET sender_id=excluded.sender_id, "
-        "ts=excluded.ts RETURNING doc_id");
-    row.BindAll(key.sourceType, key.containerId, key.sourceId, senderId, timestamp);
-    const int64_t docId = row.NextRow() ? row.GetInt64(0) : -1;
-    if (docId < 0) NoteWriteFailure();
-    return docId;
+    SqlStatement insert = Prepare(
+        "INSERT OR IGNORE INTO search_docs (source_type, container_id, source_id, sender_id, ts) VALUES "
+        "(?,?,?,?,?)");
+    if (!insert.BindAll(key.sourceType, key.containerId, key.sourceId, senderId, timestamp).Execute()) {
+        NoteWriteFailure();
+        return -1;
+    }
+    if (insert.GetChanges() == 1) return insert.GetLastInsertRowid();
+    const int64_t docId = FindSearchDoc(key);
+    const int changed =
+        Write("UPDATE search_docs SET sender_id=?, ts=? WHERE doc_id=?", senderId, timestamp, docId);
+    return changed == 1 ? docId : -1;
 }
 
-int64_t CAssistDB::DeleteSearchDoc(const SearchDocKey& key) {
-    SqlStatement row = Prepare(
-        "DELETE FROM search_docs WHERE source_type=? AND container_id=? AND source_id=? RETURNING doc_id");
+int64_t CAssistDB::FindSearchDoc(const SearchDocKey& key) {
+    SqlStatement row =
+        Prepare("SELECT doc_id FROM search_docs WHERE source_type=? AND container_id=? AND source_id=?");
     if (row.BindAll(key.sourceType, key.containerId, key.sourceId).NextRow()) return row.GetInt64(0);
     if (!row.IsComplete()) NoteWriteFailure();
     return -1;
+}
+
+int64_t CAssistDB::DeleteSearchDoc(const SearchDocKey& key) {
+    const int64_t docId = FindSearchDoc(key);
+    if (docId >= 0) Write("DELETE FROM search_docs WHERE doc_id=?", docId);
+    return docId;
 }
 
 int CAssistDB::DeleteSearchDocsOfTypes(const std::vector<std::string>& sourceTypes, int limit) {

@@ -70,8 +70,8 @@ public:
 
     // ---- Documents and their texts (AssistDB.Search.cpp). The text has its document's id.
 
-    // Many at once, which is a good deal faster; their ids don't matter. Those without texts are deleted.
-    void WriteSearchDocs(std::vector<SearchDoc> docs);
+    // The document with its text; without one, it is deleted.
+    void WriteSearchDoc(const SearchDoc& doc);
 
     // The id, which stays for as long as the document does; -1 on a failure.
     int64_t UpsertSearchDoc(const SearchDocKey& key, std::string_view senderId, int64_t timestamp);
@@ -91,6 +91,7 @@ private:
     void FillSchema(SchemaStatements& schema) const override;
     bool IsOnlyCopy() const override { return true; }
     void CreateSearchFts();
+    int64_t FindSearchDoc(const SearchDocKey& key);  // its id, -1 when there is none
 
     bool hasFts_ = false;
 };

@@ -2,12 +2,13 @@
 // ChatUpsert.cpp.
 //
 // burnHard, burnRoom and burnExpire are deadlines by the server's clock, NULL when not set; the earliest
-// counts. burnSkew is how far that clock was ahead of this machine's when they came. burnRedacted says that
-// the server withholds the contents.
+// counts. burnSkew is how far that clock was ahead of this machine's when they came, and serves while the
+// server's time isn't known. burnRedacted says that the server withholds the contents.
 
 #include <algorithm>
 #include <limits>
 
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatSql.h"
 #include "messenger/store/ChatUpsert.h"
 #include "platform/Clock.h"
@@ -17,10 +18,10 @@ namespace {
 const std::string kIsLive = kIsBurnChatSql + " AND COALESCE(state, 0) <> -1";
 const std::string kHasDeadline = "COALESCE(burnHard, burnRoom, burnExpire) IS NOT NULL";
 
-// By this machine's clock.
+// By this machine's clock; ?1 is how far the server's is ahead now.
 const std::string kDeadline =
     "(MIN(COALESCE(burnHard, burnRoom, burnExpire), COALESCE(burnRoom, burnExpire, burnHard), "
-    "COALESCE(burnExpire, burnHard, burnRoom)) - COALESCE(burnSkew, 0))";
+    "COALESCE(burnExpire, burnHard, burnRoom)) - COALESCE(?1, burnSkew, 0))";
 
 const std::string kErase =
     "UPDATE chats SET contents = '', additional = '', state = -1, localPath = NULL, burnHard = NULL, "
@@ -34,15 +35,19 @@ constexpr char kMergeDeadlines[] = R"(
         burnSkew = COALESCE(?4, burnSkew)
     WHERE channelCode = ?5 AND chatCode = ?6 AND )";
 
+std::optional<int64_t> GetPresentSkew() {
+    return IsServerClockValid() ? std::optional(ServerNowMs() - UnixMs()) : std::nullopt;
+}
+
 }  // namespace
 
-int64_t CChatDB::BurnDeadlines::GetLocalDeadline() const {
+int64_t CChatDB::BurnDeadlines::GetEarliest() const {
     const BurnColumns columns(*this);
     if (!columns.HasDeadline()) return 0;
     constexpr int64_t kNever = std::numeric_limits<int64_t>::max() / 2;  // any skew can be taken from it
     const int64_t earliest = std::min({kNever, columns.hard.value_or(kNever), columns.room.value_or(kNever),
                                        columns.expire.value_or(kNever)});
-    return earliest - columns.skew.value_or(0);
+    return IsServerClockValid() ? earliest : earliest - columns.skew.value_or(0);
 }
 
 bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode) {
@@ -83,17 +88,22 @@ void CChatDB::IndexBurnDeadlines() {
     Exec("CREATE INDEX IF NOT EXISTS idx_chats_burn ON chats(chatType) WHERE " + kHasDeadline);
 }
 
-std::optional<std::vector<CChatDB::BurnKey>> CChatDB::PurgeExpiredBurnChats() {
+std::optional<std::vector<CChatDB::BurnKey>> CChatDB::PurgeExpiredBurnChats(
+    const std::vector<ChatKey>& alsoExpired) {
     static const std::string kEraseExpired = kErase + kIsLive + " AND " + kHasDeadline + " AND " + kDeadline +
-                                             " <= ? RETURNING channelCode, chatCode";
+                                             " <= ?2 RETURNING channelCode, chatCode";
     std::vector<BurnKey> erased;
     const bool done = RunInTransaction([&] {
+        const int token = GetBatchToken();
+        for (const auto& [channelCode, chatCode] : alsoExpired) {
+            MergeBurnDeadlines(channelCode, chatCode, {.expire = 1});
+        }
         SqlStatement erase = Prepare(kEraseExpired);
-        erase.Bind(1, UnixMs());
+        erase.BindAll(GetPresentSkew(), UnixMs());
         while (erase.NextRow()) {
             erased.push_back({std::string(erase.GetText(0)), std::string(erase.GetText(1))});
         }
-        return erase.IsComplete();
+        return erase.IsComplete() && token == GetBatchToken();
     });
     if (!done) return {};
     if (!erased.empty()) RequestCheckpoint();
@@ -105,6 +115,7 @@ int64_t CChatDB::GetNextBurnDeadline() {
     static const std::string kNext =
         "SELECT MIN(" + kDeadline + ") FROM chats WHERE " + kIsLive + " AND " + kHasDeadline;
     SqlStatement query = PrepareQuery(kNext);
-    if (!query.NextRow() || query.IsNull(0)) return -1;
+    if (!query.BindAll(GetPresentSkew()).NextRow()) return 0;
+    if (query.IsNull(0)) return -1;
     return std::max<int64_t>(0, query.GetInt64(0) - UnixMs());
 }

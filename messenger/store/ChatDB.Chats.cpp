@@ -3,6 +3,7 @@
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatUpsert.h"
 #include "messenger/store/StoreJson.h"
@@ -27,7 +28,8 @@ Json::Value BurnOfRow(const SqlStatement& row) {
     addDeadline("hardDeadline", 10);
     addDeadline("roomDeadline", 11);
     addDeadline("expireAt", 12);
-    if (!burn.isNull()) burn["serverTime"] = Json::Int64(UnixMs() + row.GetInt64(13));
+    const int64_t now = IsServerClockValid() ? ServerNowMs() : UnixMs() + row.GetInt64(13);
+    if (!burn.isNull()) burn["serverTime"] = Json::Int64(now);
     return burn;
 }
 

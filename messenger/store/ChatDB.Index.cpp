@@ -31,43 +31,42 @@ std::optional<Json::Value> NormalizeChats(std::optional<Json::Value> chats) {
     return chats;
 }
 
-// The rows that `read` gives for each entry, unless one of them couldn't be read.
-template <typename Entry, typename Read>
-std::optional<Json::Value> ReadEach(const std::vector<Entry>& entries, Read read) {
+}  // namespace
+
+// One query for all entries: making it ready takes longer than a row.
+template <typename Entry, typename Bind>
+std::optional<Json::Value> CChatDB::ReadEach(const std::string& sql, const std::vector<Entry>& entries,
+                                             Bind bind) {
     Json::Value rows = Json::arrayValue;
+    SqlStatement query = PrepareQuery(sql);
     for (const Entry& entry : entries) {
-        std::optional<Json::Value> found = read(entry);
-        if (!found) return {};
-        for (Json::Value& row : *found) rows.append(std::move(row));
+        bind(query, entry);
+        if (!AppendJson(query, rows)) return {};
+        query.Reset();
     }
     return rows;
 }
 
-}  // namespace
-
 std::optional<Json::Value> CChatDB::GetChatsByKeys(const std::vector<ChatKey>& keys) {
-    static const std::string kSelect = "SELECT " + kColumns + "channelCode=? AND chatCode=?";
     return NormalizeChats(
-        ReadEach(keys, [&](const ChatKey& key) { return TryQueryJson(kSelect, key.first, key.second); }));
+        ReadEach("SELECT " + kColumns + "channelCode=? AND chatCode=?", keys,
+                 [](SqlStatement& query, const ChatKey& key) { query.BindAll(key.first, key.second); }));
 }
 
 std::optional<Json::Value> CChatDB::GetMembershipWindows(std::string_view userId,
                                                          const std::vector<std::string>& channelCodes) {
-    return ReadEach(channelCodes, [&](const std::string& channelCode) {
-        return TryQueryJson(
-            "SELECT channelCode, COALESCE(registDate, 0) AS registDate, COALESCE(unregistDate, 0) "
-            "AS unregistDate FROM channelMembers WHERE channelCode=? AND userId=?",
-            channelCode, userId);
-    });
+    return ReadEach(
+        "SELECT channelCode, COALESCE(registDate, 0) AS registDate, COALESCE(unregistDate, 0) AS "
+        "unregistDate FROM channelMembers WHERE channelCode=? AND userId=?",
+        channelCodes,
+        [&](SqlStatement& query, const std::string& channelCode) { query.BindAll(channelCode, userId); });
 }
 
 std::optional<Json::Value> CChatDB::GetChannelNames(const std::vector<std::string>& channelCodes) {
-    return ReadEach(channelCodes, [&](const std::string& channelCode) {
-        return TryQueryJson(
-            "SELECT channelCode, COALESCE(channelName, '') AS channelName FROM channels WHERE "
-            "channelCode=?",
-            channelCode);
-    });
+    return ReadEach(
+        "SELECT channelCode, COALESCE(channelName, '') AS channelName FROM channels WHERE channelCode=?",
+        channelCodes,
+        [](SqlStatement& query, const std::string& channelCode) { query.BindAll(channelCode); });
 }
 
 std::optional<Json::Value> CChatDB::GetChatsAfterRowid(int64_t rowid, int limit) {

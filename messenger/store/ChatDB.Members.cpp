@@ -82,7 +82,8 @@ bool CChatDB::ApplyOwnMemberRow(std::string_view channelCode, std::string_view u
 }
 
 void CChatDB::ResetRoomHistory(std::string_view channelCode, int64_t before) {
-    Write("DELETE FROM chats WHERE channelCode=? AND sendDate < ?", channelCode, before);
+    const int deleted = Write("DELETE FROM chats WHERE channelCode=? AND sendDate < ?", channelCode, before);
+    if (deleted > 0) RequestCheckpoint();
     Write("DELETE FROM chatEvents WHERE channelCode=? AND sendDate < ?", channelCode, before);
     Write(
         "UPDATE channels SET lastChatDate=0, lastChatContents=NULL, unreadCount=0, additional=NULL "

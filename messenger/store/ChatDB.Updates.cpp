@@ -16,6 +16,7 @@ void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view cha
 
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {
     Write("DELETE FROM chats WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    RequestCheckpoint();
 }
 
 bool CChatDB::IsNewestChat(std::string_view channelCode, std::string_view chatCode) {
@@ -233,7 +234,7 @@ void CChatDB::DeleteChannelCascade(std::string_view channelCode) {
         }
         return true;
     });
-    if (!done) NoteWriteFailure();
+    done ? RequestCheckpoint() : NoteWriteFailure();
 }
 
 void CChatDB::SetChannelName(std::string_view channelCode, std::string_view name) {

@@ -30,6 +30,8 @@
 
 class CChatDB final : public Database {
 public:
+    using ChatKey = std::pair<std::string, std::string>;  // channelCode, chatCode
+
     static constexpr StoreKind kKind = StoreKind::Chat;
     static constexpr DBQueue::Lane kLane = DBQueue::Lane::Chat;
 
@@ -85,11 +87,11 @@ public:
         std::string channelCode;
         std::string chatCode;
     };
-    // Erases every chat whose deadline has passed, and names them. No value when it failed, or when a
-    // transaction was open: then none is erased.
-    std::optional<std::vector<BurnKey>> PurgeExpiredBurnChats();
+    // Erases every chat whose deadline has passed, and those whose deadline the store may lack, and names
+    // them. No value when it failed, or when a transaction was open: then none is erased.
+    std::optional<std::vector<BurnKey>> PurgeExpiredBurnChats(const std::vector<ChatKey>& alsoExpired = {});
 
-    // Milliseconds until the next one is due: 0 when it already is, -1 when there is none.
+    // Milliseconds until the next one is due: 0 when it already is or can't be read, -1 when there is none.
     int64_t GetNextBurnDeadline();
 
     // Erases one now. False when there is no such disappearing chat.
@@ -103,8 +105,8 @@ public:
         int64_t expire = 0;
         int64_t serverTime = 0;  // when the server said so
 
-        // The earliest by this machine's clock, 0 for none.
-        int64_t GetLocalDeadline() const;
+        // By ServerNowMs(), 0 for none.
+        int64_t GetEarliest() const;
     };
     bool MergeBurnDeadlines(std::string_view channelCode, std::string_view chatCode,
                             const BurnDeadlines& deadlines);
@@ -355,7 +357,6 @@ public:
 
     // ---- Reads for the search index (ChatDB.Index.cpp). No value when they couldn't be read.
 
-    using ChatKey = std::pair<std::string, std::string>;  // channelCode, chatCode
     std::optional<Json::Value> GetChatsByKeys(const std::vector<ChatKey>& keys);
     // In the order of their row ids, each with its own as "rid".
     std::optional<Json::Value> GetChatsAfterRowid(int64_t rowid, int limit);
@@ -397,6 +398,9 @@ private:
 
     // New values for the row with this key. False on a failure and for an empty map.
     bool UpdateRow(const std::string& table, const ColumnMap& columns, const ColumnMap& key);
+
+    template <typename Entry, typename Bind>
+    std::optional<Json::Value> ReadEach(const std::string& sql, const std::vector<Entry>& entries, Bind bind);
 
     void IndexBurnDeadlines();
     void IndexMentions();

@@ -77,8 +77,7 @@ std::optional<QueryRows> Database::ReadRows(SqlStatement& statement) {
     return statement.IsComplete() ? std::optional(std::move(rows)) : std::nullopt;
 }
 
-bool Database::ReadJson(SqlStatement& statement, Json::Value& rows) {
-    rows = Json::arrayValue;
+bool Database::AppendJson(SqlStatement& statement, Json::Value& rows) {
     const int columns = sqlite3_column_count(statement.GetHandle());
     while (statement.NextRow()) {
         Json::Value& row = rows.append(Json::objectValue);

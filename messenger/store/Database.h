@@ -100,15 +100,15 @@ public:
     // An array with an object for each row, keyed by column name. QueryJson gives the rows before a failure.
     template <typename... Values>
     std::optional<Json::Value> TryQueryJson(std::string_view sql, const Values&... values) {
-        Json::Value rows;
+        Json::Value rows = Json::arrayValue;
         SqlStatement statement = PrepareQuery(sql);
-        return ReadJson(statement.BindAll(values...), rows) ? std::optional(std::move(rows)) : std::nullopt;
+        return AppendJson(statement.BindAll(values...), rows) ? std::optional(std::move(rows)) : std::nullopt;
     }
     template <typename... Values>
     Json::Value QueryJson(std::string_view sql, const Values&... values) {
-        Json::Value rows;
+        Json::Value rows = Json::arrayValue;
         SqlStatement statement = PrepareQuery(sql);
-        ReadJson(statement.BindAll(values...), rows);
+        AppendJson(statement.BindAll(values...), rows);
         return rows;
     }
 
@@ -234,6 +234,9 @@ protected:
     // Whether no server has these rows. Of a damaged file, those that can be read are kept then.
     virtual bool IsOnlyCopy() const { return false; }
 
+    // An object for each row, as TryQueryJson() gives them. False on a failure.
+    static bool AppendJson(SqlStatement& statement, Json::Value& rows);
+
     // One write of a batch. Counts its failure; the number of rows changed, or -1.
     template <typename... Values>
     int Write(std::string_view sql, const Values&... values) {
@@ -250,7 +253,6 @@ private:
 
     int ExecuteAndCount(SqlStatement& statement);
     static std::optional<QueryRows> ReadRows(SqlStatement& statement);
-    static bool ReadJson(SqlStatement& statement, Json::Value& rows);
 
     bool RunJob(const std::function<bool()>& job);
     bool RollBack();

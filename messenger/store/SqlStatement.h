@@ -59,6 +59,7 @@ public:
     // Runs a statement that writes, and makes it ready to be bound again. True when it ran to its end.
     bool Execute();
     int GetChanges() const { return sqlite3_changes(sqlite3_db_handle(statement_)); }  // rows it has changed
+    int64_t GetLastInsertRowid() const { return sqlite3_last_insert_rowid(sqlite3_db_handle(statement_)); }
 
     // Steps to the next row. False at the end and on a failure; IsComplete() tells which.
     bool NextRow();

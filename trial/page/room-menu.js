@@ -27,7 +27,8 @@ function showActions() {
 
 async function togglePin() {
   const { errorCode, limit } = await ask('setChannelPin', { channelCode: getOpenRoom(), pinned: !isPinned() });
-  notice.textContent = errorCode === TOO_MANY_PINS ? `대화방은 ${limit}개까지 고정할 수 있습니다.` : '';
+  const fault = errorCode === TOO_MANY_PINS ? `대화방은 ${limit}개까지 고정할 수 있습니다.` : '고정 상태를 저장하지 못했습니다.';
+  notice.textContent = errorCode ? fault : '';
   refreshRooms();
 }
 

@@ -118,8 +118,24 @@ export async function refreshChat({ channelCode, chatCode }) {
   if (room === opened && findChat(chatCode)) add({ chats: chats.filter((chat) => chat.chatCode === chatCode) });
 }
 
-// Synchronised chats raise no event of their own, and may lie between those that are shown.
+let reloads = 0; // asked for since the last one began
+
+// One after the other, and one for all that happens meanwhile: hundreds of chats may disappear at once.
 export async function reloadRoom() {
+  reloads += 1;
+  if (reloads > 1) return;
+  try {
+    do {
+      reloads = 1;
+      await showAnew();
+    } while (reloads > 1);
+  } finally {
+    reloads = 0;
+  }
+}
+
+// Synchronised chats raise no event of their own, and may lie between those that are shown.
+async function showAnew() {
   const opened = room;
   if (!opened) return;
   if (!getFirstCode()) {

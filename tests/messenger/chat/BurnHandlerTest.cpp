@@ -217,6 +217,29 @@ TEST_F(BurnHandler, TriesLessAndLessOftenWhileTheDiskIsFull) {
     EXPECT_EQ(StoredTexts(), "c1= ");
 }
 
+TEST_F(BurnHandler, ComesBackToAStoreThatCouldNotBeReadForAWhile) {
+    burn.OnSessionStart();
+    StoreChat("c1", 100);
+    Store().Exec("ALTER TABLE chats RENAME TO away");
+    Pass(1s);
+    Store().Exec("ALTER TABLE away RENAME TO chats");
+    Pass(1s);
+    EXPECT_EQ(StoredTexts(), "c1= ");
+}
+
+TEST_F(BurnHandler, ClearsTheStoresLogOnceNobodyReadsItAnyMore) {
+    burn.OnSessionStart();
+    StoreChat("c1", 100);
+    {
+        SqlStatement reading = Store().PrepareQuery("SELECT chatCode FROM chats");
+        ASSERT_TRUE(reading.NextRow());
+        Pass(150ms);
+        EXPECT_THAT(TakeHeard(), ElementsAre(SelfDestruct("c1")));
+    }
+    Pass(1s);
+    EXPECT_FALSE(Store().CheckpointIfRequested());
+}
+
 // ---- Opening
 
 TEST_F(BurnHandler, RefusesToOpenWhatItCannotShow) {
@@ -275,6 +298,22 @@ TEST_F(BurnHandler, AnswersNoOtherDocumentThanTheOneThatAskedButKeepsTheDeadline
     EXPECT_TRUE(IsCaptureProtected());
     Pass(1050ms);
     EXPECT_THAT(TakeHeard(), ElementsAre(SelfDestruct("c1")));
+}
+
+TEST_F(BurnHandler, WipesWhatWasOpenedWhileTheDiskWasFull) {
+    BeginWithPromotion();
+    StoreChat("c1", 3'600'000);
+    BreakWrites(Store(), "chats", "UPDATE");
+    Open(R"(["c1"])");
+    Answer("OpenChat", R"({"items":[{"chatCode":"c1","state":"LIVE","burn":{"expireAt":1800000001000}}]})");
+    TakeHeard();
+    Pass(2s);
+    EXPECT_TRUE(IsCaptureProtected()) << "it is still on the screen";
+    MendWrites(Store());
+    Pass(2s);
+    EXPECT_EQ(StoredTexts(), "c1= ");
+    EXPECT_THAT(TakeHeard(), ElementsAre(SelfDestruct("c1")));
+    EXPECT_FALSE(IsCaptureProtected());
 }
 
 TEST_F(BurnHandler, EndsTheProtectionOfAChatThatWasDeletedSomeOtherWay) {

@@ -136,6 +136,31 @@ TEST_F(LocalIndexerTest, WaitsWhenItCannotRead) {
     }
 }
 
+TEST_F(LocalIndexerTest, ComesBackToWhatItCouldNotWrite) {
+    Join("R1");
+    int number = 0;
+    for (const auto& [table, change] :
+         std::vector<std::pair<std::string, std::string>>{{"index_checkpoints", "INSERT"},
+                                                          {"search_docs", "INSERT"},
+                                                          {"search_docs", "DELETE"},
+                                                          {"mention_projections", "INSERT"},
+                                                          {"mention_projections", "DELETE"}}) {
+        SCOPED_TRACE(change + " " + table);
+        chats->DeleteChat("R1", std::to_string(number));
+        const std::string code = std::to_string(++number);
+        Say("R1", {code, "text", Mentioning({"kim"})});
+        notes->Exec("DELETE FROM messages");
+        notes->ExecBound("INSERT INTO messages (messageCode, title, messageType) VALUES (?, 'note', 1)",
+                         code);
+        BreakWrites(*assist, table, change);
+        EXPECT_TRUE(Drain().writeFailed);
+        MendWrites(*assist);
+        EXPECT_FALSE(Drain().writeFailed);
+        EXPECT_EQ(Docs() + Mentions(),
+                  "chat " + code + " [text]; note " + code + " [note]; " + code + " kim/; ");
+    }
+}
+
 TEST_F(LocalIndexerTest, EndsTheDrainWhileADiskIsFullAndLosesNothing) {
     Join("R1");
     const auto say = [&](int first, int last) {

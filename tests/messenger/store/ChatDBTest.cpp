@@ -219,6 +219,21 @@ TEST_F(ChatDBTest, ErasesAChatInTimeThatComesLate) {
     EXPECT_EQ(store->GetNextBurnDeadline(), 3000);
 }
 
+// A machine may start with a clock that is wrong by hours, and learn the time later.
+TEST_F(ChatDBTest, KnowsADeadlineHoweverTheMachinesClockIsSetMeanwhile) {
+    SetServerClock(kNow);
+    Store(BurnChat("c1", R"({"burn":{"hardDeadline":1800000010000,"serverTime":1800000000000}})"));
+    for (const int64_t hours : {-9, 9}) {
+        clock.SetUnixMs(kNow + hours * 3'600'000);
+        EXPECT_EQ(store->GetNextBurnDeadline(), 10'000);
+        EXPECT_EQ(Read("c1")["burn"]["serverTime"], Json::Int64(kNow));
+        EXPECT_EQ(store->PurgeExpiredBurnChats().value().size(), 0u);
+    }
+    clock.Advance(std::chrono::seconds(10));
+    EXPECT_EQ(store->PurgeExpiredBurnChats().value().size(), 1u);
+    ResetServerClock();
+}
+
 TEST_F(ChatDBTest, KeepsAnErasedChatErased) {
     Store(BurnChat("c1", R"({"burn":{"expireAt":1800000001000}})"));
     ASSERT_TRUE(store->RedactChat("room", "c1"));

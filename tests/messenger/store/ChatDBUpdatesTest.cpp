@@ -31,6 +31,20 @@ TEST_F(ChatDBUpdatesTest, LeavesATombstoneOfADeletedChat) {
     EXPECT_EQ(Select("contents || state", "chats"), "-1 text of 100-1 ");
 }
 
+// Somebody may delete a disappearing chat before its time. Then no deadline sees to it.
+TEST_F(ChatDBUpdatesTest, TakesWhatIsDeletedOutOfTheLogToo) {
+    const std::vector<std::function<void()>> deletions = {[this] { store->DeleteChat("room", "100"); },
+                                                          [this] { store->DeleteChannelCascade("room"); },
+                                                          [this] { store->UpsertMember("room", "me", 1000); },
+                                                          [this] { store->RejoinRoom("room", "me", 1000); }};
+    for (const auto& deleteChat : deletions) {
+        AddChat("room", 100, "lee", 32769);
+        EXPECT_FALSE(store->CheckpointIfRequested());
+        deleteChat();
+        EXPECT_TRUE(store->CheckpointIfRequested()) << &deleteChat - deletions.data();
+    }
+}
+
 TEST_F(ChatDBUpdatesTest, ChangesOnlyWhatTheObjectHas) {
     struct Case {
         const char* change;

@@ -40,6 +40,7 @@ class Search(EndToEndTest):
         self.page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
         self.wait_for("감나무도", ["감나무도 좋아요"])
         self.organisation.kel.start()
+        self.page.wait_for("document.querySelector('#connection').dataset.state == 'back'")
         self.rooms.remove_member(self.room, "u2", "u1")
         wait_until(lambda: not self.find("감나무도"), "nothing of a room that one has left")
 

@@ -9,9 +9,11 @@
 #include <string>
 #include <string_view>
 
-// A null value when the text isn't JSON.
+// A null value when the text isn't JSON. The strict one reads as pages do; the others also take comments, a
+// comma too many and a text behind the value.
 Json::Value ParseJsonUtf8(std::string_view text);
 Json::Value ParseJsonText(const QString& text);
+Json::Value ParseJsonStrict(std::string_view text);
 
 // One line, characters outside ASCII as themselves.
 std::string JsonToUtf8(const Json::Value& value);

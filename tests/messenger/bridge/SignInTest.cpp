@@ -342,7 +342,7 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
                                    "setChannelPin",       "searchChatMessages", "deleteChatLocal",
                                    "pinMessage",          "unpinMessage",       "setUserConfig",
-                                   "changeStatus",        "updateProfile"}) {
+                                   "changeStatus",        "updateProfile",      "chat.collection"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

@@ -1,0 +1,153 @@
+#include "messenger/files/CollectionHandler.h"
+
+#include <QFileInfo>
+#include <memory>
+#include <utility>
+
+#include "messenger/common/AppSettings.h"
+#include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
+#include "messenger/files/OriginalFiles.h"
+#include "messenger/files/ScriptValues.h"
+#include "messenger/page/FileFolders.h"
+#include "messenger/page/MediaPaths.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/StoreJobs.h"
+
+namespace {
+
+constexpr int kNotReadable = -1;
+constexpr int kNotSignedIn = -2;
+constexpr int kNoMember = -4;
+
+struct Collection {
+    int errorCode = kNotReadable;
+    CollectionPage page = {};
+};
+
+int CheckMembership(CChatDB& store, const std::string& channelCode, const std::string& userId) {
+    const CChatDB::OwnMembership membership = store.GetOwnMembership(channelCode, userId);
+    if (membership == CChatDB::OwnMembership::Unreadable) return kNotReadable;
+    const bool isMember = membership == CChatDB::OwnMembership::Member && store.ChannelExists(channelCode);
+    return isMember ? 0 : kNoMember;
+}
+
+CollectionFilter CollectionFilterOfKind(CollectionKind kind) {
+    if (kind == CollectionKind::Link) return CollectionFilter::Links;
+    return kind == CollectionKind::Vote ? CollectionFilter::Votes : CollectionFilter::Attachments;
+}
+
+Collection ReadCollection(CChatDB& store, const std::string& channelCode, const CollectionRequest& request) {
+    const std::string& userId = request.viewer.userId;
+    if (const int error = CheckMembership(store, channelCode, userId)) return {.errorCode = error};
+    std::optional<std::vector<CollectionRow>> rows{std::in_place};
+    if (request.kind) {
+        rows = store.QueryCollectionChats(channelCode, userId, CollectionFilterOfKind(*request.kind));
+    }
+    if (!rows) return {};
+    return {.errorCode = 0, .page = BuildCollectionPage(std::move(*rows), request)};
+}
+
+bool IsSavedFile(const CollectionItem& item) {
+    const QFileInfo file(item.localPath);
+    return file.isFile() && (item.fileSize <= 0 || file.size() == item.fileSize);
+}
+
+// What lies on this machine. Without a check, files are where the store says.
+void ApplyLocalPresence(CollectionPage& page, CollectionKind kind, bool diskCheck) {
+    for (CollectionItem& item : page.items) {
+        const bool isSaved = kind == CollectionKind::File && !item.localPath.isEmpty();
+        if (isSaved && (!diskCheck || IsSavedFile(item)))
+            item.json["localPath"] = item.localPath.toStdString();
+        const bool isPhoto = kind == CollectionKind::Photo && diskCheck;
+        if (isPhoto && IsServerMediaPath(item.thumbnail, MediaKind::Thumbnail) &&
+            IsThumbnailCached(item.thumbnail))
+            item.json["localThumbPath"] = GetThumbnailUrl(item.thumbnail).toStdString();
+    }
+}
+
+void RegisterPhotos(CollectionPage& page, const QString& downloadFolder) {
+    for (CollectionItem& item : page.items) {
+        const QString address =
+            OriginalFiles::Instance().RegisterOriginalFile(item.localPath, downloadFolder);
+        if (!address.isEmpty()) item.json["localPath"] = address.toStdString();
+    }
+}
+
+Json::Value BuildCollectionReply(const CollectionPage& page, const Json::Value& request) {
+    Json::Value reply = SuccessAnswer();
+    if (request.isMember("kind")) reply["kind"] = request["kind"];
+    reply["page"] = JsonNumberOrNull(page.page);
+    reply["pageSize"] = NormalizedJsonNumber(page.pageSize);
+    reply["total"] = page.total;
+    reply["localComplete"] = true;
+    reply["items"] = Json::arrayValue;
+    for (const CollectionItem& item : page.items) reply["items"].append(item.json);
+    return reply;
+}
+
+}  // namespace
+
+void CCollectionHandler::OnReset() {
+    OriginalFiles::Instance().ClearOriginalFileRegistry();
+}
+
+void CCollectionHandler::OnChatCollection(const JsRequestContext& context, const Json::Value& request) {
+    const std::string userId = GetOwnUserId().toStdString();
+    if (userId.empty()) return Refuse(context, kNotSignedIn, "not logged in");
+    const CollectionRequest wanted = {.kind = CollectionKindFromJson(JsonGetMember(request, "kind")),
+                                      .page = JsonGetMember(request, "page"),
+                                      .pageSize = JsonGetMember(request, "pageSize"),
+                                      .viewer = {userId, ServerNowMs()}};
+    const std::string channelCode = JsonGetString(request, "channelCode");
+    AskStore<CChatDB>(
+        GetSession(), [=](CChatDB& store) { return ReadCollection(store, channelCode, wanted); },
+        [=, this](Collection found) {
+            if (!found.errorCode)
+                return AnswerWithFiles(context, request, wanted.kind, std::move(found.page));
+            DebugLog(QString("[Collect] chat.collection 거절 errorCode=%1 (ch=%2)")
+                         .arg(found.errorCode)
+                         .arg(QString::fromStdString(channelCode)));
+            Answer(context, ErrorAnswer(found.errorCode));
+        });
+}
+
+// Photos and files may lie on a drive that is far away.
+void CCollectionHandler::AnswerWithFiles(const JsRequestContext& context, const Json::Value& request,
+                                         std::optional<CollectionKind> kind, CollectionPage found) {
+    if (kind != CollectionKind::Photo && kind != CollectionKind::File) {
+        return Answer(context, BuildCollectionReply(found, request));
+    }
+    const auto page = std::make_shared<CollectionPage>(std::move(found));
+    const auto downloadFolder = std::make_shared<QString>();
+    const auto look = [=, diskCheck = AppSettings::Get().IsCollectDiskCheckEnabled(),
+                       companyCode = people_.GetCompanyCode(GetOwnUserId().toStdString())] {
+        ApplyLocalPresence(*page, *kind, diskCheck);
+        *downloadFolder = GetDownloadFolder(QString::fromStdString(companyCode));
+    };
+    RunDetachedWithReply(GetSession(), look, [=, this] {
+        if (kind == CollectionKind::Photo) RegisterPhotos(*page, *downloadFolder);
+        Answer(context, BuildCollectionReply(*page, request));
+    });
+}
+
+void CCollectionHandler::OnChatCollectionFetchOlder(const JsRequestContext& context,
+                                                    const Json::Value& request) {
+    const std::string userId = GetOwnUserId().toStdString();
+    if (userId.empty()) return Refuse(context, kNotSignedIn, "not logged in");
+    const std::string channelCode = JsonGetString(request, "channelCode");
+    AskStore<CChatDB>(
+        GetSession(),
+        [=](CChatDB& store) -> Collection {
+            return {.errorCode = CheckMembership(store, channelCode, userId)};
+        },
+        [=, this](const Collection& found) {
+            Json::Value answer = ErrorAnswer(found.errorCode);
+            if (!found.errorCode) {
+                answer["added"] = 0;
+                answer["localComplete"] = true;
+            }
+            Answer(context, answer);
+        });
+}

@@ -11,3 +11,6 @@ void FillChats(CChatDB& store);
 
 // All chats, from an empty index on.
 void MeasureIndex();
+
+// What a room has collected.
+void MeasureCollection();

@@ -57,13 +57,17 @@ void Fill(Json::Value& value, simdjson::dom::element read) {
 }
 
 // Takes half the time of JsonCpp's own reader.
-bool ReadStrictJson(std::string_view text, Json::Value& value) {
+bool ReadStrictJson(std::string_view text, Json::Value& value, JsonMembers members) {
     constexpr size_t kLarge = 1 << 16;
     thread_local simdjson::dom::parser kept;
     simdjson::dom::parser passing;  // a parser never gives back the memory that its largest text took
     simdjson::dom::element root;
     if ((text.size() < kLarge ? kept : passing).parse(text.data(), text.size()).get(root)) return false;
-    Fill(value, root);
+    if (members.size() == 0 || !root.is_object()) return Fill(value, root), true;
+    value = Json::objectValue;
+    for (const auto& [name, member] : simdjson::dom::object(root)) {
+        if (std::ranges::count(members, name)) Fill(value[std::string(name)], member);
+    }
     return true;
 }
 
@@ -101,10 +105,10 @@ std::unique_ptr<Json::CharReader> MakeStrictReader() {
 
 // The reader gets what the fast one doesn't take: odd characters, large numbers and, if it allows them,
 // comments and the like.
-Json::Value ReadJson(std::string_view text, Json::CharReader& reader) {
+Json::Value ReadJson(std::string_view text, Json::CharReader& reader, JsonMembers members = {}) {
     if (text.empty()) return {};
     Json::Value value;
-    if (ReadStrictJson(text, value)) return value;
+    if (ReadStrictJson(text, value, members)) return value;
     const std::string whole = ReplaceHalfCharacters(text);
     try {
         if (reader.parse(whole.data(), whole.data() + whole.size(), &value, nullptr)) return value;
@@ -131,9 +135,9 @@ Json::Value ParseJsonUtf8(std::string_view text) {
     return ReadJson(text, *reader);
 }
 
-Json::Value ParseJsonStrict(std::string_view text) {
+Json::Value ParseJsonStrict(std::string_view text, JsonMembers members) {
     thread_local const std::unique_ptr<Json::CharReader> reader(MakeStrictReader());
-    return ReadJson(text, *reader);
+    return ReadJson(text, *reader, members);
 }
 
 Json::Value ParseJsonText(const QString& text) {

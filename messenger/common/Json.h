@@ -6,6 +6,7 @@
 #include <json/value.h>
 
 #include <QString>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 
@@ -13,7 +14,9 @@
 // comma too many and a text behind the value.
 Json::Value ParseJsonUtf8(std::string_view text);
 Json::Value ParseJsonText(const QString& text);
-Json::Value ParseJsonStrict(std::string_view text);
+// Whoever needs only these members of an object has them in half the time, now and then with others.
+using JsonMembers = std::initializer_list<std::string_view>;
+Json::Value ParseJsonStrict(std::string_view text, JsonMembers members = {});
 
 // One line, characters outside ASCII as themselves.
 std::string JsonToUtf8(const Json::Value& value);

@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 #include <QStringList>
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <set>
@@ -18,6 +19,7 @@
 namespace {
 
 const QString kPaperclip = "📎 ";  // with which pages head the name of a file
+constexpr QStringView kPictureTypes[] = {u"jpg", u"jpeg", u"png", u"gif", u"webp", u"bmp", u"svg"};
 constexpr double kLargestPhoto = 30 * 1024 * 1024;
 constexpr int kLongestLinkText = 100;
 constexpr int kLongestTitle = 60;
@@ -43,25 +45,29 @@ struct Attachment {
 
 // A larger picture is listed as a file.
 bool IsPhoto(const Attachment& attachment) {
-    static const QStringList types = {"jpg", "jpeg", "png", "gif", "webp", "bmp", "svg"};
-    const double size = JsonToNumber(JsonGetMember(attachment.details, "fileSize"));
-    return types.contains(attachment.fileName.section('.', -1).toLower()) && !(size > kLargestPhoto);
+    const QStringView name = attachment.fileName;
+    const QStringView type = name.sliced(name.lastIndexOf('.') + 1);
+    const bool isPicture = std::ranges::any_of(
+        kPictureTypes, [&](QStringView known) { return type.compare(known, Qt::CaseInsensitive) == 0; });
+    return isPicture && !(JsonToNumber(JsonGetMember(attachment.details, "fileSize")) > kLargestPhoto);
 }
 
-std::optional<Attachment> FindAttachment(const CollectionRow& row) {
+std::optional<Attachment> FindAttachment(const CollectionRow& row, JsonMembers members) {
     const QString text = StripForwardPrefix(Utf8ToCStringJson(row.contents));
     const bool hasPaperclip = text.startsWith(kPaperclip);
     const bool isAttachment = HasType(row, kChatPhoto | kChatFile) && !HasType(row, kChatHtml);
     if (!hasPaperclip && !isAttachment) return {};
-    Attachment found{ParseJsonStrict(row.additional), {}};
+    Attachment found{ParseJsonStrict(row.additional, members), {}};
     if (!IsTruthy(JsonGetMember(found.details, "url"))) return {};
     found.fileName = Utf8ToCStringJson(JsonGetString(found.details, "fileName"));
     if (found.fileName.isEmpty()) found.fileName = hasPaperclip ? text.sliced(kPaperclip.size()) : text;
     return found;
 }
 
-std::optional<Attachment> FindAttachment(const CollectionRow& row, CollectionKind kind) {
-    std::optional<Attachment> found = FindAttachment(row);
+// With these members of its details, or all.
+std::optional<Attachment> FindAttachment(const CollectionRow& row, CollectionKind kind,
+                                         JsonMembers members = {}) {
+    std::optional<Attachment> found = FindAttachment(row, members);
     const bool isWanted = found && IsPhoto(*found) == (kind == CollectionKind::Photo);
     return isWanted ? std::move(found) : std::nullopt;
 }
@@ -131,7 +137,7 @@ std::vector<CollectionItem> ExtractLinkItems(const CollectionRow& row) {
 // ---- Votes
 
 Json::Value FindVote(const CollectionRow& row) {
-    Json::Value vote = JsonGetMember(ParseJsonStrict(row.additional), "vote");
+    Json::Value vote = JsonGetMember(ParseJsonStrict(row.additional, {"vote"}), "vote");
     return vote.isObject() || vote.isArray() ? vote : Json::Value();
 }
 
@@ -214,7 +220,7 @@ CollectionItem MakeVoteItem(const CollectionRow& row, const Json::Value& vote,
 int CountItems(const CollectionRow& row, CollectionKind kind) {
     if (kind == CollectionKind::Link) return ExtractUrls(GetOwnText(row)).size();
     if (kind == CollectionKind::Vote) return !FindVote(row).isNull();
-    return FindAttachment(row, kind).has_value();
+    return FindAttachment(row, kind, {"url", "fileName", "fileSize"}).has_value();
 }
 
 std::vector<CollectionItem> ExtractItems(const CollectionRow& row, CollectionKind kind,

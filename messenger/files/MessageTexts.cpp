@@ -50,7 +50,7 @@ QString TrimUrlEnd(const QString& url) {
 
 QString StripForwardPrefix(const QString& text) {
     static const QRegularExpression prefixes("^(?:\\[전달\\][^:]*+:[" + kSpace + "]*+)+");
-    return QString(text).remove(prefixes);
+    return text.startsWith('[') ? QString(text).remove(prefixes) : text;
 }
 
 QString HtmlToPlainText(const QString& text, bool isHtml) {

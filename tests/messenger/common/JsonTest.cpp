@@ -40,6 +40,8 @@ TEST(Json, IsReadAsPagesDoWhenThatCounts) {
         EXPECT_FALSE(ParseJsonUtf8(text).isNull()) << text;
         EXPECT_TRUE(ParseJsonStrict(text).isNull()) << text;
     }
+    EXPECT_EQ(ParseJsonStrict(R"({"a": 1, "b": {"c": 2}, "a": 3})", {"a", "x"}),
+              ParseJsonStrict(R"({"a": 3})"));
     EXPECT_EQ(ParseJsonStrict(R"({"a": "\ud83d", "n": 123456789012345678901234567890})")["a"], "�");
 }
 

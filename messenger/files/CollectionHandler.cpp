@@ -14,6 +14,7 @@
 #include "messenger/page/MediaPaths.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
+#include "platform/Clock.h"
 
 namespace {
 
@@ -54,16 +55,16 @@ bool IsSavedFile(const CollectionItem& item) {
     return file.isFile() && (item.fileSize <= 0 || file.size() == item.fileSize);
 }
 
-// What lies on this machine. Without a check, files are where the store says.
+// Without a check, files are where the store says, and thumbnails are asked for.
 void ApplyLocalPresence(CollectionPage& page, CollectionKind kind, bool diskCheck) {
     for (CollectionItem& item : page.items) {
-        const bool isSaved = kind == CollectionKind::File && !item.localPath.isEmpty();
-        if (isSaved && (!diskCheck || IsSavedFile(item)))
-            item.json["localPath"] = item.localPath.toStdString();
-        const bool isPhoto = kind == CollectionKind::Photo && diskCheck;
-        if (isPhoto && IsServerMediaPath(item.thumbnail, MediaKind::Thumbnail) &&
-            IsThumbnailCached(item.thumbnail))
+        if (kind == CollectionKind::File) {
+            const bool isThere = !item.localPath.isEmpty() && (!diskCheck || IsSavedFile(item));
+            if (isThere) item.json["localPath"] = item.localPath.toStdString();
+        } else if (diskCheck && IsServerMediaPath(item.thumbnail, MediaKind::Thumbnail) &&
+                   IsThumbnailCached(item.thumbnail)) {
             item.json["localThumbPath"] = GetThumbnailUrl(item.thumbnail).toStdString();
+        }
     }
 }
 
@@ -96,39 +97,47 @@ void CCollectionHandler::OnReset() {
 void CCollectionHandler::OnChatCollection(const JsRequestContext& context, const Json::Value& request) {
     const std::string userId = GetOwnUserId().toStdString();
     if (userId.empty()) return Refuse(context, kNotSignedIn, "not logged in");
+    const std::string channelCode = JsonGetString(request, "channelCode");
     const CollectionRequest wanted = {.kind = CollectionKindFromJson(JsonGetMember(request, "kind")),
                                       .page = JsonGetMember(request, "page"),
                                       .pageSize = JsonGetMember(request, "pageSize"),
                                       .viewer = {userId, ServerNowMs()}};
-    const std::string channelCode = JsonGetString(request, "channelCode");
+    const auto answer = [=, this, askedAt = TickMs()](const CollectionPage& page) {
+        DebugLog(QString("[Collect] chat.collection kind=%1 page=%2 total=%3 items=%4 %5ms")
+                     .arg(JsonGetCString(request, "kind"))
+                     .arg(page.page)
+                     .arg(page.total)
+                     .arg(page.items.size())
+                     .arg(TickMs() - askedAt));
+        Answer(context, BuildCollectionReply(page, request));
+    };
     AskStore<CChatDB>(
         GetSession(), [=](CChatDB& store) { return ReadCollection(store, channelCode, wanted); },
         [=, this](Collection found) {
-            if (!found.errorCode)
-                return AnswerWithFiles(context, request, wanted.kind, std::move(found.page));
-            DebugLog(QString("[Collect] chat.collection 거절 errorCode=%1 (ch=%2)")
-                         .arg(found.errorCode)
-                         .arg(QString::fromStdString(channelCode)));
-            Answer(context, ErrorAnswer(found.errorCode));
+            if (found.errorCode) {
+                DebugLog(QString("[Collect] chat.collection 거절 errorCode=%1 (ch=%2)")
+                             .arg(found.errorCode)
+                             .arg(QString::fromStdString(channelCode)));
+                return Answer(context, ErrorAnswer(found.errorCode));
+            }
+            const bool hasFiles = wanted.kind == CollectionKind::Photo || wanted.kind == CollectionKind::File;
+            hasFiles ? FindFiles(std::move(found.page), *wanted.kind, answer) : answer(found.page);
         });
 }
 
-// Photos and files may lie on a drive that is far away.
-void CCollectionHandler::AnswerWithFiles(const JsRequestContext& context, const Json::Value& request,
-                                         std::optional<CollectionKind> kind, CollectionPage found) {
-    if (kind != CollectionKind::Photo && kind != CollectionKind::File) {
-        return Answer(context, BuildCollectionReply(found, request));
-    }
+// They may lie on a drive that is far away.
+void CCollectionHandler::FindFiles(CollectionPage found, CollectionKind kind,
+                                   const std::function<void(const CollectionPage&)>& onFound) {
     const auto page = std::make_shared<CollectionPage>(std::move(found));
     const auto downloadFolder = std::make_shared<QString>();
     const auto look = [=, diskCheck = AppSettings::Get().IsCollectDiskCheckEnabled(),
                        companyCode = people_.GetCompanyCode(GetOwnUserId().toStdString())] {
-        ApplyLocalPresence(*page, *kind, diskCheck);
+        ApplyLocalPresence(*page, kind, diskCheck);
         *downloadFolder = GetDownloadFolder(QString::fromStdString(companyCode));
     };
-    RunDetachedWithReply(GetSession(), look, [=, this] {
+    RunDetachedWithReply(GetSession(), look, [=] {
         if (kind == CollectionKind::Photo) RegisterPhotos(*page, *downloadFolder);
-        Answer(context, BuildCollectionReply(*page, request));
+        onFound(*page);
     });
 }
 

@@ -4,6 +4,8 @@
 // The bridge owns the handler. UI thread.
 #pragma once
 
+#include <functional>
+
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/files/CollectionPage.h"
 #include "messenger/page/ICommandHandler.h"
@@ -23,8 +25,8 @@ protected:
     void OnReset() override;
 
 private:
-    void AnswerWithFiles(const JsRequestContext& context, const Json::Value& request,
-                         std::optional<CollectionKind> kind, CollectionPage found);
+    void FindFiles(CollectionPage found, CollectionKind kind,
+                   const std::function<void(const CollectionPage&)>& onFound);
 
     const CUserDirectory& people_;
 };

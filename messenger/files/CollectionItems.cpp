@@ -52,7 +52,9 @@ bool IsPhoto(const Attachment& attachment) {
     return isPicture && !(JsonToNumber(JsonGetMember(attachment.details, "fileSize")) > kLargestPhoto);
 }
 
-std::optional<Attachment> FindAttachment(const CollectionRow& row, JsonMembers members) {
+// With these members of its details, or all.
+std::optional<Attachment> FindAttachment(const CollectionRow& row, CollectionKind kind,
+                                         JsonMembers members = {}) {
     const QString text = StripForwardPrefix(Utf8ToCStringJson(row.contents));
     const bool hasPaperclip = text.startsWith(kPaperclip);
     const bool isAttachment = HasType(row, kChatPhoto | kChatFile) && !HasType(row, kChatHtml);
@@ -61,15 +63,8 @@ std::optional<Attachment> FindAttachment(const CollectionRow& row, JsonMembers m
     if (!IsTruthy(JsonGetMember(found.details, "url"))) return {};
     found.fileName = Utf8ToCStringJson(JsonGetString(found.details, "fileName"));
     if (found.fileName.isEmpty()) found.fileName = hasPaperclip ? text.sliced(kPaperclip.size()) : text;
+    if (IsPhoto(found) != (kind == CollectionKind::Photo)) return {};
     return found;
-}
-
-// With these members of its details, or all.
-std::optional<Attachment> FindAttachment(const CollectionRow& row, CollectionKind kind,
-                                         JsonMembers members = {}) {
-    std::optional<Attachment> found = FindAttachment(row, members);
-    const bool isWanted = found && IsPhoto(*found) == (kind == CollectionKind::Photo);
-    return isWanted ? std::move(found) : std::nullopt;
 }
 
 Json::Value TruthyOrNull(const Json::Value& value) {

@@ -66,7 +66,7 @@ void CollectionThumbnails::ClearCollectionThumbnails() {
 }
 
 QString CollectionThumbnails::ParseName(const QUrl& address) {
-    const QString path = address.path().sliced(1);
+    const QString path = address.path().mid(1);
     return path.startsWith(kFolder) ? path.sliced(qstrlen(kFolder)) : QString();
 }
 

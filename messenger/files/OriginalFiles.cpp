@@ -32,7 +32,7 @@ bool IsPictureUnder(const QString& path, const QString& folder) {
     return !folder.isEmpty() && path.startsWith(folder + "/") && !MimeTypeFromExtension(path).isEmpty();
 }
 
-// What stands there now may be a link to anywhere. It is opened once, and tested is what is served.
+// What stands there now may be a link to anywhere. It is opened once: what is tested is what is served.
 std::unique_ptr<QFile> OpenOriginalFile(const QString& path, const QString& folder) {
     const int descriptor = open(QFile::encodeName(path), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     auto file = std::make_unique<QFile>();

@@ -1,7 +1,6 @@
 #include "messenger/files/CollectionHandler.h"
 
 #include <QFileInfo>
-#include <memory>
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
@@ -126,18 +125,20 @@ void CCollectionHandler::OnChatCollection(const JsRequestContext& context, const
 }
 
 // They may lie on a drive that is far away.
-void CCollectionHandler::FindFiles(CollectionPage found, CollectionKind kind,
+void CCollectionHandler::FindFiles(CollectionPage page, CollectionKind kind,
                                    const std::function<void(const CollectionPage&)>& onFound) {
-    const auto page = std::make_shared<CollectionPage>(std::move(found));
-    const auto downloadFolder = std::make_shared<QString>();
-    const auto look = [=, diskCheck = AppSettings::Get().IsCollectDiskCheckEnabled(),
-                       companyCode = people_.GetCompanyCode(GetOwnUserId().toStdString())] {
-        ApplyLocalPresence(*page, kind, diskCheck);
-        *downloadFolder = GetDownloadFolder(QString::fromStdString(companyCode));
+    struct Found {
+        CollectionPage page;
+        QString downloadFolder;
     };
-    RunDetachedWithReply(GetSession(), look, [=] {
-        if (kind == CollectionKind::Photo) RegisterPhotos(*page, *downloadFolder);
-        onFound(*page);
+    auto look = [=, page = std::move(page), diskCheck = AppSettings::Get().IsCollectDiskCheckEnabled(),
+                 companyCode = people_.GetCompanyCode(GetOwnUserId())]() mutable -> Found {
+        ApplyLocalPresence(page, kind, diskCheck);
+        return {std::move(page), GetDownloadFolder(companyCode)};
+    };
+    RunDetachedWithReply(GetSession(), std::move(look), [=](Found found) {
+        if (kind == CollectionKind::Photo) RegisterPhotos(found.page, found.downloadFolder);
+        onFound(found.page);
     });
 }
 

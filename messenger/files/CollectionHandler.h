@@ -25,7 +25,7 @@ protected:
     void OnReset() override;
 
 private:
-    void FindFiles(CollectionPage found, CollectionKind kind,
+    void FindFiles(CollectionPage page, CollectionKind kind,
                    const std::function<void(const CollectionPage&)>& onFound);
 
     const CUserDirectory& people_;

@@ -84,8 +84,7 @@ void OriginalFiles::OnOriginalFileRequest(const QUrl& address, const Answer& ans
 }
 
 void OriginalFiles::AnswerWithFile(const Entry& entry, const Answer& answer) const {
-    const auto file = std::make_shared<std::unique_ptr<QFile>>();
     RunDetachedWithReply(
-        session_->GetTarget(), [=] { *file = OpenOriginalFile(entry.path, entry.folder); },
-        [=] { answer(MimeTypeFromExtension(entry.path), std::move(*file)); });
+        session_->GetTarget(), [entry] { return OpenOriginalFile(entry.path, entry.folder); },
+        [=](std::unique_ptr<QFile> file) { answer(MimeTypeFromExtension(entry.path), std::move(file)); });
 }

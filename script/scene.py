@@ -19,6 +19,7 @@ FOLDER = Path("build/trial")
 PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
+COLLECTION = ".* 모아보기"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
 
 
@@ -105,9 +106,9 @@ def go_into_meeting(hana, duri):
     duri.wait_for("document.querySelector('#profile .presence').dataset.presence == 5")
 
 
-def take_picture(desktop, name):
+def take_picture(desktop, name, window="MorvaneTalk"):
     file = PICTURES / f"{name}.png"
-    desktop.take_picture(file, window=desktop.wait_for_window("MorvaneTalk"))
+    desktop.take_picture(file, window=desktop.wait_for_window(window))
     print(f"  {file}")
 
 
@@ -157,6 +158,8 @@ def first_day(messenger, page, desktop):
     take_picture(desktop, "room-search")
     page.click("#search-room")
 
+    look_through_photos(messenger, page, desktop)
+
     page.click("#messages-tab")
     page.click_when_there("#message-lines [data-message-code=n3]")
     page.wait_for("document.querySelector('#message li.read') != null")
@@ -203,6 +206,21 @@ def first_day(messenger, page, desktop):
     pin_note(messenger, page, desktop)
     print("She pins a note to the desktop:")
     take_picture_of_screen(desktop, "note")
+
+
+def look_through_photos(messenger, page, desktop):
+    """Those of a room. A messenger that knows it from an earlier version of this organisation may have none."""
+    page.click_when_there("#rooms [data-channel-code=r4]")
+    page.wait_for("document.querySelector('#chats .chat') != null")
+    page.click("#room-menu summary")
+    page.click("#open-collection")
+    with messenger.page("/collect.html") as collection:
+        collection.wait_for("""document.querySelector('#items').childElementCount > 0
+            && [...document.querySelectorAll('#items img')].every((photo) => photo.naturalWidth)""")
+    print("She looks through the photos of a room:")
+    take_picture(desktop, "collection", window=COLLECTION)
+    desktop.click(desktop.wait_for_window(COLLECTION), -25, 18)
+    wait_until(lambda: not desktop.visible_window(COLLECTION), "the photos are closed")
 
 
 def discuss(page):

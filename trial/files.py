@@ -37,17 +37,18 @@ class Files:
     def path_of(self, file_id):
         return self._folder / file_id
 
-    def add(self, name, content):
+    def add(self, name, content, file_id=None):
         """Without an upload. Returns what the server says of a file, as chats carry it in "additional"."""
-        file_id = uuid.uuid4().hex
+        file_id = file_id or uuid.uuid4().hex
         self.path_of(file_id).write_bytes(content)
         self._names[file_id] = name
         return self._describe(file_id)
 
-    def add_photo(self, name, content, thumbnail):
+    def add_photo(self, name, content, thumbnail, file_id=None):
         """The same for a photo and its small picture."""
-        small = self.add(f"thumb_{name}", thumbnail)["fileId"]
-        return self.add(name, content) | {"thumbnail": f"/api/media/file/download/thumb/{small}"}
+        photo = self.add(name, content, file_id)
+        small = self.add(f"thumb_{name}", thumbnail, f"{photo['fileId']}-small")["fileId"]
+        return photo | {"thumbnail": f"/api/media/file/download/thumb/{small}"}
 
     def upload(self, _, request):
         return self._describe(self.store_form(request)[0])
@@ -105,7 +106,8 @@ class Files:
                       {"Content-Range": f"bytes {offset}-{size - 1}/{size}"})
 
     def _describe(self, file_id):
-        return {"fileId": file_id, "fileUrl": f"/api/media/file/download/{file_id}", "fileName": self._names[file_id],
+        url = f"/api/media/file/download/{file_id}"
+        return {"fileId": file_id, "url": url, "fileUrl": url, "fileName": self._names[file_id],
                 "fileSize": self.path_of(file_id).stat().st_size}
 
     def _find_session(self, request):

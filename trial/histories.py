@@ -2,6 +2,7 @@
 
 import random
 
+from trial.collected import make_chat
 from trial.people import FOUNDED
 from trial.rooms import Room, describe_reading
 
@@ -31,6 +32,7 @@ def join(organisation):
             chat = {"channelCode": room.code, "chatCode": str(date), "chatType": 1, "sendDate": date,
                     "sendUserId": list(room.members)[count % len(room.members)],
                     "contents": SENTENCES[(count + number) % len(SENTENCES)]}
+            chat |= make_chat(organisation, room, count)
             room.chats.append(chat)
             rooms.note_chat_event(room, "ADD", chat, event_id)
 

@@ -9,8 +9,8 @@ from trial.certificates import Authority
 from trial.people import People, now_ms
 from trial.web import WebServer
 
-MODULES = [controls, kel, rest, accounts, directory, buddies, rooms, disappearing, histories, room_requests, conferences,
-           chat_changes, notes, notifications, ordinary_sync, numbered_sync, colleagues, statuses, files, documents,
+MODULES = [controls, kel, rest, accounts, directory, buddies, rooms, disappearing, files, histories, room_requests,
+           conferences, chat_changes, notes, notifications, ordinary_sync, numbered_sync, colleagues, statuses, documents,
            pages]
 
 

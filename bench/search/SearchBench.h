@@ -15,3 +15,6 @@ void MeasureIndex();
 
 // What pages and typing users wait for meanwhile, and afterwards.
 void MeasureQueries();
+
+// What a room has collected.
+void MeasureCollection();

@@ -8,4 +8,5 @@ int main(int argc, char** argv) {
     const BenchFolder folder;
     MeasureIndex();
     MeasureQueries();
+    MeasureCollection();
 }

@@ -10,6 +10,7 @@
 #include "messenger/chat/LocalRetentionHandler.h"
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/files/CollectionHandler.h"
 #include "messenger/files/FileHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
@@ -187,6 +188,10 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"relocateFiles", ofSession(CommandOf(files_.get(), &CFileHandler::relocateFiles))},
         {"getThumbnail", ofSession(CommandOf(files_.get(), &CFileHandler::getThumbnail))},
         {"getOriginalImage", ofSession(CommandOf(files_.get(), &CFileHandler::getOriginalImage))},
+
+        {"chat.collection", CommandOf(collection_.get(), &CCollectionHandler::OnChatCollection)},
+        {"chat.collection.fetchOlder",
+         CommandOf(collection_.get(), &CCollectionHandler::OnChatCollectionFetchOlder)},
 
         {"uploadChunkBegin", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkBegin))},
         {"uploadChunkPart", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkPart))},

@@ -13,6 +13,7 @@
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
+#include "messenger/files/CollectionHandler.h"
 #include "messenger/files/FileHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
@@ -57,6 +58,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       chunks_(std::make_unique<CUploadChunkHandler>(*chunkStore_)),
       files_(std::make_unique<CFileHandler>(session.GetTransferClient(), session.GetHttpClient(),
                                             session.GetUserDirectory(), *chunkStore_)),
+      collection_(std::make_unique<CCollectionHandler>(session.GetUserDirectory())),
       previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
       mentions_(std::make_unique<CMentionHandler>(session.GetUserDirectory(), session.GetChannelCache())),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
@@ -64,15 +66,13 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
-      handlers_{login_.get(),          orgSync_.get(),
-                config_.get(),         burn_.get(),
-                retention_.get(),      channelSync_.get(),
-                chat_.get(),           notes_.get(),
-                notifications_.get(),  chunks_.get(),
-                files_.get(),          previews_.get(),
-                mentions_.get(),       mainWindowHandler_.get(),
-                popupHandler_.get(),   captureHandler_.get(),
-                desktopHandler_.get(), toastHandler_.get()},
+      handlers_{login_.get(),        orgSync_.get(),        config_.get(),
+                burn_.get(),         retention_.get(),      channelSync_.get(),
+                chat_.get(),         notes_.get(),          notifications_.get(),
+                chunks_.get(),       files_.get(),          collection_.get(),
+                previews_.get(),     mentions_.get(),       mainWindowHandler_.get(),
+                popupHandler_.get(), captureHandler_.get(), desktopHandler_.get(),
+                toastHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

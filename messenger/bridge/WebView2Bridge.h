@@ -33,6 +33,7 @@ class CBurnHandler;
 class CCaptureHandler;
 class CChannelSyncHandler;
 class CChatHandler;
+class CCollectionHandler;
 class CConfigHandler;
 class CDesktopHandler;
 class CFileHandler;
@@ -208,6 +209,7 @@ private:
     const std::unique_ptr<CUploadChunkStore> chunkStore_;
     const std::unique_ptr<CUploadChunkHandler> chunks_;
     const std::unique_ptr<CFileHandler> files_;
+    const std::unique_ptr<CCollectionHandler> collection_;
     const std::unique_ptr<CUrlMetaHandler> previews_;
     const std::unique_ptr<CMentionHandler> mentions_;
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;

@@ -57,13 +57,17 @@ void Fill(Json::Value& value, simdjson::dom::element read) {
 }
 
 // Takes half the time of JsonCpp's own reader.
-bool ReadStrictJson(std::string_view text, Json::Value& value) {
+bool ReadStrictJson(std::string_view text, Json::Value& value, JsonMembers members) {
     constexpr size_t kLarge = 1 << 16;
     thread_local simdjson::dom::parser kept;
     simdjson::dom::parser passing;  // a parser never gives back the memory that its largest text took
     simdjson::dom::element root;
     if ((text.size() < kLarge ? kept : passing).parse(text.data(), text.size()).get(root)) return false;
-    Fill(value, root);
+    if (members.size() == 0 || !root.is_object()) return Fill(value, root), true;
+    value = Json::objectValue;
+    for (const auto& [name, member] : simdjson::dom::object(root)) {
+        if (std::ranges::count(members, name)) Fill(value[std::string(name)], member);
+    }
     return true;
 }
 
@@ -90,6 +94,30 @@ std::string ReplaceHalfCharacters(std::string_view text) {
     return whole;
 }
 
+// Readers and writers are kept: making one takes longer than most texts.
+std::unique_ptr<Json::CharReader> MakeStrictReader() {
+    Json::CharReaderBuilder builder;
+    builder["allowComments"] = false;
+    builder["allowTrailingCommas"] = false;
+    builder["failIfExtra"] = true;
+    return std::unique_ptr<Json::CharReader>(builder.newCharReader());
+}
+
+// The reader gets what the fast one doesn't take: odd characters, large numbers and, if it allows them,
+// comments and the like.
+Json::Value ReadJson(std::string_view text, Json::CharReader& reader, JsonMembers members = {}) {
+    if (text.empty()) return {};
+    Json::Value value;
+    if (ReadStrictJson(text, value, members)) return value;
+    const std::string whole = ReplaceHalfCharacters(text);
+    try {
+        if (reader.parse(whole.data(), whole.data() + whole.size(), &value, nullptr)) return value;
+    } catch (const Json::Exception&) {
+        // Nested too deeply.
+    }
+    return {};
+}
+
 template <typename Integer>
 Integer GetInteger(const Json::Value& value, Integer fallback) {
     if (!value.isIntegral()) return fallback;
@@ -102,21 +130,14 @@ Integer GetInteger(const Json::Value& value, Integer fallback) {
 
 }  // namespace
 
-// Readers and writers are kept: making one takes longer than most texts.
 Json::Value ParseJsonUtf8(std::string_view text) {
-    if (text.empty()) return {};
-    Json::Value value;
-    if (ReadStrictJson(text, value)) return value;
-
-    // Comments, odd characters and the like.
-    const std::string whole = ReplaceHalfCharacters(text);
     thread_local const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
-    try {
-        if (reader->parse(whole.data(), whole.data() + whole.size(), &value, nullptr)) return value;
-    } catch (const Json::Exception&) {
-        // Nested too deeply.
-    }
-    return {};
+    return ReadJson(text, *reader);
+}
+
+Json::Value ParseJsonStrict(std::string_view text, JsonMembers members) {
+    thread_local const std::unique_ptr<Json::CharReader> reader(MakeStrictReader());
+    return ReadJson(text, *reader, members);
 }
 
 Json::Value ParseJsonText(const QString& text) {

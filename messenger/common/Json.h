@@ -6,12 +6,17 @@
 #include <json/value.h>
 
 #include <QString>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 
-// A null value when the text isn't JSON.
+// A null value when the text isn't JSON. The strict one reads as pages do; the others also take comments, a
+// comma too many and a text behind the value.
 Json::Value ParseJsonUtf8(std::string_view text);
 Json::Value ParseJsonText(const QString& text);
+// Whoever needs only these members of an object has them in half the time, now and then with others.
+using JsonMembers = std::initializer_list<std::string_view>;
+Json::Value ParseJsonStrict(std::string_view text, JsonMembers members = {});
 
 // One line, characters outside ASCII as themselves.
 std::string JsonToUtf8(const Json::Value& value);

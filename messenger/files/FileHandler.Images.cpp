@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
 #include "messenger/common/Json.h"
+#include "messenger/files/CollectionThumbnails.h"
 #include "messenger/files/FileHandler.h"
 #include "messenger/page/MediaPaths.h"
 #include "messenger/store/DbReply.h"
@@ -46,6 +48,10 @@ void CFileHandler::getThumbnail(const JsRequestContext& context, const Json::Val
         GetSession(), kLane, [=] { return IsThumbnailCached(address); },
         [=, this](bool isCached) {
             if (isCached) return AnswerThumbnail(address, ThumbnailFrom::Cache);
+            const bool isInMemory =
+                !CollectionThumbnails::Instance().LookupCollectionThumbnail(address).isEmpty();
+            if (isInMemory && IsForCollectionAlone(address))
+                return AnswerThumbnail(address, ThumbnailFrom::Memory);
             thumbnailQueue_.push_back(address);
             RequestThumbnails();
         });
@@ -74,6 +80,11 @@ void CFileHandler::RequestThumbnails() {
 
 void CFileHandler::SaveThumbnail(const QString& address, const HttpAnswer& answer) {
     if (!IsPicture(answer)) return AnswerThumbnail(address, ThumbnailFrom::Nowhere);
+    if (IsForCollectionAlone(address)) {
+        CollectionThumbnails::Instance().StoreCollectionThumbnail(address,
+                                                                  QByteArray::fromStdString(answer.body));
+        return AnswerThumbnail(address, ThumbnailFrom::Memory);
+    }
     PostDbJobWithReply(
         GetSession(), kLane, [=, picture = answer.body] { return CacheThumbnail(picture, address); },
         [=, this](bool isSaved) {
@@ -81,12 +92,22 @@ void CFileHandler::SaveThumbnail(const QString& address, const HttpAnswer& answe
         });
 }
 
+// The collection's window shows hundreds at a time, which stay in memory.
+bool CFileHandler::IsForCollectionAlone(const QString& address) const {
+    return std::ranges::all_of(thumbnailWaiters_.at(address), [this](const JsRequestContext& context) {
+        return bridge_->GetPopups().FindWindowType(context.sourceWindow) == PopupWindowType::Collect;
+    });
+}
+
 void CFileHandler::AnswerThumbnail(const QString& address, ThumbnailFrom source) {
     Json::Value answer = ErrorAnswer(kNotFetched);
     if (source != ThumbnailFrom::Nowhere) {
         answer = SuccessAnswer();
         answer["cached"] = source == ThumbnailFrom::Cache;
-        answer["src"] = GetThumbnailUrl(address).toStdString();
+        const QString url = source == ThumbnailFrom::Memory
+                                ? CollectionThumbnails::Instance().LookupCollectionThumbnail(address)
+                                : GetThumbnailUrl(address);
+        answer["src"] = url.toStdString();
     }
     const auto waiting = thumbnailWaiters_.extract(address);
     for (const JsRequestContext& context : waiting.mapped()) Answer(context, answer);

@@ -4,6 +4,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/files/CollectionThumbnails.h"
 #include "platform/Clock.h"
 
 using namespace std::chrono_literals;
@@ -80,6 +81,7 @@ void CFileHandler::OnReset() {
     thumbnailQueue_.clear();
     thumbnailWaiters_.clear();
     originalImageRequests_.clear();
+    CollectionThumbnails::Instance().ClearCollectionThumbnails();
 }
 
 void CFileHandler::AddUpload(const Upload& task) {

@@ -206,7 +206,8 @@ private:
 
     void RequestThumbnails();
     void SaveThumbnail(const QString& address, const HttpAnswer& answer);
-    enum class ThumbnailFrom { Cache, Server, Nowhere };
+    bool IsForCollectionAlone(const QString& address) const;
+    enum class ThumbnailFrom { Cache, Memory, Server, Nowhere };
     void AnswerThumbnail(const QString& address, ThumbnailFrom source);
 
     void AwaitOriginalImage(const JsRequestContext& context, const DownloadTask& image);

@@ -21,6 +21,10 @@ QString PageOriginOf(const QString& baseUrl) {
 
 }  // namespace
 
+QString MakeLocalUrl(const QString& host, const QString& path) {
+    return QString(kLocalPageScheme) + "://" + host + "/" + path;
+}
+
 QString GetRestBaseUrl() {
     const QString configured = GetConfig("quorvel.rest.base-url");
     return configured.isEmpty() ? AppSettings::Get().GetRestUrl() : FirstCommaItem(configured);

@@ -10,6 +10,7 @@
 // every origin test is built from these.
 inline constexpr char kLocalPageScheme[] = "morvane";
 inline constexpr char kLocalPageHost[] = "html";
+QString MakeLocalUrl(const QString& host, const QString& path);
 
 // The server's address: as the server configured it, else as app.ini says.
 QString GetRestBaseUrl();

@@ -49,7 +49,7 @@ bool IsThumbnailCached(const QString& address) {
 }
 
 QString GetThumbnailUrl(const QString& address) {
-    return QString(kLocalPageScheme) + "://" + kThumbnailHost + "/" + GetThumbnailCacheFileName(address);
+    return MakeLocalUrl(kThumbnailHost, GetThumbnailCacheFileName(address));
 }
 
 bool CacheThumbnail(const std::string& picture, const QString& address) {

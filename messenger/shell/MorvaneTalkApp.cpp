@@ -9,6 +9,7 @@
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
 #include "messenger/files/DocStoreHandler.h"
+#include "messenger/files/OriginalFiles.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/page/ExtensionRegistry.h"
@@ -119,6 +120,10 @@ void CMorvaneTalkApp::StartWebEngine() {
                            [](const LocalFileRequest& request) {
                                return CaptureStore::Instance().OnResourceRequested(request);
                            }}},
+        .picturesByHost = {{OriginalFiles::kHost,
+                            [](const QUrl& address, const PictureAnswer& answer) {
+                                OriginalFiles::Instance().OnOriginalFileRequest(address, answer);
+                            }}},
         .launchSchemes = {kRemoteControlScheme, kRetryScheme},
         .isTrusted = [](const QUrl& address) { return IsTrustedPageOrigin(address.toString()); },
     });

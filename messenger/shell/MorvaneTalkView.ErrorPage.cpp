@@ -17,7 +17,7 @@ namespace {
 constexpr char kErrorPage[] = "qz-error.html";
 
 QUrl GetErrorPageAddress() {
-    return QString("%1://%2/%3").arg(kLocalPageScheme, kLocalPageHost, kErrorPage);
+    return MakeLocalUrl(kLocalPageHost, kErrorPage);
 }
 
 QColor GetDesktopBackground() {

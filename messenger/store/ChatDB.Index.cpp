@@ -2,16 +2,13 @@
 // and label them.
 
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatSql.h"
 #include "messenger/store/StoreJson.h"
 
 namespace {
 
 const std::string kColumns =
     "channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, state FROM chats WHERE ";
-
-// The index of these chats. A function in its condition, instr() say, would let every new chat be stored as
-// one that can fail halfway (ChatUpsert.cpp).
-const std::string kHasAdditional = "additional <> '' AND additional <> '{}'";
 
 // The index relies on the kinds of these members, whatever the row holds.
 void NormalizeChat(Json::Value& chat) {
@@ -84,13 +81,13 @@ int CChatDB::ForgetDirtyAfterRowid(int64_t rowid, int limit) {
 }
 
 void CChatDB::IndexMentions() {
-    Exec("CREATE INDEX IF NOT EXISTS idx_chats_additional ON chats(channelCode) WHERE " + kHasAdditional);
+    Exec("CREATE INDEX IF NOT EXISTS idx_chats_additional ON chats(channelCode) WHERE " + kHasAdditionalSql);
 }
 
 std::optional<Json::Value> CChatDB::GetMentionChatsAfterRowid(std::string_view channelCode, int64_t rowid,
                                                               int limit) {
     static const std::string kSelect = "SELECT rowid AS rid, " + kColumns +
-                                       "channelCode=? AND rowid > ? AND " + kHasAdditional +
+                                       "channelCode=? AND rowid > ? AND " + kHasAdditionalSql +
                                        " AND instr(additional, '\"mention\"') > 0 ORDER BY rowid LIMIT ?";
     return NormalizeChats(TryQueryJson(kSelect, channelCode, rowid, limit));
 }

@@ -10,7 +10,7 @@
 //
 // A topic a file, in the order of the declarations: ChatDB.cpp (the file and its schema), then
 // ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Members.cpp, .Roster.cpp, .Unread.cpp,
-// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Index.cpp, .Retention.cpp and .Import.cpp.
+// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Collection.cpp, .Index.cpp, .Retention.cpp and .Import.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -354,6 +354,14 @@ public:
     // Newest first, at most `limit`. Nothing without a keyword, a sender or a date.
     ChatSearchResult SearchChatsInRoom(std::string_view channelCode, const ChatSearchFilter& filter,
                                        std::string_view userId, int limit);
+
+    // ---- A room's photos, files, links and votes (ChatDB.Collection.cpp)
+
+    // In no order, and neither deleted nor disappearing chats nor those of the system. No value when they
+    // couldn't be read.
+    std::optional<std::vector<CollectionRow>> QueryCollectionChats(std::string_view channelCode,
+                                                                   std::string_view userId,
+                                                                   CollectionFilter filter);
 
     // ---- Reads for the search index (ChatDB.Index.cpp). No value when they couldn't be read.
 

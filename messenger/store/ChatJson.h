@@ -18,6 +18,7 @@ enum ChatTypeBit : int64_t {
     kChatFile = 8,
     kChatSystem = 32,
     kChatDateLine = 64,
+    kChatHtml = 8192,
     kChatBurn = 32768,
 };
 

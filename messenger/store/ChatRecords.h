@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -65,4 +66,17 @@ struct ChatSearchResult {
     bool hasMore = false;
     std::string nextCursor;  // empty unless hasMore
     bool failed = false;     // then nothing found doesn't mean that nothing is there
+};
+
+// Which chats may carry something that a room's collection shows. What they carry, the reader finds out.
+enum class CollectionFilter { Attachments, Links, Votes };
+
+struct CollectionRow {
+    std::string chatCode = {};
+    std::optional<std::string> sendUserId = {};
+    int64_t sendDate = 0;
+    std::string contents = {};
+    std::string additional = {};  // JSON, as it is stored
+    int64_t chatType = 0;
+    std::string localPath = {};  // where this machine has the chat's file; empty when it hasn't
 };

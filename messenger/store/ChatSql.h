@@ -9,6 +9,10 @@
 // What ChatJson.h's IsBurnChat() says.
 inline const std::string kIsBurnChatSql = "(chatType > 0 AND (chatType & 32768) <> 0)";
 
+// Chats that say more than their contents do. They have an index, with this condition: a function in it,
+// instr() say, would let every new chat be stored as one that can fail halfway (ChatUpsert.cpp).
+inline const std::string kHasAdditionalSql = "additional <> '' AND additional <> '{}'";
+
 // What lists show of a chat: NULL where it has no contents.
 inline const std::string kChatPreviewSql =
     "CASE WHEN " + kIsBurnChatSql +

@@ -70,7 +70,7 @@ QString CaptureStore::PathForId(const QString& id) {
 }
 
 QString CaptureStore::PreviewUrl(const QString& id) {
-    return QString(kLocalPageScheme) + "://" + kHost + "/" + id + kExtension;
+    return MakeLocalUrl(kHost, id + kExtension);
 }
 
 bool CaptureStore::Add(const QString& id, WindowId owner, const QString& account) {

@@ -20,6 +20,7 @@
 
 #include "platform/DroppedFiles.h"
 #include "platform/web/LaunchScheme.h"
+#include "platform/web/PictureGuard.h"
 #include "platform/web/RequestOwner.h"
 
 namespace {
@@ -142,8 +143,9 @@ bool PageView::eventFilter(QObject* child, QEvent* event) {
 }
 
 EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,
-                               std::function<bool(const QUrl&)> isTrusted)
+                               const PictureGuard& pictureGuard, std::function<bool(const QUrl&)> isTrusted)
     : launches_(launches),
+      pictureGuard_(pictureGuard),
       isTrusted_(std::move(isTrusted)),
       inbox_([this](const QString& text, const QJsonArray& droppedFiles) { OnText(text, droppedFiles); }),
       view_(new PageView),
@@ -323,6 +325,8 @@ void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request)
                 if (host.IsAlive()) Call(onLaunch_, address, initiator);
             });
     }
+    // The request itself would be blocked, but only after the page has gone.
+    if (pictureGuard_.IsPictureAddress(request.url())) return request.reject();
     if (!request.isMainFrame()) return;
 
     // A script that leads away from its page counts as a redirect, too. But then there was a page.

@@ -18,6 +18,7 @@
 #include "platform/web/PageHost.h"
 
 class LaunchScheme;
+class PictureGuard;
 class QPrintDialog;
 class QWebEngineDownloadRequest;
 class QWebEngineLoadingInfo;
@@ -61,7 +62,7 @@ protected:
 
 class EnginePageHost : public PageHost {
 public:
-    EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,
+    EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches, const PictureGuard& pictureGuard,
                    std::function<bool(const QUrl& address)> isTrusted);
     ~EnginePageHost() override;
 
@@ -104,6 +105,7 @@ private:
     void OnPermissionRequested(const QUrl& origin, QWebEnginePage::Feature feature);
 
     LaunchScheme& launches_;
+    const PictureGuard& pictureGuard_;
     std::function<bool(const QUrl&)> isTrusted_;
     Owner owner_ = Owner::Program;
     QString loadedOrigin_;

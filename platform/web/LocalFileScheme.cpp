@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QMimeDatabase>
+#include <QPointer>
 #include <QUrl>
 #include <QWebEngineUrlRequestJob>
 #include <memory>
@@ -26,6 +27,21 @@ QByteArray ContentTypeOf(const QString& path) {
     return type.name().toUtf8() + (type.inherits("text/plain") ? ";charset=utf-8" : "");
 }
 
+PictureAnswer MakePictureAnswer(QWebEngineUrlRequestJob& job) {
+    using OpenJob = QPointer<QWebEngineUrlRequestJob>;  // the page may give the request up
+    const auto refuse = [](OpenJob* open) {
+        if (*open) (*open)->fail(QWebEngineUrlRequestJob::UrlNotFound);
+        delete open;
+    };
+    const std::shared_ptr<OpenJob> open(new OpenJob(&job), refuse);
+    return [open](const QByteArray& type, std::unique_ptr<QIODevice> picture) {
+        if (!*open || !picture) return;
+        picture->setParent(*open);
+        (*open)->reply(type, picture.release());
+        open->clear();
+    };
+}
+
 }  // namespace
 
 QString LocalFileScheme::FindFile(const QWebEngineUrlRequestJob& job) const {
@@ -40,6 +56,9 @@ QString LocalFileScheme::FindFile(const QWebEngineUrlRequestJob& job) const {
 
 void LocalFileScheme::requestStarted(QWebEngineUrlRequestJob* job) {
     if (job->requestMethod() != "GET") return job->fail(QWebEngineUrlRequestJob::RequestDenied);
+    const auto pictures = picturesByHost_.find(job->requestUrl().host());
+    if (pictures != picturesByHost_.end())
+        return pictures->second(job->requestUrl(), MakePictureAnswer(*job));
     const QString path = FindFile(*job);
     auto file = std::make_unique<QFile>(path);
     if (path.isEmpty() || !file->open(QIODevice::ReadOnly)) {

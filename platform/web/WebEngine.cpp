@@ -8,6 +8,7 @@
 
 #include "platform/web/EnginePageHost.h"
 #include "platform/web/LaunchScheme.h"
+#include "platform/web/PictureGuard.h"
 
 namespace {
 
@@ -46,12 +47,17 @@ WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     profile_ = std::make_unique<QWebEngineProfile>("pages");
     profile_->setPersistentStoragePath(settings_.storageFolder);
     profile_->setCachePath(settings_.storageFolder);
-    localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost);
+    localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost,
+                                                    settings_.picturesByHost);
     profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
     launches_ = std::make_unique<LaunchScheme>(settings_.launchSchemes);
     for (const QByteArray& scheme : settings_.launchSchemes) {
         profile_->installUrlSchemeHandler(scheme, launches_.get());
     }
+    std::set<QString> pictureHosts;
+    for (const auto& [host, source] : settings_.picturesByHost) pictureHosts.insert(host);
+    pictureGuard_ = std::make_unique<PictureGuard>(settings_.localScheme, std::move(pictureHosts));
+    profile_->setUrlRequestInterceptor(pictureGuard_.get());
 }
 
 WebEngine::~WebEngine() {
@@ -60,5 +66,5 @@ WebEngine::~WebEngine() {
 }
 
 std::unique_ptr<PageHost> WebEngine::CreatePage() {
-    return std::make_unique<EnginePageHost>(*profile_, *launches_, settings_.isTrusted);
+    return std::make_unique<EnginePageHost>(*profile_, *launches_, *pictureGuard_, settings_.isTrusted);
 }

@@ -14,6 +14,7 @@
 
 class QWebEngineProfile;
 class LaunchScheme;
+class PictureGuard;
 
 class WebEngine {
 public:
@@ -30,6 +31,8 @@ public:
         std::map<QString, QString> foldersByHost;
         // Hosts where a function chooses the file, or none, for each request and whoever makes it.
         std::map<QString, LocalFileFinder> findersByHost = {};
+        // Hosts that answer by themselves, and only whoever shows a picture (PictureGuard.h).
+        std::map<QString, PictureSource> picturesByHost = {};
 
         // Opening an address of these schemes is a request to the program (PageHost::SetLaunchHandler).
         QByteArrayList launchSchemes;
@@ -54,5 +57,6 @@ private:
     Settings settings_;
     std::unique_ptr<LocalFileScheme> localFiles_;
     std::unique_ptr<LaunchScheme> launches_;
+    std::unique_ptr<PictureGuard> pictureGuard_;
     std::unique_ptr<QWebEngineProfile> profile_;
 };

@@ -7,13 +7,16 @@ const opening = new Map(); // by download id, the photo that waits for its origi
 
 export const isPhoto = ({ additional }) => Boolean(additional?.thumbnail && additional.fileUrl);
 
-export function makePhoto({ additional }) {
+// `source` is where the program has the picture already.
+export function makePhoto({ additional }, source) {
   const { thumbnail, fileName, imgW, imgH } = additional;
   const picture = make('img', { alt: fileName });
   if (imgW && imgH) Object.assign(picture, { width: imgW, height: imgH }); // room for it, before it is there
   const photo = make('button', { className: 'photo', title: fileName }, picture, make('progress', { max: 100, hidden: true }));
   photo.addEventListener('click', () => open(photo, additional));
-  showThumbnail(picture, thumbnail);
+  picture.addEventListener('error', () => showThumbnail(picture, thumbnail), { once: true });
+  if (source) picture.src = source;
+  else showThumbnail(picture, thumbnail);
   return photo;
 }
 

@@ -2,7 +2,7 @@
 
 import { makeNameInput, openDialog } from './dialog.js';
 import { chooseRoomMembers } from './new-room.js';
-import { ask } from './program.js';
+import { ask, tell } from './program.js';
 import { getOpenRoom, reloadRoom } from './room.js';
 import { getListedRoom, refreshRooms } from './rooms.js';
 import { nameRoom } from './texts.js';
@@ -42,10 +42,16 @@ function rename() {
   });
 }
 
+function openCollection() {
+  const { channelCode } = getListedRoom();
+  tell('openWindow', { type: 'collect', channelCode, displayName: `${nameRoom(getListedRoom())} 모아보기` });
+}
+
 menu.addEventListener('toggle', showActions);
 document.addEventListener('click', ({ target }) => {
   if (!target.closest('#room-menu summary, #conference-code')) menu.open = false;
 });
 pin.addEventListener('click', togglePin);
 document.querySelector('#rename-room').addEventListener('click', rename);
+document.querySelector('#open-collection').addEventListener('click', openCollection);
 document.querySelector('#invite').addEventListener('click', () => chooseRoomMembers(getListedRoom()));

@@ -344,7 +344,7 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "search.query",        "palette.query",      "palette.capabilities",
                                    "setChannelPin",       "searchChatMessages", "deleteChatLocal",
                                    "pinMessage",          "unpinMessage",       "setUserConfig",
-                                   "changeStatus",        "updateProfile"}) {
+                                   "changeStatus",        "updateProfile",      "chat.collection"}) {
             Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
                     .arg(action)
                     .toUtf8());

@@ -35,6 +35,16 @@ TEST(Json, IsWhatJsonCppWouldRead) {
     }
 }
 
+TEST(Json, IsReadAsPagesDoWhenThatCounts) {
+    for (const char* text : {"/* comment */ {}", "{} // comment", "{} {}", "[1,]", "{\"a\":1,}"}) {
+        EXPECT_FALSE(ParseJsonUtf8(text).isNull()) << text;
+        EXPECT_TRUE(ParseJsonStrict(text).isNull()) << text;
+    }
+    EXPECT_EQ(ParseJsonStrict(R"({"a": 1, "b": {"c": 2}, "a": 3})", {"a", "x"}),
+              ParseJsonStrict(R"({"a": 3})"));
+    EXPECT_EQ(ParseJsonStrict(R"({"a": "\ud83d", "n": 123456789012345678901234567890})")["a"], "�");
+}
+
 TEST(Json, LosesHalfACharacterAndNotTheWholeText) {
     EXPECT_EQ(JsonToUtf8(ParseJsonUtf8(R"(["a\ud83d", "\ude00\ud83d\ude00", "\\ud83d", "\ud83d\n"])")),
               R"(["a�","�😀","\\ud83d","�\n"])");

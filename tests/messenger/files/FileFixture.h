@@ -22,8 +22,8 @@ protected:
     // A page's request, whose callback id is 1. All that it sets off has happened, but for the servers'
     // answers.
     using Command = void (CFileHandler::*)(const JsRequestContext&, const Json::Value&);
-    void Ask(Command command, const std::string& request) {
-        (files.*command)({.callbackId = "1"}, ParseJsonUtf8(request));
+    void Ask(Command command, const std::string& request, WindowId window = kMainWindow) {
+        (files.*command)({.sourceWindow = window, .callbackId = "1"}, ParseJsonUtf8(request));
         SettleDbJobs();
     }
 

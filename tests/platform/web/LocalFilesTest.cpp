@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <QBuffer>
 #include <QDir>
 #include <QFile>
+#include <QTimer>
 
 #include "tests/platform/web/PageTest.h"
 
@@ -74,6 +76,50 @@ TEST_F(LocalFilesTest, APrivateFileGoesToTheWindowThatMayHaveItAndToNoOther) {
     EXPECT_EQ(ask("picture'"), "refused");
     EXPECT_EQ(ask("picture', 'GET', {'Page-Window': '7'}"), "refused");
     findPrivateFile = {};
+}
+
+// Asked for by these means, and by an image in the end, which shows that the others had their time.
+TEST_F(LocalFilesTest, APictureHostsAnswersAreSeenAndNeverRunOrRead) {
+    QStringList asked;
+    showPicture = [&](const QUrl& address, const PictureAnswer& answer) {
+        asked += address.path();
+        if (address.path() == "/none") return;
+        // Later, as from a disk.
+        QTimer::singleShot(20, [answer] {
+            auto picture = std::make_unique<QBuffer>();
+            picture->setData(
+                "<svg xmlns='http://www.w3.org/2000/svg' width='7' height='7'><script>"
+                "top.ran = true;</script></svg>");
+            answer("image/svg+xml", std::move(picture));
+        });
+    };
+    server_.Serve("page", kAsk + QString(R"html(
+        <iframe src="morvane://pictures/frame"></iframe><object data="morvane://pictures/object"></object>
+        <embed src="morvane://pictures/embed"><link rel="stylesheet" href="morvane://pictures/style">
+        <script src="morvane://pictures/script"></script>
+        <script>
+            const read = ask('morvane://pictures/request');
+            fetch('morvane://pictures/fetch').catch(() => {});
+            open('morvane://pictures/window');
+            location = 'morvane://pictures/page';
+            function show(name) {
+                window.shown = undefined;
+                const image = new Image();
+                image.onload = () => { window.shown = image.naturalWidth; };
+                image.onerror = () => { window.shown = 'nothing'; };
+                image.src = 'morvane://pictures/' + name;
+            }
+        </script>)html"));
+    page_->Load(server_.GetUrl("page"));
+    ASSERT_TRUE(
+        WaitUntil([&] { return LookInto("typeof show + document.readyState") == "functioncomplete"; }));
+    for (const auto& [name, shown] : {std::pair("image", "7"), std::pair("none", "nothing")}) {
+        GetEnginePage().runJavaScript(QString("show('%1')").arg(name));
+        EXPECT_TRUE(WaitUntil([&] { return LookInto("window.shown") == shown; })) << name;
+    }
+    EXPECT_EQ(LookInto("[read, typeof ran, location.pathname].join()"), "refused,undefined,/page");
+    EXPECT_THAT(asked, ::testing::ElementsAre("/image", "/none"));
+    showPicture = {};
 }
 
 // As a page of the server sees them.

@@ -24,6 +24,8 @@ public:
             .localScheme = "morvane",
             .foldersByHost = {{"html", GetLocalFolder()}},
             .findersByHost = {{"private", [](const auto& request) { return findPrivateFile(request); }}},
+            .picturesByHost = {{"pictures", [](const auto& address,
+                                               const auto& answer) { showPicture(address, answer); }}},
             .launchSchemes = {"qzremote"},
             .isTrusted = [](const QUrl& address) { return address.port() == trustedPort; }});
     }

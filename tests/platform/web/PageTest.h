@@ -18,6 +18,9 @@ void Wait(int ms);
 // Chooses the files of "morvane://private/". A test sets it.
 inline LocalFileFinder findPrivateFile;
 
+// Answers for "morvane://pictures/". A test sets it.
+inline PictureSource showPicture;
+
 // The folder that "morvane://html/" stands for.
 QString GetLocalFolder();
 

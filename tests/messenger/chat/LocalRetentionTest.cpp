@@ -257,3 +257,20 @@ TEST_F(LocalRetention, StoresAPolicyThatCouldNotBeStoredWhenItComesAgain) {
     EXPECT_THAT(SelectValues(settings, "value", "config"), HasSubstr(R"("chat":{"days":1,"scope":"all"})"));
     EXPECT_TRUE(servers.IsWaiting("timeRequest"));
 }
+
+TEST_F(LocalRetention, GoesOnAfterAReconnectThatHasOpenedTheStoresAnew) {
+    Set(MakePolicy(1));
+    Meanwhile("chats", [&] {
+        DBMgr::GetInstance().CloseAccountStores();  // one of them was damaged
+        DBMgr::GetInstance().InitPath("me");
+    });
+    Synchronise();
+    TellTime();
+    ASSERT_GT(CountChats(), 1);
+
+    retention.OnDisconnected();
+    retention.OnSessionStart();
+    Synchronise();
+    TellTime();
+    EXPECT_EQ(CountChats(), 1);
+}

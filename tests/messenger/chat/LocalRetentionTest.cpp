@@ -246,6 +246,13 @@ TEST_F(LocalRetention, ComesBackEveryFullHourAndAfterATimeThatTheServerDidNotTel
     EXPECT_FALSE(servers.IsWaiting("timeRequest")) << "this connection hasn't synchronised yet";
 }
 
+TEST_F(LocalRetention, KeepsEverythingWhenTheServersClockIsFarAhead) {
+    Set(MakePolicy(7));
+    Synchronise();
+    Answer("timeRequest", R"({"nowTime":)" + std::to_string(kNow + 365 * kDay) + "}");
+    EXPECT_EQ(CountChats(), 701);
+}
+
 TEST_F(LocalRetention, StoresAPolicyThatCouldNotBeStoredWhenItComesAgain) {
     Database& settings = *DBMgr::GetInstance().Get<CUserSettingDB>();
     BreakWrites(settings, "config", "INSERT");

@@ -42,17 +42,16 @@ void RawInput::Disconnect::operator()(xcb_connection_t* connection) const {
 RawInput::RawInput() : lastInputMs_(TickMs()), lastReadMs_(lastInputMs_) {
     if (!GetXServer()) return;
     connection_.reset(xcb_connect(nullptr, nullptr));  // not Qt's, whose events Qt reads
-    if (HasExtension(connection_.get())) {
-        Subscribe();
-    } else {
-        connection_.reset();
-    }
+    if (!HasExtension(connection_.get()) || !Subscribe()) connection_.reset();
 }
 
-void RawInput::Subscribe() {
-    // Before 2.2, nothing comes while another program has grabbed the mouse or the keyboard.
+// False when the server knows nothing of such news: those of some remote desktops.
+bool RawInput::Subscribe() {
     xcb_connection_t* connection = connection_.get();
-    free(xcb_input_xi_query_version_reply(connection, xcb_input_xi_query_version(connection, 2, 2), nullptr));
+    // Before 2.2, nothing comes while another program has grabbed the mouse or the keyboard.
+    const XReply<xcb_input_xi_query_version_reply_t> version(
+        xcb_input_xi_query_version_reply(connection, xcb_input_xi_query_version(connection, 2, 2), nullptr));
+    if (!version || version->major_version < 2) return false;
     const struct {
         xcb_input_event_mask_t head;
         uint32_t events;
@@ -63,6 +62,7 @@ void RawInput::Subscribe() {
                   XCB_INPUT_XI_EVENT_MASK_RAW_TOUCH_UPDATE | XCB_INPUT_XI_EVENT_MASK_RAW_TOUCH_END};
     xcb_input_xi_select_events(connection, GetXServer().root, 1, &mask.head);
     xcb_flush(connection);
+    return true;
 }
 
 std::optional<std::chrono::milliseconds> RawInput::GetIdleTime() {

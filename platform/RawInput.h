@@ -19,7 +19,7 @@ public:
     std::optional<std::chrono::milliseconds> GetIdleTime();
 
 private:
-    void Subscribe();
+    bool Subscribe();
     void ReadInput();
 
     struct Disconnect {

@@ -13,10 +13,17 @@
 #include "messenger/store/MessageDB.h"
 #include "messenger/store/NotiDB.h"
 #include "messenger/store/StoreJobs.h"
+#include "platform/Clock.h"
 
 namespace {
 
 constexpr int kBatch = 200;  // 1000 would hold up a pushed chat for 80 ms, and aren't faster
+
+// No cutoff follows from this machine's clock, but a server's that is far ahead would take everything.
+bool IsCredible(int64_t serverTime) {
+    constexpr int64_t kDay = 86'400'000;
+    return serverTime > 0 && serverTime < UnixMs() + kDay;
+}
 
 // How much a batch has deleted. -1 when it has failed, or its store doesn't open.
 struct Purged {
@@ -75,7 +82,7 @@ void CLocalRetentionHandler::RequestServerTime(RetentionDomains domains, const Q
 }
 
 void CLocalRetentionHandler::OnServerTime(const CTimeResponse& reply) {
-    if (!reply.IsOk() || reply.nowTime <= 0) {
+    if (!reply.IsOk() || !IsCredible(reply.nowTime)) {
         DebugLog(QString("[Retention] 서버 시각 응답 무효(errorCode=%1) — 이번 회차 건너뜀").arg(reply.code));
         return ContinueRun();
     }

@@ -7,6 +7,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/store/DBQueue.h"
 
 namespace {
 
@@ -35,6 +36,8 @@ void LogNewPolicy(const LocalRetentionPolicy& policy, const LocalRetentionPolicy
 void CLocalRetentionHandler::OnSessionStart() {
     isSignedIn_ = isConnected_ = true;
     ready_.reset();
+    // A sign-in opens the stores anew when one of them is damaged, and nobody hears of the run's jobs.
+    if (run_ && run_->storeGeneration != DBQueue::GetInstance().GetGeneration()) run_ = nullptr;
     ArmHourlyTimer();
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "messenger/common/Log.h"
+#include "messenger/store/DBQueue.h"
 #include "platform/Clock.h"
 
 namespace {
@@ -81,7 +82,11 @@ QString DescribeRoom(const RetentionRoomState& room) {
 }  // namespace
 
 RunJob::RunJob(RetentionDomains domains, const QStringList& reasons, const LocalRetentionPolicy& policy)
-    : domains(domains), reasons(reasons), policy(policy), startTick(TickMs()) {}
+    : domains(domains),
+      reasons(reasons),
+      policy(policy),
+      startTick(TickMs()),
+      storeGeneration(DBQueue::GetInstance().GetGeneration()) {}
 
 void RunJob::SetServerTime(int64_t time) {
     serverTime = time;

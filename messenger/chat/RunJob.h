@@ -33,6 +33,7 @@ struct RunJob {
     const QStringList reasons;
     const LocalRetentionPolicy policy;
     const int64_t startTick;
+    const int storeGeneration;  // DBQueue's, of its jobs
     int64_t serverTime = 0;
 
     struct Part {

@@ -64,7 +64,8 @@ void CPresenceMonitor::GoAwayWhenIdle(const IdleInfo& user) {
 // Where nobody can tell of input, only a lock makes the user go away, and its end is the return.
 void CPresenceMonitor::ComeBackWithInput(const IdleInfo& user) {
     if (user.isLocked || state_->isSuspended) return;
-    if (!user.idleTime || *user.idleTime < state_->lastIdle) state_->wantsRestore = true;
+    const bool hasInput = !user.idleTime || *user.idleTime < state_->lastIdle;
+    if (hasInput && !std::exchange(state_->wantsRestore, true)) state_->pause.Reset();
     if (!state_->wantsRestore || !CanSend()) return;
 
     DebugLog(QString("[Presence] 입력 재개(idle %1ms < 직전 %2ms) → 상태 복귀 전송 (%3)")
@@ -77,6 +78,7 @@ void CPresenceMonitor::ComeBackWithInput(const IdleInfo& user) {
 
 void CPresenceMonitor::OnSessionLockChange() {
     state_->wantsRestore = false;
+    state_->pause.Reset();
     if (!timer_.IsActive()) return;
     const IdleInfo user = GetIdleInfo();
     if (!user.isLocked) {
@@ -108,7 +110,7 @@ void CPresenceMonitor::OnResume() {
 }
 
 bool CPresenceMonitor::CanSend() const {
-    return !router_.CheckMainSocket(KelCommand::SetPresence, {});
+    return !state_->pause.IsWaiting() && !router_.CheckMainSocket(KelCommand::SetPresence, {});
 }
 
 void CPresenceMonitor::SendSetIcon(int icon, Auto isAuto) {
@@ -128,6 +130,7 @@ void CPresenceMonitor::OnSetIconResponse(int icon, Auto isAuto, const Json::Valu
     state_->isSending = false;
     if (FlushPendingManual()) return;
     if (!IsErrorCodeZero(reply)) {
+        state_->pause.Schedule();
         return DebugLog(
             QString("[Presence] SET_ICON %1 비즈니스 실패 (err=%2) — 상태 미변경, 다음 tick 재시도")
                 .arg(icon)
@@ -137,6 +140,7 @@ void CPresenceMonitor::OnSetIconResponse(int icon, Auto isAuto, const Json::Valu
     state_->currentIcon = icon;
     state_->isAwayOurs = isAuto == Auto::Yes;
     state_->wantsRestore = false;
+    state_->pause.Reset();
     showInTray_(icon);
 }
 
@@ -144,6 +148,7 @@ void CPresenceMonitor::OnSetIconError(int icon, Auto isAuto, int code, const QSt
     state_->isSending = false;
     DebugLog(QString("[Presence] SET_ICON %1 전송 실패 (err=%2, %3)").arg(icon).arg(code).arg(text));
     if (FlushPendingManual()) return;
+    state_->pause.Schedule();
     // The server may have taken it all the same, and tells so later: a lid that is closed locks the screen
     // and cuts the line in one second.
     if (isAuto == Auto::Yes) state_->isAwayOurs = true;

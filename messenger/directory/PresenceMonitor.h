@@ -12,6 +12,7 @@
 
 #include "messenger/net/RequestRouter.h"
 #include "platform/IdleClock.h"
+#include "platform/RetryTimer.h"
 #include "platform/Timer.h"
 #include "platform/UiThread.h"
 
@@ -67,6 +68,7 @@ private:
         std::optional<bool> isIdleFromInput;    // as the log has it
 
         bool isSending = false;
+        RetryTimer pause{[] {}};               // after a failure; the ticks wait for its end
         std::optional<int> pendingManualIcon;  // chosen meanwhile: it must reach the server last
         UiAnchor anchor;                       // of the answers
     };

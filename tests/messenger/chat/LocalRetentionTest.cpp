@@ -246,6 +246,13 @@ TEST_F(LocalRetention, ComesBackEveryFullHourAndAfterATimeThatTheServerDidNotTel
     EXPECT_FALSE(servers.IsWaiting("timeRequest")) << "this connection hasn't synchronised yet";
 }
 
+TEST_F(LocalRetention, KeepsEverythingWhenTheServersClockIsFarAhead) {
+    Set(MakePolicy(7));
+    Synchronise();
+    Answer("timeRequest", R"({"nowTime":)" + std::to_string(kNow + 365 * kDay) + "}");
+    EXPECT_EQ(CountChats(), 701);
+}
+
 TEST_F(LocalRetention, StoresAPolicyThatCouldNotBeStoredWhenItComesAgain) {
     Database& settings = *DBMgr::GetInstance().Get<CUserSettingDB>();
     BreakWrites(settings, "config", "INSERT");
@@ -256,4 +263,21 @@ TEST_F(LocalRetention, StoresAPolicyThatCouldNotBeStoredWhenItComesAgain) {
     EXPECT_EQ(Set(MakePolicy(1)), R"({"errorCode":0})");
     EXPECT_THAT(SelectValues(settings, "value", "config"), HasSubstr(R"("chat":{"days":1,"scope":"all"})"));
     EXPECT_TRUE(servers.IsWaiting("timeRequest"));
+}
+
+TEST_F(LocalRetention, GoesOnAfterAReconnectThatHasOpenedTheStoresAnew) {
+    Set(MakePolicy(1));
+    Meanwhile("chats", [&] {
+        DBMgr::GetInstance().CloseAccountStores();  // one of them was damaged
+        DBMgr::GetInstance().InitPath("me");
+    });
+    Synchronise();
+    TellTime();
+    ASSERT_GT(CountChats(), 1);
+
+    retention.OnDisconnected();
+    retention.OnSessionStart();
+    Synchronise();
+    TellTime();
+    EXPECT_EQ(CountChats(), 1);
 }

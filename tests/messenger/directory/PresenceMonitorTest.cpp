@@ -55,6 +55,7 @@ TEST_F(PresenceMonitor, SaysAwayWhenNobodyIsThereAndOnlineAtTheNextInput) {
     EXPECT_THAT(AskedWhenIdle(10min + 2s), IsEmpty());
     EXPECT_THAT(AskedWhenIdle(200ms), ElementsAre(kComesBack));
     servers.Answer("SetPresence", R"({"errorCode":5})");
+    clock.Advance(5s);
     EXPECT_THAT(AskedWhenIdle(1200ms), ElementsAre(kComesBack)) << "the server hasn't taken it yet";
     Accept();
     EXPECT_THAT(AskedWhenIdle(100ms), IsEmpty());
@@ -150,4 +151,15 @@ TEST_F(PresenceMonitor, ForgetsAllAtTheSignOut) {
     servers.AnswerAllLate();
     EXPECT_THAT(AskedWhenIdle(1h), IsEmpty());
     EXPECT_THAT(tray, ElementsAre(1, 0));
+}
+
+TEST_F(PresenceMonitor, AsksAServerThatRefusesLessAndLessOften) {
+    int asked = 0;
+    for (int second = 0; second < 3600; ++second) {
+        AskedWhenIdle(1h);
+        for (; servers.IsWaiting("SetPresence"); ++asked) servers.Answer("SetPresence", R"({"errorCode":5})");
+        while (servers.IsWaiting("noop")) servers.Answer("noop", "{}");
+    }
+    EXPECT_LT(asked, 15);
+    EXPECT_THAT(AskedAfterLock(true), ElementsAre(kGoesAway)) << "a lock doesn't wait";
 }

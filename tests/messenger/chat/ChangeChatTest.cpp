@@ -58,6 +58,15 @@ TEST_F(ChangeChat, DeletesForEverybodyOnceTheServerHas) {
             R"(_1Resolve({"errorCode":0}))"));
 }
 
+// The answer may be faster than the line.
+TEST_F(ChangeChat, StaysDeletedWhenAnEditFromBeforeComesLate) {
+    Ask(&CChatHandler::deleteChat, R"({"channelCode":"r","chatCode":"c2"})");
+    Answer("DeleteChat", "{}");
+    Push(KelPush::ModChatEvent,
+         R"({"channelCode":"r","chatCode":"c2","sendDate":200,"contents":"new","state":0})");
+    EXPECT_EQ(StoredStates(), "c1 0 c2 -1 ");
+}
+
 TEST_F(ChangeChat, DeletesHereAloneAndShowsTheChatBefore) {
     CBurnCaptureGuard::Instance().Acquire("r", "c2", 1000);
     const auto remove = [this](const std::string& code) {

@@ -120,6 +120,17 @@ TEST_F(ChangeChat, KeepsTheReactionsAndVotesThatTheServerAnswers) {
     EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me"]},"vote":2})");
 }
 
+// Each answer is the whole new state, and the first could come last.
+TEST_F(ChangeChat, AsksForOneChangeOfARoomAfterTheOther) {
+    for (const char* reaction : {"👍", "🎉"}) {
+        Ask(&CChatHandler::toggleReaction,
+            std::string(R"({"channelCode":"r","chatCode":"c1","reaction":")") + reaction + R"("})");
+    }
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(testing::HasSubstr("👍")));
+    Answer("ReactionChat", "", 0);
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(testing::HasSubstr("🎉")));
+}
+
 // The line may be faster than the answer.
 TEST_F(ChangeChat, KeepsAReactionThatComesBeforeTheServerHasAnsweredTheSender) {
     Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":"c3","additional":{"vote":{}}})");

@@ -38,6 +38,7 @@ export function makePresence(userId) {
 }
 
 function showPresence(dot) {
+  dot.hidden = !presences.has(dot.dataset.presenceOf); // a new window hears only of those who come and go
   dot.dataset.presence = getPresence(dot.dataset.presenceOf);
   dot.title = PRESENCES[dot.dataset.presence] ?? '';
   return dot;

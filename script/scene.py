@@ -232,6 +232,7 @@ def discuss(page):
         page.wait_for("document.querySelector('#pins button') != null")
     page.click_when_there("#chats .mine:last-child .vote button")
     page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
+    page.wait_for(f"document.querySelector('#rooms [aria-current] .role').innerText == {LAST_CHAT}")
 
 
 def like_last_chat(page):

@@ -1,6 +1,6 @@
 """Who works where, a page at a time."""
 
-from trial.people import FOUNDED
+from trial.people import FOUNDED, now_ms
 from trial.rest import RestError
 from trial.staff import POSITIONS
 
@@ -48,7 +48,7 @@ def join(organisation):
         person = people.by_id[user_id]
         for name, value in details.items():
             setattr(person, name, value)
-        person.info_version += 1
+        person.info_version = now_ms()
         organisation.kel.tell_watchers(user_id, INFO_CHANGED, {
             "command": "INFO", "userId": user_id, "users": [{"userId": user_id, "infoVer": person.info_version}]})
 

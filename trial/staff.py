@@ -35,7 +35,7 @@ class Person:
     chosen_presence: int = 1  # whenever the person is signed in
     status_message: str = ""
     password: str = "trial"
-    info_version: int = 1  # one more with each change of what is said above
+    info_version: int = 1  # greater with each change of what is said above, also after a restart
 
 
 def make_staff(count):

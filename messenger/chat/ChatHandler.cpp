@@ -12,6 +12,7 @@ CChatHandler::CChatHandler(CChannelCache& channelCache, const CUserDirectory& us
 
 void CChatHandler::OnReset() {
     sendQueue_.Clear();
+    changeQueue_.Clear();
     readsInFlight_.clear();
     readsTrailing_.clear();
     dialogs_.CloseAll();
@@ -19,12 +20,18 @@ void CChatHandler::OnReset() {
 
 void CChatHandler::AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
                              std::function<void(const Json::Value& reply)> onAccepted) {
-    const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
-    router_->Send<CRestJsonResponse>(command, body, InSession([=](const CRestJsonResponse& reply) {
-                                         reply.IsOk() ? onAccepted(reply.raw)
-                                                      : refuse(reply.code, reply.message);
-                                     }),
-                                     InSession(refuse));
+    changeQueue_.Add(JsonGetString(body, "channelCode"), [=, this](const auto& done) {
+        const auto refuse = [=, this](int code, const QString& message) {
+            done();
+            Refuse(context, code, message);
+        };
+        router_->Send<CRestJsonResponse>(command, body, InSession([=](const CRestJsonResponse& reply) {
+                                             if (!reply.IsOk()) return refuse(reply.code, reply.message);
+                                             done();
+                                             onAccepted(reply.raw);
+                                         }),
+                                         InSession(refuse));
+    });
 }
 
 void CChatHandler::AttachSenderNames(Json::Value& chats) const {

@@ -148,7 +148,8 @@ private:
                          std::function<void(CChatDB& store, Json::Value& pins)> change);
 
     // ---- For all
-    // Refuses the page's request when the server can't be reached or refuses it.
+    // For a change in a room, after the one before: an answer may be the whole new state. Refuses the page's
+    // request when the server can't be reached or refuses it.
     void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
                    std::function<void(const Json::Value& reply)> onAccepted);
     // Gives each chat of an array its "sendUserName".
@@ -161,6 +162,7 @@ private:
     CHttpClient& httpClient_;
 
     SendQueue sendQueue_;
+    SendQueue changeQueue_;
     std::set<std::string> readsInFlight_;  // rooms
     std::set<std::string> readsTrailing_;  // of these, to be read once more
     FileDialogs dialogs_;

@@ -1,6 +1,6 @@
-// Lets the chats of a room go to the server one after the other, so that they arrive in the order in which
-// they were written: each request takes a connection of its own, and may overtake the one before. Rooms don't
-// wait for each other. UI thread.
+// Lets the chats of a room, or what is done with them, go to the server one after the other, so that they
+// arrive in the order in which they were written: each request takes a connection of its own, and may
+// overtake the one before. Rooms don't wait for each other. UI thread.
 #pragma once
 
 #include <cstdint>

@@ -34,6 +34,7 @@ export function showChat(chat) {
 
 export function removeChat(chatCode) {
   const chat = findChat(chatCode);
+  if (!chat) return; // another room is open by now
   const { previousElementSibling: before, nextElementSibling: after } = chat;
   chat.remove();
   joinTo(before, after);

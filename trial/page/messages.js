@@ -3,6 +3,7 @@
 
 import { flatten, findPerson, makeAvatar } from './people.js';
 import { ask, explain, onEvent, onPush } from './program.js';
+import { getMyId } from './session.js';
 import { formatDay, formatNews, formatTime } from './texts.js';
 import { clearList, isNews, make, makeButton, showCount, showPane } from './views.js';
 
@@ -89,15 +90,18 @@ async function describe(note) {
   return [
     make('h1', {}, note.title),
     make('p', { className: 'intro' }, `${sender.userName} · ${formatDay(note.sendDate)} ${formatTime(note.sendDate)}`),
-    make('ul', {}, ...await Promise.all(getReceivers(note).map(describeReceiver))),
+    make('ul', {}, ...await Promise.all(getReceivers(note).map((receiver) => describeReceiver(receiver, note)))),
     make('div', { className: 'text' }, isRecalled(note) ? '회수된 쪽지입니다.' : toText(note.contents)),
     make('footer', {}, ...makeButtons(note)),
   ];
 }
 
-async function describeReceiver({ key, readDate }) {
+// The server may not know any more when one has read it oneself.
+async function describeReceiver({ key, readDate }, note) {
   const { userName } = await findPerson(key);
-  return make('li', { className: readDate ? 'read' : '' }, `${userName || key} ${readDate ? `${formatNews(readDate)} 읽음` : '안 읽음'}`);
+  const isRead = readDate || (key === getMyId() && isReceived(note) && !isUnread(note));
+  const reading = isRead ? `${formatNews(readDate)} 읽음`.trim() : '안 읽음';
+  return make('li', { className: isRead ? 'read' : '' }, `${userName || key} ${reading}`);
 }
 
 function makeButtons(note) {

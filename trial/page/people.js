@@ -4,6 +4,7 @@ import { ask, onPush } from './program.js';
 import { make } from './views.js';
 
 export const PRESENCES = ['오프라인', '온라인', '자리 비움', '다른 용무 중', '수업 중', '회의 중'];
+const INITIALS = 'ㄱㄲㄴㄷㄸㄹㅁㅂㅃㅅㅆㅇㅈㅉㅊㅋㅌㅍㅎ';
 const HUES = [212, 168, 28, 262, 338, 190, 48, 300];
 
 const presences = new Map(); // by user id
@@ -37,6 +38,7 @@ export function makePresence(userId) {
 }
 
 function showPresence(dot) {
+  dot.hidden = !presences.has(dot.dataset.presenceOf); // a new window hears only of those who come and go
   dot.dataset.presence = getPresence(dot.dataset.presenceOf);
   dot.title = PRESENCES[dot.dataset.presence] ?? '';
   return dot;
@@ -57,10 +59,14 @@ export function makePersonLine(person, extras) {
   return fillPersonLine(make('button', { className: 'line', data: { userId: person.userId } }), person, extras);
 }
 
-function mark(text, keyword) {
-  const begin = keyword ? text.toLowerCase().indexOf(keyword.toLowerCase()) : -1;
+const toInitials = (text) => text.replace(/[가-힣]/g, (syllable) => INITIALS[Math.floor((syllable.charCodeAt(0) - 0xac00) / 588)]);
+
+// Where the keyword stands in the text, or the initial consonants that it consists of.
+export function mark(text, keyword) {
+  const wanted = keyword.trim().toLowerCase();
+  const begin = wanted ? Math.max(text.toLowerCase().indexOf(wanted), toInitials(text).indexOf(wanted)) : -1;
   if (begin < 0) return [text];
-  const end = begin + keyword.length;
+  const end = begin + wanted.length;
   return [text.slice(0, begin), make('mark', {}, text.slice(begin, end)), text.slice(end)];
 }
 

@@ -1,7 +1,7 @@
 // Messages of the open room, found by any part of their text or by the initial consonants of its syllables. They and the
 // pinned ones lead to their place in the history.
 
-import { findPerson } from './people.js';
+import { findPerson, mark } from './people.js';
 import { ask, explain } from './program.js';
 import { getOpenRoom, goToChat } from './room.js';
 import { formatNews } from './texts.js';
@@ -35,7 +35,7 @@ async function find(beforeChatCode) {
     if (search !== current) return; // somebody typed on
     if (!beforeChatCode) hits.replaceChildren();
     hits.querySelector('.more')?.remove();
-    hits.append(...messages.map((message) => makeHit(message, names)));
+    hits.append(...messages.map((message) => makeHit(message, names, current.keyword)));
     if (nextCursor) hits.append(makeButton({ className: 'line more' }, '더 보기', () => find(nextCursor)));
     if (!hits.firstChild && current.keyword.trim()) hits.append(make('p', { className: 'hint' }, '맞는 메시지가 없습니다.'));
   } catch (error) {
@@ -43,11 +43,11 @@ async function find(beforeChatCode) {
   }
 }
 
-function makeHit({ id, text, user, sendDate }, names) {
+function makeHit({ id, text, user, sendDate }, names, keyword) {
   return make('button', { className: 'line room hit', data: { chatCode: id } },
     make('span', { className: 'name' }, names.get(user) || user),
     make('span', { className: 'date' }, formatNews(sendDate)),
-    make('span', { className: 'role' }, text));
+    make('span', { className: 'role' }, ...mark(text, keyword)));
 }
 
 input.addEventListener('input', () => {

@@ -105,6 +105,7 @@ export async function goToChat(chatCode) {
     add(around);
   }
   isFollowing = false;
+  scroller.querySelector('.found')?.classList.remove('found');
   const chat = findChat(chatCode);
   chat.scrollIntoView({ block: 'center' });
   chat.classList.add('found');

@@ -12,6 +12,7 @@ const list = document.querySelector('#rooms');
 const star = document.querySelector('#favourite-room');
 
 const FAVOURITE = 4; // in a room's "state"
+const DELETED = -1; // "lastChatState"
 const PAUSE = 1000; // ms between two requests for the list, which may be long
 
 let rooms = [];
@@ -75,7 +76,7 @@ function makeRoomLine(room) {
     others.length === 1 ? makeAvatar(others[0]) : make('span', { className: 'avatar group', ariaHidden: 'true' }, room.memberCount),
     make('span', { className: 'name' }, name),
     make('span', { className: 'date' }, formatNews(room.lastChatDate)),
-    make('span', { className: 'role' }, room.lastChat),
+    make('span', { className: 'role' }, room.lastChatState === DELETED ? '🗑️ 삭제된 메시지입니다.' : room.lastChat),
     ...news);
   line.classList.toggle('favourite', isFavourite(room));
   line.classList.toggle('pinned', room.pinnedDate > 0);

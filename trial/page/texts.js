@@ -4,6 +4,7 @@ import { getMyId } from './session.js';
 
 const time = new Intl.DateTimeFormat('ko', { hour: 'numeric', minute: '2-digit' });
 const day = new Intl.DateTimeFormat('ko', { month: 'long', day: 'numeric' });
+const dayOfAnotherYear = new Intl.DateTimeFormat('ko', { dateStyle: 'medium' });
 const fullDay = new Intl.DateTimeFormat('ko', { dateStyle: 'full' });
 
 export const formatTime = (date) => time.format(date);
@@ -12,7 +13,9 @@ export const formatDay = (date) => fullDay.format(date);
 // As short as it can be: the time for today, else the day.
 export function formatNews(date) {
   if (!date) return '';
-  return formatDay(date) === formatDay(Date.now()) ? formatTime(date) : day.format(date);
+  if (formatDay(date) === formatDay(Date.now())) return formatTime(date);
+  const isThisYear = new Date(date).getFullYear() === new Date().getFullYear();
+  return (isThisYear ? day : dayOfAnotherYear).format(date);
 }
 
 export function formatSize(bytes) {

@@ -58,6 +58,15 @@ TEST_F(ChangeChat, DeletesForEverybodyOnceTheServerHas) {
             R"(_1Resolve({"errorCode":0}))"));
 }
 
+// The answer may be faster than the line.
+TEST_F(ChangeChat, StaysDeletedWhenAnEditFromBeforeComesLate) {
+    Ask(&CChatHandler::deleteChat, R"({"channelCode":"r","chatCode":"c2"})");
+    Answer("DeleteChat", "{}");
+    Push(KelPush::ModChatEvent,
+         R"({"channelCode":"r","chatCode":"c2","sendDate":200,"contents":"new","state":0})");
+    EXPECT_EQ(StoredStates(), "c1 0 c2 -1 ");
+}
+
 TEST_F(ChangeChat, DeletesHereAloneAndShowsTheChatBefore) {
     CBurnCaptureGuard::Instance().Acquire("r", "c2", 1000);
     const auto remove = [this](const std::string& code) {
@@ -109,6 +118,17 @@ TEST_F(ChangeChat, KeepsTheReactionsAndVotesThatTheServerAnswers) {
     Ask(&CChatHandler::toggleVote, "{" + chat + "}");
     Answer("ToggleVote", R"({"errorCode":3,"vote":4})");
     EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me"]},"vote":2})");
+}
+
+// Each answer is the whole new state, and the first could come last.
+TEST_F(ChangeChat, AsksForOneChangeOfARoomAfterTheOther) {
+    for (const char* reaction : {"👍", "🎉"}) {
+        Ask(&CChatHandler::toggleReaction,
+            std::string(R"({"channelCode":"r","chatCode":"c1","reaction":")") + reaction + R"("})");
+    }
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(testing::HasSubstr("👍")));
+    Answer("ReactionChat", "", 0);
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(testing::HasSubstr("🎉")));
 }
 
 // The line may be faster than the answer.

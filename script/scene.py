@@ -173,9 +173,10 @@ def first_day(messenger, page, desktop):
     take_picture(desktop, "notifications")
 
     page.click("#search")
-    page.type("회의")
-    page.wait_for("['chat', 'note'].every((type) => document.querySelector(`[data-found=${type}] .hit`))")
-    print("She looks for whatever has to do with meetings:")
+    page.type("품질")
+    page.wait_for("['rooms', 'chat', 'note', 'file'].every((type) => document.querySelector(`[data-found=${type}] .hit`))")
+    print("She looks for whatever has to do with quality:")
+    page.run("document.querySelector('[data-found=file]').scrollIntoView({ block: 'end' })")  # the last of five kinds
     take_picture(desktop, "everything")
 
     page.click("#rooms-tab")

@@ -8,9 +8,9 @@ EVERY = 9  # of so many chats, one
 
 # Each has five, and there are six kinds: so they come in turn.
 PHOTOS = ["워크숍", "현장", "전시 부스", "새 사무실", "시제품"]
-FILES = ["회의록.txt", "견적서.pdf", "일정표.xlsx", "발표 자료.pptx", "계약서.docx"]
-LINKS = ["https://docs.example/일정/2025", "https://news.example/articles/1024?from=mail", "https://map.example/3층",
-         "https://wiki.example/품질/점검표", "https://shop.example/order/88"]
+FILES = ["회의록.txt", "견적서.pdf", "품질 점검표.xlsx", "발표 자료.pptx", "계약서.docx"]
+LINKS = ["https://docs.example/일정/2025", "https://wiki.example/품질/점검표", "https://map.example/3층",
+         "https://news.example/articles/1024?from=mail", "https://shop.example/order/88"]
 QUESTIONS = ["점심은 무엇으로 할까요?", "회식은 언제가 좋을까요?", "다음 워크숍은 어디로 갈까요?", "회의를 한 시간 미룰까요?",
              "새 로고는 어떤가요?"]
 

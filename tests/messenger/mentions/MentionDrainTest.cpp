@@ -98,6 +98,21 @@ TEST_F(MentionDrain, LosesNothingWhileNeitherStoreCanBeWritten) {
     EXPECT_EQ(found["items"].size(), 1);
 }
 
+TEST_F(MentionDrain, DoesNotWakeItselfWhenItsWorkCannotBeAcknowledged) {
+    LogIn();
+    HeardAfter(10s);
+    Chats().Exec(
+        "CREATE TRIGGER full AFTER DELETE ON qzIndexDirty BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END");
+    MentionMe(10);
+    EXPECT_THAT(HeardAfter(1s), ElementsAre(UnreadEvent(1)));
+    Chats().Exec("DROP TRIGGER full");
+    HeardAfter(10s);
+    EXPECT_EQ(CountDirty(), 1);
+    AddChat("R1", 20, "next change");
+    HeardAfter(1s);
+    EXPECT_EQ(CountDirty(), 0);
+}
+
 TEST_F(MentionDrain, EndsWithTheSession) {
     MentionMe(10);
     LogIn();

@@ -122,14 +122,16 @@ void CMentionHandler::InstallDirtyListeners() {
         });
     };
     PostDbJob(DBQueue::Lane::Assist, [onRowChanged] {
-        const std::optional<Stores> stores = FindStores();
-        if (!stores) return;
         const auto onOthersChange = [onRowChanged,
                                      lane = std::this_thread::get_id()](std::string_view table) {
             if (std::this_thread::get_id() != lane) onRowChanged(table);
         };
-        stores->chats.SetChangeListener(kDirtyListener, onOthersChange);
-        if (stores->notes) stores->notes->SetChangeListener(kDirtyListener, onOthersChange);
+        // Also while the index can't be opened: the next change tries again.
+        DBMgr& stores = DBMgr::GetInstance();
+        for (Database* store :
+             std::initializer_list<Database*>{stores.Get<CChatDB>(), stores.Get<CMessageDB>()}) {
+            if (store) store->SetChangeListener(kDirtyListener, onOthersChange);
+        }
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include <QUuid>
 #include <optional>
+#include <thread>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -107,7 +108,8 @@ void CMentionHandler::AskStores(const JsRequestContext& context, Work work, Comp
 
 // ---- Keeping the index in step
 
-// In a job, for it waits while somebody writes. The next session's listener takes the place of this one.
+// In a job, for it waits while somebody writes. The next session's listener takes the place of this one. What
+// this lane writes there is the indexer's: acknowledgements that fail would make it run for ever.
 void CMentionHandler::InstallDirtyListeners() {
     const auto onRowChanged = [this, receiver = GetSession(),
                                weakSession = std::weak_ptr(session_)](std::string_view table) {
@@ -120,10 +122,16 @@ void CMentionHandler::InstallDirtyListeners() {
         });
     };
     PostDbJob(DBQueue::Lane::Assist, [onRowChanged] {
-        const std::optional<Stores> stores = FindStores();
-        if (!stores) return;
-        stores->chats.SetChangeListener(kDirtyListener, onRowChanged);
-        if (stores->notes) stores->notes->SetChangeListener(kDirtyListener, onRowChanged);
+        const auto onOthersChange = [onRowChanged,
+                                     lane = std::this_thread::get_id()](std::string_view table) {
+            if (std::this_thread::get_id() != lane) onRowChanged(table);
+        };
+        // Also while the index can't be opened: the next change tries again.
+        DBMgr& stores = DBMgr::GetInstance();
+        for (Database* store :
+             std::initializer_list<Database*>{stores.Get<CChatDB>(), stores.Get<CMessageDB>()}) {
+            if (store) store->SetChangeListener(kDirtyListener, onOthersChange);
+        }
     });
 }
 

@@ -61,7 +61,8 @@ std::optional<Json::Value> CChatDB::GetMembershipWindows(std::string_view userId
 
 std::optional<Json::Value> CChatDB::GetChannelNames(const std::vector<std::string>& channelCodes) {
     return ReadEach(
-        "SELECT channelCode, COALESCE(channelName, '') AS channelName FROM channels WHERE channelCode=?",
+        "SELECT channelCode, COALESCE(NULLIF(channelName, ''), masterChannelName, '') AS channelName FROM "
+        "channels WHERE channelCode=?",
         channelCodes,
         [](SqlStatement& query, const std::string& channelCode) { query.BindAll(channelCode); });
 }

@@ -372,6 +372,7 @@ public:
                                                          int limit);
     std::optional<Json::Value> GetMembershipWindows(std::string_view userId,
                                                     const std::vector<std::string>& channelCodes);
+    // As the user calls the rooms, or else everybody.
     std::optional<Json::Value> GetChannelNames(const std::vector<std::string>& channelCodes);
     // Takes the changes of chats behind a row out of the oldest `limit` in the index's queue: for who comes
     // to those rows anyway. The number of them, -1 on a failure.

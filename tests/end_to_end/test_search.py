@@ -88,6 +88,7 @@ class Finding(EndToEndTest):
         chat = self.organisation.rooms.send(room, "u2", "@김하나 확인 부탁드려요", additional=mention("u1"))
         page.wait_for("document.querySelector('#unread-mentions').innerText == '1'", SOON)
         page.click("#mentions-tab")
+        self.assertIn(room.name, page.run("document.querySelector('#mention-lines .name').innerText"))
         page.click("#mention-lines .line")
         page.wait_for(f"document.querySelector('.found')?.dataset.chatCode == '{chat['chatCode']}'")
         page.wait_for("document.querySelector('#unread-mentions').hidden")

@@ -1,5 +1,7 @@
 // How changes of chats and notes reach the index, and the pages.
 
+#include <QDir>
+
 #include "tests/messenger/mentions/MentionFixture.h"
 
 using namespace std::chrono_literals;
@@ -96,6 +98,37 @@ TEST_F(MentionDrain, LosesNothingWhileNeitherStoreCanBeWritten) {
     const Json::Value found =
         Ask(&CMentionHandler::OnSearchQuery, R"({"requestId":"r","query":"찾을 말","types":["chat"]})");
     EXPECT_EQ(found["items"].size(), 1);
+}
+
+TEST_F(MentionDrain, DoesNotWakeItselfWhenItsWorkCannotBeAcknowledged) {
+    LogIn();
+    HeardAfter(10s);
+    Chats().Exec(
+        "CREATE TRIGGER full AFTER DELETE ON qzIndexDirty BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END");
+    MentionMe(10);
+    EXPECT_THAT(HeardAfter(1s), ElementsAre(UnreadEvent(1)));
+    Chats().Exec("DROP TRIGGER full");
+    HeardAfter(10s);
+    EXPECT_EQ(CountDirty(), 1);
+    AddChat("R1", 20, "next change");
+    HeardAfter(1s);
+    EXPECT_EQ(CountDirty(), 0);
+}
+
+TEST_F(MentionDrain, BeginsWithTheNextChangeOnceTheIndexCanBeOpened) {
+    DBMgr& stores = DBMgr::GetInstance();
+    const QString file = stores.GetAccountFolder() + "/assist.db";
+    stores.CloseAccountStores();
+    ASSERT_TRUE(QFile::remove(file));
+    ASSERT_TRUE(QDir().mkpath(file + "/in the way"));
+    stores.InitPath("me");
+    LogIn();
+    ASSERT_EQ(stores.Get<CAssistDB>(), nullptr);
+
+    ASSERT_TRUE(QDir(file).removeRecursively());
+    HeardAfter(10s);
+    MentionMe(10);
+    EXPECT_THAT(HeardAfter(1s), ElementsAre(UnreadEvent(1)));
 }
 
 TEST_F(MentionDrain, EndsWithTheSession) {

@@ -124,6 +124,10 @@ TEST_F(MentionStoreTest, ListsMentionsWithWhatPagesShowOfThem) {
         R"("senderId":"lee","snippet":"봐 주세요","sourceId":"c1","sourceType":"chat","version":"kim"}],)"
         R"("nextCursor":null})");
 
+    // The user hasn't named the room: it is called as everybody calls it.
+    chats->Exec("UPDATE channels SET channelName='', masterChannelName='전체 회의'");
+    EXPECT_EQ(Store().List({}, {}, 1)["items"][0]["channelName"], "전체 회의");
+
     // Not indexed yet.
     chats->MarkChatDeleted("R1", "c2");
     Join("R1", 0, 5);

@@ -61,6 +61,9 @@ class Collection(EndToEndTest):
             window.wait_for(f"document.querySelectorAll('#items {selector}').length == {count}")
         window.click("[data-kind=photo]")
         window.wait_for("[...document.querySelectorAll('.photo img')].every((photo) => photo.naturalWidth == 200)")
+        page.answer("removeChannel", channelCodeList=["r4"])
+        window.click("[data-kind=file]")
+        window.wait_for("document.querySelector('#items').textContent.includes('불러오지 못했습니다')")
 
 
 class LocalPhotos(EndToEndTest):

@@ -57,9 +57,10 @@ bool IsSavedFile(const CollectionItem& item) {
 // Without a check, files are where the store says, and thumbnails are asked for.
 void ApplyLocalPresence(CollectionPage& page, CollectionKind kind, bool diskCheck) {
     for (CollectionItem& item : page.items) {
+        // Once a file has gone, another may have taken its name.
+        if (diskCheck && !IsSavedFile(item)) item.localPath.clear();
         if (kind == CollectionKind::File) {
-            const bool isThere = !item.localPath.isEmpty() && (!diskCheck || IsSavedFile(item));
-            if (isThere) item.json["localPath"] = item.localPath.toStdString();
+            if (!item.localPath.isEmpty()) item.json["localPath"] = item.localPath.toStdString();
         } else if (diskCheck && IsServerMediaPath(item.thumbnail, MediaKind::Thumbnail) &&
                    IsThumbnailCached(item.thumbnail)) {
             item.json["localThumbPath"] = GetThumbnailUrl(item.thumbnail).toStdString();

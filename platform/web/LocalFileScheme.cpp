@@ -57,8 +57,12 @@ QString LocalFileScheme::FindFile(const QWebEngineUrlRequestJob& job) const {
 void LocalFileScheme::requestStarted(QWebEngineUrlRequestJob* job) {
     if (job->requestMethod() != "GET") return job->fail(QWebEngineUrlRequestJob::RequestDenied);
     const auto pictures = picturesByHost_.find(job->requestUrl().host());
-    if (pictures != picturesByHost_.end())
+    if (pictures != picturesByHost_.end()) {
+        // The engine would let the page's scripts read what it has asked for in its origin's name.
+        if (job->requestHeaders().contains("Origin"))
+            return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         return pictures->second(job->requestUrl(), MakePictureAnswer(*job));
+    }
     const QString path = FindFile(*job);
     auto file = std::make_unique<QFile>(path);
     if (path.isEmpty() || !file->open(QIODevice::ReadOnly)) {

@@ -21,6 +21,17 @@ SCRIPT = """
         try { request.send(); } catch { return 'nothing'; }
         return request.responseText;
     };
+    window.draw = (address) => new Promise((next) => {
+        const picture = new Image();
+        picture.crossOrigin = 'anonymous';
+        picture.onerror = () => next('nothing');
+        picture.onload = () => {
+            const canvas = document.createElement('canvas');
+            canvas.getContext('2d').drawImage(picture, 0, 0);
+            try { next(canvas.toDataURL()); } catch { next('nothing'); }
+        };
+        picture.src = address;
+    });
     window.ran = [];
     window.run = async (address) => {
         for (const [tag, name] of [['iframe', 'src'], ['object', 'data'], ['embed', 'src']])
@@ -50,6 +61,9 @@ class Collection(EndToEndTest):
             window.wait_for(f"document.querySelectorAll('#items {selector}').length == {count}")
         window.click("[data-kind=photo]")
         window.wait_for("[...document.querySelectorAll('.photo img')].every((photo) => photo.naturalWidth == 200)")
+        page.answer("removeChannel", channelCodeList=["r4"])
+        window.click("[data-kind=file]")
+        window.wait_for("document.querySelector('#items').textContent.includes('불러오지 못했습니다')")
 
 
 class LocalPhotos(EndToEndTest):
@@ -86,6 +100,7 @@ class LocalPhotos(EndToEndTest):
         addresses = self.find_addresses()
         self.assertEqual(self.call("show", addresses["산.png"]), 1200)
         self.assertEqual(self.call("read", addresses["산.png"]), "nothing")
+        self.assertEqual(self.call("draw", addresses["산.png"]), "nothing")
         self.assertIsNone(addresses["moved.png"])
         Path(linked).unlink()
         Path(linked).symlink_to(moved)

@@ -2,7 +2,7 @@
 
 import { makeFileCard } from './files.js';
 import { makePhoto } from './photos.js';
-import { ask } from './program.js';
+import { ask, explain } from './program.js';
 import { formatNews } from './texts.js';
 import { make } from './views.js';
 
@@ -48,6 +48,10 @@ async function loadMore() {
   opened.page += 1;
   const answer = await ask('chat.collection', { channelCode, kind, page: opened.page });
   if (shown !== opened) return; // somebody has chosen another kind
+  if (answer.errorCode) { // the user has left the room, say
+    list.append(make('p', { className: 'hint' }, explain(answer, '모아보기를 불러오지 못했습니다.')));
+    return;
+  }
   list.append(...answer.items.map(MAKERS[kind]));
   if (!answer.total) list.append(make('p', { className: 'hint' }, '아직 아무것도 없습니다.'));
   Object.assign(opened, { count: count + answer.items.length, total: answer.items.length && answer.total, isLoading: false });

@@ -147,6 +147,12 @@ TEST_F(Collection, TellsOnlyOfFilesThatAreStillWhatTheyWere) {
     EXPECT_THAT(List(Ask(R"("kind":"file")"), "localPath"), ElementsAre(there, "", ""));
 }
 
+TEST_F(Collection, ShowsNoOtherPhotoThatHasTakenTheNameOfOne) {
+    const std::string path = Write(GetDownloadFolder({}) + "/image.png", "another");
+    AddFile("1", path, R"(,"fileName":"image.png")");
+    EXPECT_THAT(List(Ask(R"("kind":"photo")"), "localPath"), ElementsAre(""));
+}
+
 TEST_F(Collection, AnswersNobodyOnceTheSessionHasEnded) {
     AddChat(200, "c", 1, "https://one.example");
     const JsRequestContext context{.callbackId = "1"};

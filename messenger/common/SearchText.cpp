@@ -26,6 +26,11 @@ qsizetype IndexOf(const QString& text, const QString& part, qsizetype from = 0) 
     return static_cast<qsizetype>(units.find(wanted, from));  // not found: -1
 }
 
+QString ToLowerAscii(QString text) {
+    std::transform(text.begin(), text.end(), text.begin(), ToLowerAsciiChar);
+    return text;
+}
+
 QString RemoveSearchSpaces(QString text) {
     return text.removeIf(IsSearchSpace);
 }
@@ -44,20 +49,24 @@ bool IsChoseongJamo(QChar unit) {
     return kChoseong.contains(unit);
 }
 
-QString NormalizeSearchText(const QString& text) {
-    QString normalized;
-    normalized.reserve(text.size());
+QString CollapseSearchSpaces(const QString& text) {
+    QString collapsed;
+    collapsed.reserve(text.size());
     bool afterSpace = false;
     for (const QChar unit : text) {
         if (IsSearchSpace(unit)) {
             afterSpace = true;
             continue;
         }
-        if (afterSpace && !normalized.isEmpty()) normalized += u' ';
-        normalized += ToLowerAsciiChar(unit);
+        if (afterSpace && !collapsed.isEmpty()) collapsed += u' ';
+        collapsed += unit;
         afterSpace = false;
     }
-    return normalized;
+    return collapsed;
+}
+
+QString NormalizeSearchText(const QString& text) {
+    return ToLowerAscii(CollapseSearchSpaces(text));
 }
 
 bool IsChoseongOnly(const QString& text) {
@@ -98,8 +107,7 @@ int SearchText::MatchRank(const SearchQuery& query) const {
 std::vector<MatchRange> FindMatchRanges(const QString& text, const QString& query) {
     const QString wanted = NormalizeSearchText(query);
     if (wanted.isEmpty()) return {};
-    QString searched = text;
-    std::transform(searched.begin(), searched.end(), searched.begin(), ToLowerAsciiChar);
+    const QString searched = ToLowerAscii(text);
 
     std::vector<MatchRange> ranges;
     qsizetype start = searched.indexOf(wanted);

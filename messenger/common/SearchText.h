@@ -44,7 +44,10 @@ struct MatchRange {
 };
 std::vector<MatchRange> FindMatchRanges(const QString& text, const QString& query);
 
-// Without blanks around it, one blank between words, ASCII letters in lower case.
+// Without blanks around it, one blank between words.
+QString CollapseSearchSpaces(const QString& text);
+
+// The same with ASCII letters in lower case.
 QString NormalizeSearchText(const QString& text);
 
 constexpr QChar ToLowerAsciiChar(QChar unit) {

@@ -4,6 +4,8 @@
 #include <string_view>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/SearchText.h"
+#include "messenger/common/Text.h"
 #include "messenger/mentions/ChatRules.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/MessageJson.h"
@@ -46,6 +48,11 @@ std::string AttachmentNames(const Json::Value& chat) {
     return names;
 }
 
+// With the blanks of a query: a phrase is found also where a line ends within it.
+std::string MakeSearchable(const std::string& text) {
+    return CollapseSearchSpaces(Utf8StringToCString(text)).toStdString();
+}
+
 SearchDoc MakeDoc(SearchDocKey key, const Json::Value& row) {
     return {.key = std::move(key),
             .senderId = JsonGetString(row, "sendUserId"),
@@ -60,8 +67,8 @@ std::array<SearchDoc, 2> MakeChatDocs(const std::string& channelCode, const std:
                        MakeDoc({"file", channelCode, chatCode}, chat)};
     if (!chat.isObject() || !IsIndexableChat(chat)) return docs;
     auto& [message, file] = docs;
-    message.body = StripHtmlTags(JsonGetString(chat, "contents"));
-    file.title = AttachmentNames(chat);
+    message.body = MakeSearchable(StripHtmlTags(JsonGetString(chat, "contents")));
+    file.title = MakeSearchable(AttachmentNames(chat));
     if (message.body == file.title) message.body.clear();  // the file is found already
     return docs;
 }
@@ -76,7 +83,8 @@ SearchDoc MakeNoteDoc(const std::string& messageCode, const Json::Value& note) {
     SearchDoc doc = MakeDoc({"note", "", messageCode}, note);
     if (!IsIndexableNote(note)) return doc;
     const std::string contents = JsonGetString(note, "contents");
-    doc.title = JsonGetString(note, "title");
-    doc.body = StripHtmlTags(contents.empty() ? JsonGetString(note, "rtfContents") : contents);
+    doc.title = MakeSearchable(JsonGetString(note, "title"));
+    doc.body =
+        MakeSearchable(StripHtmlTags(contents.empty() ? JsonGetString(note, "rtfContents") : contents));
     return doc;
 }

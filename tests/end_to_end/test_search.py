@@ -130,8 +130,11 @@ class Finding(EndToEndTest):
         page.type("회의실에서")
         page.click_when_there("[data-found=chat] .hit")
         page.wait_for("document.querySelector('#chats .found')?.innerText.includes('회의실에서')")
-        page.click_when_there("[data-found=chat] .more")
-        page.wait_for("document.querySelectorAll('[data-found=chat] .hit').length == 23")
+        page.wait_for("document.querySelector('[data-found=chat] .more') != null")
+        page.run("(more => { more.click(); more.click(); })(document.querySelector('[data-found=chat] .more'))")
+        page.wait_for("document.querySelectorAll('[data-found=chat] .hit').length >= 23")
+        page.answer("search.query", requestId="1", query="회의실에서")  # whatever was asked before is answered by now
+        self.assertEqual(page.run("document.querySelectorAll('[data-found=chat] .hit').length"), 23)
 
         page.command("Input.dispatchKeyEvent", type="keyDown", key="k", modifiers=2)
         page.type("고객 지")

@@ -40,9 +40,14 @@ function appendHits(section, query, { type, items, nextCursor }) {
   section.append(...items.map(makeHit));
   if (!nextCursor) return;
   const more = makeButton({ className: 'line more' }, '더 보기', async () => {
-    const { groups: [group] } = await search(query, [type], { limit: MANY, cursor: nextCursor });
-    more.remove();
-    appendHits(section, query, group);
+    more.disabled = true; // a second click would bring the same hits again
+    try {
+      const { groups: [group] } = await search(query, [type], { limit: MANY, cursor: nextCursor });
+      more.remove();
+      appendHits(section, query, group);
+    } finally {
+      more.disabled = false;
+    }
   });
   section.append(more);
 }

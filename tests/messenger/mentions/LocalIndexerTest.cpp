@@ -68,12 +68,12 @@ TEST_F(LocalIndexerTest, FindsNotes) {
             "messageType, sendDate) VALUES (?,?,?,?,?,2,1)",
             code, title, contents, rtf, state);
     };
-    write("n1", "제목 ", "<p>내용</p>", "rtf", 1);
-    write("n2", "제목 ", "", "<p>서식</p>", 1);
+    write("n1", "제목:", "<p>내용</p>", "rtf", 1);
+    write("n2", "제목:", "", "<p>서식</p>", 1);
     write("n3", "taken back", "", "", 16);
     EXPECT_FALSE(indexer.Step(*chats, nullptr, *assist).writeFailed);
     Drain();
-    EXPECT_EQ(Docs(), "note n1 [제목 내용]; note n2 [제목 서식]; ");
+    EXPECT_EQ(Docs(), "note n1 [제목:내용]; note n2 [제목:서식]; ");
     write("n1", "", "", "", 16);
     notes->Exec("DELETE FROM messages WHERE messageCode = 'n2'");
     Drain();

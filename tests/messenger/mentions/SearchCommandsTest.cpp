@@ -110,6 +110,16 @@ TEST_F(SearchCommands, LookForShortTextsInTheNewestDocumentsOnly) {
     EXPECT_THAT(Ids(Search("\"회의\" OR", "chat")), IsEmpty());
 }
 
+TEST_F(SearchCommands, FindWordsWhateverPartsThem) {
+    AddChat("R1", 1, "내일  회의\n자료\u3000지참");
+    AddNote("n", 2, "내일 \u00A0회의", "자료\r\n\r\n지참");
+    LogIn();
+    EXPECT_THAT(Ids(Search("내일  회의\n자료 지참", "chat")), ElementsAre("1"));
+    EXPECT_THAT(Ids(Search("내일 회의", "note")), ElementsAre("n"));
+    const Json::Value note = Search("자료 지참", "note")["items"][0];
+    EXPECT_EQ(JsonToUtf8(note["highlight"]), "[[0,5]]");
+}
+
 TEST_F(SearchCommands, FilterBySenderTimeAndRoom) {
     MakeRoom("R2", R"("channelName":"잡담")");
     AddChat("R1", 1, "회의록 하나");

@@ -121,11 +121,15 @@ void CWebView2Bridge::ForceLogout(const QString& reason) {
     login_->OnTokenExpired(reason);
 }
 
+void CWebView2Bridge::ResetHandlers() {
+    for (ICommandHandler* handler : handlers_) handler->Reset();
+    presence_->Stop();
+}
+
 void CWebView2Bridge::ResetSessionState() {
     CSubscribeMgr::GetInstance().Clear();
     resubscribePending_ = false;
-    for (ICommandHandler* handler : handlers_) handler->Reset();
-    presence_->Stop();
+    ResetHandlers();
 }
 
 void CWebView2Bridge::RescheduleBurnDeadline() {
@@ -140,8 +144,7 @@ void CWebView2Bridge::ResetPresenceSubscriptions() {
 
 void CWebView2Bridge::CompleteLogout() {
     readyEvents_.clear();
-    for (ICommandHandler* handler : handlers_) handler->Reset();
-    presence_->Stop();
+    ResetHandlers();
     if (popups_.IsSuspendOnCloseEnabled()) {
         popups_.SuspendAllForLogout();
         toast_.SuspendForLogout();

@@ -161,6 +161,5 @@ void CWebView2Bridge::Shutdown() {
     mainWindow_ = nullptr;
     popups_.SetBridge(nullptr);
     toast_.SetHandler({});
-    for (ICommandHandler* handler : handlers_) handler->Reset();
-    presence_->Stop();
+    ResetHandlers();
 }

@@ -124,6 +124,7 @@ public:
 private:
     void ConnectToSession();
     void LetGoOfSession();
+    void ResetHandlers();  // nobody is signed in any more
     void BuildCommandTable(const CExtensionRegistry& extensions);
     void RunCommand(const JsRequestContext& context, const Json::Value& request);
     // What answers a request that everybody has forgotten.

@@ -15,19 +15,13 @@ namespace {
 constexpr Json::ArrayIndex kMaxAttachments = 20;  // of each list
 constexpr size_t kMaxName = 255;
 
-std::string_view Trim(std::string_view text) {
-    constexpr std::string_view kBlanks = " \t\r\n";
-    const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
-    return text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
-}
-
 // Behind a blank. The first member that is a text counts, whatever it says.
 void AppendName(std::string& names, const Json::Value& attachment) {
     for (const char* member : {"fileName", "name", "originalFileName"}) {
         const Json::Value& value = JsonGetMember(attachment, member);
         if (!value.isString()) continue;
         const std::string text = value.asString();
-        const std::string_view name = Trim(text);
+        const std::string_view name = TrimBlanks(text);
         if (!name.empty() && name.size() <= kMaxName) names.append(names.empty() ? "" : " ").append(name);
         return;
     }

@@ -76,8 +76,7 @@ std::optional<Json::Value> CChatDB::GetChatsAfterRowid(int64_t rowid, int limit)
 int CChatDB::ForgetDirtyAfterRowid(int64_t rowid, int limit) {
     return ExecBound(
         "DELETE FROM qzIndexDirty WHERE seq IN (SELECT seq FROM (SELECT * FROM qzIndexDirty ORDER BY seq "
-        "LIMIT "
-        "?) CROSS JOIN chats ON channelCode = k1 AND chatCode = k2 WHERE chats.rowid > ?)",
+        "LIMIT ?) CROSS JOIN chats ON channelCode = k1 AND chatCode = k2 WHERE chats.rowid > ?)",
         limit, rowid);
 }
 

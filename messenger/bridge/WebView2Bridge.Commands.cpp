@@ -2,6 +2,7 @@
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
+#include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -199,6 +200,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"uploadChunkAbort", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkAbort))},
 
         {"fetchExternal", ofSession(CommandOf(previews_.get(), &CUrlMetaHandler::fetchExternal))},
+
+        {"apiPost", ofSession(CommandOf(pageApi_.get(), &CPageApiHandler::apiPost))},
 
         // These say themselves that nobody is signed in.
         {"mention.candidates", CommandOf(mentions_.get(), &CMentionHandler::OnMentionCandidates)},

@@ -14,6 +14,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
+#include "messenger/projects/ProjectSync.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageJson.h"
@@ -133,6 +134,7 @@ bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, con
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
     if (notes_->HandlePushQueued(commandCode, push, [=, this] { EmitKelPush(name, push); })) return;
+    if (projects_->HandlePushQueued(commandCode, push, [=, this] { EmitKelPush(name, push); })) return;
     RunGuarded([&] { ApplyPush(commandCode, push); });
     EmitKelPush(name, push);
 }

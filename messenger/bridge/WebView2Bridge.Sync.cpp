@@ -22,6 +22,7 @@
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
 #include "messenger/page/Preferences.h"
+#include "messenger/projects/ProjectSync.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -86,8 +87,9 @@ void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
 }
 
 void CWebView2Bridge::EmitReadyEvent(const QString& eventName) {
-    readyEvents_.insert(eventName);
+    const bool isNews = readyEvents_.insert(eventName).second;
     PostEventToMain(eventName);
+    if (isNews && eventName == "channelReady") projects_->SyncAll();
     retention_->OnDomainReady(eventName);
     memoryTimer_.StartOnce(kSettlingTime);
     const bool hasPeople = readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady");

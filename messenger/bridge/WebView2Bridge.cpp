@@ -3,6 +3,7 @@
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
+#include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -23,6 +24,7 @@
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/WindowCapsRegistry.h"
+#include "messenger/projects/ProjectSync.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -61,17 +63,33 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       collection_(std::make_unique<CCollectionHandler>(session.GetUserDirectory())),
       previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
       mentions_(std::make_unique<CMentionHandler>(session.GetUserDirectory(), session.GetChannelCache())),
+      projects_(std::make_unique<CProjectSync>(session.GetHttpClient())),
+      pageApi_(std::make_unique<CPageApiHandler>(*projects_)),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
-      handlers_{login_.get(),        orgSync_.get(),        config_.get(),
-                burn_.get(),         retention_.get(),      channelSync_.get(),
-                chat_.get(),         notes_.get(),          notifications_.get(),
-                chunks_.get(),       files_.get(),          collection_.get(),
-                previews_.get(),     mentions_.get(),       mainWindowHandler_.get(),
-                popupHandler_.get(), captureHandler_.get(), desktopHandler_.get(),
+      handlers_{login_.get(),
+                orgSync_.get(),
+                config_.get(),
+                burn_.get(),
+                retention_.get(),
+                channelSync_.get(),
+                chat_.get(),
+                notes_.get(),
+                notifications_.get(),
+                chunks_.get(),
+                files_.get(),
+                collection_.get(),
+                previews_.get(),
+                mentions_.get(),
+                projects_.get(),
+                pageApi_.get(),
+                mainWindowHandler_.get(),
+                popupHandler_.get(),
+                captureHandler_.get(),
+                desktopHandler_.get(),
                 toastHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
@@ -92,6 +110,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     });
     notes_->SetReadyCallback([this] { EmitReadyEvent("messageReady"); });
     notifications_->SetReadyCallback([this] { EmitReadyEvent("notiReady"); });
+    projects_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);

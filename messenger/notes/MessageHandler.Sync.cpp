@@ -4,21 +4,27 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/page/MediaPaths.h"
 #include "messenger/store/StoreJobs.h"
+#include "messenger/sync/ISyncSeqAdapter.h"
 
 OrdinarySync::Box CMessageHandler::MakeBox() {
     return {.name = "message",
-            .domain = "msg",
+            .lane = CMessageDB::kLane,
+            .store = [] { return DBMgr::GetInstance().Get<CMessageDB>(); },
             .request =
                 [this](int64_t cursor, ResponseCallback<SyncPage> onPage, ErrorCallback onError) {
                     router_->Send<CGetNoteListResponse>(KelCommand::SyncMessage,
                                                         SyncMessageRequest{GetOwnUserId(), cursor}.ToJson(),
                                                         std::move(onPage), std::move(onError));
                 },
-            .onStored =
-                [this](const SyncSeqAfter& after) {
+            .apply = [this](Database& store, const Json::Value& events,
+                            OrdinarySync::Receive) -> OrdinarySync::Stored {
+                SyncSeqAfter after;
+                if (!FindSyncSeqAdapter("msg")->ApplyDiffPage(store, {}, events, after)) return {};
+                return [this, after] {
                     OnSyncSeqApplied(after);
                     FetchMissingContents();
-                },
+                };
+            },
             .onEnd =
                 [this](bool isComplete) {
                     if (isComplete) SubscribeMessageSenders();

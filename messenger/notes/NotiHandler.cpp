@@ -40,13 +40,20 @@ CNotiHandler::CNotiHandler(CSyncSeqEngine& syncEngine) : syncEngine_(syncEngine)
 
 OrdinarySync::Box CNotiHandler::MakeBox() {
     return {.name = "noti",
-            .domain = "noti",
+            .lane = CNotiDB::kLane,
+            .store = [] { return DBMgr::GetInstance().Get<CNotiDB>(); },
             .request =
                 [this](int64_t cursor, ResponseCallback<SyncPage> onPage, ErrorCallback onError) {
                     router_->Send<CSyncNotiResponse>(KelCommand::SyncNoti,
                                                      BuildSyncNotiRequest(GetOwnUserId(), cursor),
                                                      std::move(onPage), std::move(onError));
                 },
+            .apply = [](Database& store, const Json::Value& events,
+                        OrdinarySync::Receive) -> OrdinarySync::Stored {
+                const bool isApplied =
+                    static_cast<CNotiDB&>(store).ApplyNotiEvents(events, CNotiDB::PushCursor::Keep);
+                return isApplied ? OrdinarySync::Stored(std::in_place) : std::nullopt;
+            },
             .onEnd =
                 [this](bool) {
                     if (readyCallback_) readyCallback_();

@@ -14,7 +14,8 @@ namespace {
 constexpr int64_t kSlowMs = 200;
 
 const char* LaneName(DBQueue::Lane lane) {
-    static constexpr const char* kNames[] = {"Chat", "Noti", "Message", "Org", "Assist", "General"};
+    static constexpr const char* kNames[] = {"Chat",   "Noti",    "Message", "Org",
+                                             "Assist", "Project", "General"};
     return kNames[static_cast<int>(lane)];
 }
 

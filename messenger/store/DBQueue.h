@@ -1,4 +1,4 @@
-// The threads for slow work on the local stores, so that none of it runs on the UI thread: six lanes, each
+// The threads for slow work on the local stores, so that none of it runs on the UI thread: seven lanes, each
 // running its jobs one at a time in the order they were posted, side by side with the other lanes.
 //
 // Jobs belong to the account that was signed in when they were posted. When another one signs in, those that
@@ -16,7 +16,7 @@
 
 class DBQueue {
 public:
-    enum class Lane { Chat, Noti, Message, Org, Assist, General };
+    enum class Lane { Chat, Noti, Message, Org, Assist, Project, General };
     using Job = std::function<void()>;
 
     static DBQueue& GetInstance();
@@ -61,7 +61,7 @@ private:
     void WorkerLoop(Lane lane);
     void Run(Lane lane, const DbJob& job);
 
-    std::array<LaneState, 6> lanes_;
+    std::array<LaneState, 7> lanes_;
     std::atomic<int> generation_ = 0;
     std::atomic<bool> stopping_ = false;
 };

@@ -8,6 +8,7 @@
 #include "messenger/store/MessageDB.h"
 #include "messenger/store/NotiDB.h"
 #include "messenger/store/OrgDB.h"
+#include "messenger/store/ProjectDB.h"
 #include "messenger/store/UserSettingDB.h"
 
 namespace {
@@ -26,7 +27,7 @@ StoreClass g_classes[kStoreKinds] = {
     {"attachment.db", OpenStore<CAttachmentDB>},
     {"setting.db", OpenStore<CUserSettingDB>},
     {"org.db", OpenStore<OrgDB>},
-    {"project.db"},
+    {"project.db", OpenStore<CProjectDB>},
 };
 
 StoreClass& ClassOf(StoreKind kind) {

@@ -43,6 +43,21 @@ void BindTextMember(SqlStatement& statement, int index, const Json::Value& objec
     }
 }
 
+void BindTextOrNull(SqlStatement& statement, int index, const Json::Value& object, const char* member) {
+    const Json::Value& value = JsonGetMember(object, member);
+    if (value.isString() || value.isNumeric()) {
+        BindTextMember(statement, index, object, member);
+    } else {
+        statement.Bind(index, nullptr);
+    }
+}
+
+std::optional<int64_t> JsonNumberOrNull(const Json::Value& object, const char* member) {
+    const Json::Value& value = JsonGetMember(object, member);
+    if (!value.isString() && !value.isNumeric()) return {};
+    return JsonValueToNumber(value);
+}
+
 int WriteRows(SqlStatement& statement, const Json::Value& array, const BindElement& bind) {
     if (!statement) return -1;
     int written = 0;

@@ -5,6 +5,7 @@
 #include <json/value.h>
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,6 +23,10 @@ int64_t JsonNumberMember(const Json::Value& object, const char* member);
 
 // A member as text for a placeholder, without copying it: the object must stay until the statement has run.
 void BindTextMember(SqlStatement& statement, int index, const Json::Value& object, const char* member);
+
+// For columns that tell a missing member from an empty one: what is neither a text nor a number is NULL.
+void BindTextOrNull(SqlStatement& statement, int index, const Json::Value& object, const char* member);
+std::optional<int64_t> JsonNumberOrNull(const Json::Value& object, const char* member);
 
 // Binds an element of an array; false passes it over. What it binds must stay until the next call.
 using BindElement = std::function<bool(SqlStatement& statement, const Json::Value& element)>;

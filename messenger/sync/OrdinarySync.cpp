@@ -12,19 +12,20 @@
 
 namespace {
 
-// Lane. No value when it couldn't be stored.
-std::optional<SyncSeqAfter> StoreEvents(const ISyncSeqAdapter& adapter, const std::string& cursorName,
-                                        const Json::Value& events, int64_t cursor) {
-    Database* store = adapter.Store();
-    SyncSeqAfter after;
+// Lane.
+OrdinarySync::Stored StoreEvents(const OrdinarySync::Box& box, OrdinarySync::Receive receive,
+                                 const Json::Value& events, int64_t cursor) {
+    Database* store = box.store();
+    OrdinarySync::Stored stored;
     const auto storeAll = [&] {
         const int token = store->GetBatchToken();
-        if (!adapter.ApplyDiffPage(*store, {}, events, after)) return false;
-        if (cursor > 0) store->SetSyncVersion(cursor, cursorName);
+        stored = box.apply(*store, events, receive);
+        if (!stored) return false;
+        if (cursor > 0) store->SetSyncVersion(cursor, box.name);
         return store->IsTransactionStillOpen(token);
     };
     if (!store || !store->RunRepeatableTransaction(storeAll)) return {};
-    return after;
+    return stored;
 }
 
 }  // namespace
@@ -34,8 +35,6 @@ Json::Value SyncPage::TakeList(Json::Value& body, const char* member) {
     if (!body[member].isArray()) code = -1;
     return std::move(body[member]);
 }
-
-OrdinarySync::OrdinarySync(Box box) : box_(std::move(box)), adapter_(*FindSyncSeqAdapter(box_.domain)) {}
 
 void OrdinarySync::Run(Done done) {
     if (done) {
@@ -66,14 +65,15 @@ void OrdinarySync::Repair(Done done) {
 void OrdinarySync::Begin(Receive receive) {
     run_ = std::make_unique<UiAnchor>();
     pages_ = 0;
-    const auto readCursor = [&adapter = adapter_, name = box_.name, receive]() -> std::optional<int64_t> {
-        Database* store = adapter.Store();
-        if (!store || (receive == Receive::AllAnew && !store->ResetSyncVersion(name))) return {};
-        return store->GetSyncVersion(name);
+    const auto readCursor = [store = box_.store, name = box_.name, receive]() -> std::optional<int64_t> {
+        Database* const box = store();
+        if (!box || (receive == Receive::AllAnew && !box->ResetSyncVersion(name))) return {};
+        return box->GetSyncVersion(name);
     };
-    PostDbJobWithReply(run_->GetTarget(), adapter_.DbLane(), readCursor,
+    PostDbJobWithReply(run_->GetTarget(), box_.lane, readCursor,
                        [this](const std::optional<int64_t>& cursor) {
                            if (!cursor) return End("커서를 읽지 못함");
+                           receive_ = *cursor == 0 ? Receive::AllAnew : Receive::Changes;
                            RequestPage(*cursor);
                        });
 }
@@ -89,15 +89,13 @@ void OrdinarySync::RequestPage(int64_t cursor) {
 }
 
 void OrdinarySync::StorePage(int64_t cursor, const SyncPage& page) {
-    const auto store = [&adapter = adapter_, name = box_.name, events = page.events, behind = page.cursor] {
-        return StoreEvents(adapter, name, *events, behind);
+    const auto store = [box = box_, receive = receive_, events = page.events, behind = page.cursor] {
+        return StoreEvents(box, receive, *events, behind);
     };
-    PostDbJobWithReply(anchor_.GetTarget(), adapter_.DbLane(), store,
-                       [=, this, run = run_->GetTarget()](const std::optional<SyncSeqAfter>& after) {
-                           if (after && box_.onStored) box_.onStored(*after);
-                           if (!run.IsAlive()) return;
-                           if (!after) return End("DB 적용 실패");
-                           GoOn(cursor, page);
+    PostDbJobWithReply(anchor_.GetTarget(), box_.lane, store,
+                       [=, this, run = run_->GetTarget()](const Stored& stored) {
+                           if (run.IsAlive()) stored ? GoOn(cursor, page) : End("DB 적용 실패");
+                           if (stored && *stored) (*stored)();
                        });
 }
 

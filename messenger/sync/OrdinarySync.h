@@ -1,5 +1,5 @@
-// Brings a box that belongs to the user alone, the notes or the notifications, up to date the ordinary way: a
-// run asks for what has happened to it since the store's cursor, page after page. The cursor moves with each
+// Brings a box up to date the ordinary way, the user's notes or the issues of his projects, say: a run asks
+// for what has happened to it since the store's cursor, page after page. The cursor moves with each
 // page, in the same transaction: a run that breaks off goes on where it was, after a pause when nobody begins
 // one before.
 //
@@ -12,12 +12,14 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "messenger/net/KelResponses.h"
 #include "messenger/net/ResponseHandlers.h"
-#include "messenger/sync/ISyncSeqAdapter.h"
+#include "messenger/store/Database.h"
 #include "platform/RetryTimer.h"
 #include "platform/UiThread.h"
 
@@ -37,16 +39,23 @@ class OrdinarySync {
 public:
     using Done = std::function<void(bool isComplete)>;
 
+    enum class Receive { Changes, AllAnew };  // since the cursor; from the beginning on
+
+    // What is left to do on the UI thread, once a page is stored. No value: it can't be.
+    using Stored = std::optional<std::function<void()>>;
+
     struct Box {
-        std::string name;    // of the store's cursor
-        std::string domain;  // whose adapter knows the store
+        std::string name;  // of the store's cursor
+        DBQueue::Lane lane;
+        std::function<Database*()> store;  // on the lane; null while it isn't open
         std::function<void(int64_t cursor, ResponseCallback<SyncPage> onPage, ErrorCallback onError)> request;
-        std::function<void(const SyncSeqAfter& after)> onStored = {};  // a page
+        // On the lane, in the transaction that moves the cursor.
+        std::function<Stored(Database& store, const Json::Value& events, Receive receive)> apply;
         // After a run that the program has begun by itself: the pages should read the box anew.
         std::function<void(bool isComplete)> onEnd;
         int maxPages = std::numeric_limits<int>::max();  // in a run
     };
-    explicit OrdinarySync(Box box);
+    explicit OrdinarySync(Box box) : box_(std::move(box)) {}
 
     // From the cursor on, for the program itself or for who waits for `done`. Joins the run that is under
     // way.
@@ -66,7 +75,6 @@ public:
     void Reset();
 
 private:
-    enum class Receive { Changes, AllAnew };
     void Begin(Receive receive);
     void RequestPage(int64_t cursor);
     void StorePage(int64_t cursor, const SyncPage& page);
@@ -74,10 +82,10 @@ private:
     void End(const char* fault = nullptr);  // for the log; none when all has come
 
     const Box box_;
-    const ISyncSeqAdapter& adapter_;
 
     // Null while none is under way. What comes for one that has ended is dropped: the next asks for it again.
     std::unique_ptr<UiAnchor> run_;
+    Receive receive_ = Receive::Changes;
     bool asksOnceMore_ = false;
     bool tellsPages_ = false;  // by onEnd
     int pages_ = 0;

@@ -14,7 +14,7 @@ class Handler : public ICommandHandler {
 public:
     std::vector<std::string> pushes;
     bool OnPush(int commandCode, const Json::Value& body) override {
-        if (commandCode != KelPush::ModIssueEvent) return false;
+        if (commandCode != KelPush::ModTodoEvent) return false;
         if (body == "odd") throw 1;
         pushes.push_back(JsonToUtf8(body));
         return true;
@@ -51,8 +51,8 @@ TEST_F(Push, ReachesThePagesUnderItsNameWhateverItsShape) {
 }
 
 TEST_F(Push, IsAppliedByItsHandlerAndShownUnlessPagesHaveNoNameForIt) {
-    EXPECT_EQ(EventsOf(KelPush::ModIssueEvent, R"({"a":1})").size(), 1);
-    EXPECT_EQ(EventsOf(KelPush::ModIssueEvent, R"("odd")").size(), 1);
+    EXPECT_EQ(EventsOf(KelPush::ModTodoEvent, R"({"a":1})").size(), 1);
+    EXPECT_EQ(EventsOf(KelPush::ModTodoEvent, R"("odd")").size(), 1);
     EXPECT_EQ(EventsOf(0x0384, R"({"a":2})"), QStringList());
     EXPECT_EQ(handler.pushes, std::vector<std::string>{R"({"a":1})"});
 }

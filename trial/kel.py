@@ -75,6 +75,7 @@ class KelServer:
             "expired": issue(name="expired", days=-1)}
         self._certificate = issue(name="kel")
         self._connections = set()
+        self._push_sent = threading.Condition()
         self.loop = asyncio.new_event_loop()
         self.thread = threading.Thread(target=self.loop.run_forever, daemon=True)
         self.thread.start()
@@ -107,6 +108,14 @@ class KelServer:
                 connection.send(command, 0, self._organisation.disappearing.withhold(body, can_show))
                 if then_close:
                     connection.close()
+        with self._push_sent:
+            self._push_sent.notify_all()
+
+    def wait_for_push(self, note):
+        """Until the next one has gone out. Any that follows the note among what the servers heard will do."""
+        with self._push_sent:
+            self._organisation.heard.append(note)
+            self._push_sent.wait()
 
     def kick(self, user_id):
         news = {"kickedAt": now_ms(), "newDeviceIp": "127.0.0.1", "newDeviceType": "pc"}

@@ -3,15 +3,15 @@
 from pathlib import Path
 
 from trial import (accounts, buddies, chat_changes, colleagues, conferences, controls, directory, disappearing, documents,
-                   files, histories, kel, notes, notifications, numbered_sync, ordinary_sync, pages, rest, room_requests,
-                   rooms, statuses)
+                   files, first_projects, histories, kel, notes, notifications, numbered_sync, ordinary_sync, pages,
+                   projects, rest, room_requests, rooms, statuses)
 from trial.certificates import Authority
 from trial.people import People, now_ms
 from trial.web import WebServer
 
 MODULES = [controls, kel, rest, accounts, directory, buddies, rooms, disappearing, files, histories, room_requests,
            conferences, chat_changes, notes, notifications, ordinary_sync, numbered_sync, colleagues, statuses, documents,
-           pages]
+           projects, first_projects, pages]
 
 
 class Organisation:

@@ -15,6 +15,8 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
     "slow"           a file comes at little more than 1 MB in a second
     "silence"        no answer for a minute, and then none either
     "page 200"       any status: not the server answers, but something in between, with a page for people
+    "after push"     the answer is made at once and held back until the next push has gone out, to whomever; the servers
+                     have heard "held back POST /api/…" when it waits
 """
 
 import json
@@ -103,6 +105,8 @@ class RestServer:
             status, answer = 200, {"errorCode": self._find_error_code(fault)} | answer
         except RestError as error:
             status, answer = error.status, {"errorCode": error.code, "errorMessage": error.text}
+        if fault == "after push":
+            self._organisation.kel.wait_for_push(f"held back {request.method} {request.path}")
         return Answer(status, json.dumps(answer, ensure_ascii=False).encode(), is_cut_short=fault == "cut short")
 
     def _answer(self, request):

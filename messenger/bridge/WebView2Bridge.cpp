@@ -3,6 +3,7 @@
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
+#include "messenger/bridge/PacketHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -66,13 +67,15 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
+      packetHandler_(
+          std::make_unique<CPacketHandler>(session.GetNetworkThread(), session.GetKelClient(), *this)),
       handlers_{login_.get(),        orgSync_.get(),        config_.get(),
                 burn_.get(),         retention_.get(),      channelSync_.get(),
                 chat_.get(),         notes_.get(),          notifications_.get(),
                 chunks_.get(),       files_.get(),          collection_.get(),
                 previews_.get(),     mentions_.get(),       mainWindowHandler_.get(),
                 popupHandler_.get(), captureHandler_.get(), desktopHandler_.get(),
-                toastHandler_.get()},
+                toastHandler_.get(), packetHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

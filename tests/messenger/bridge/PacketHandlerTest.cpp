@@ -149,7 +149,7 @@ TEST_F(PacketHandler, SaysWhyItDidntWork) {
         LocalServer server([](Peer&) {});
         closedPort = server.GetPort();
     }
-    Connect(closedPort);
+    Ask(&CPacketHandler::connect, R"({"host":"localhost","port":)" + std::to_string(closedPort) + "}");
     ASSERT_TRUE(Hears("status 3"));
     EXPECT_THAT(TakeHeard(), ElementsAre("status 1", "error 10061",
                                          R"(main {"event":"error","message":"연결 실패"})", "status 3"));

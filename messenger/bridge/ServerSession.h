@@ -49,6 +49,7 @@ public:
     // Null when the listener goes.
     void SetListener(IServerSessionListener* listener);
 
+    NetworkThread& GetNetworkThread() { return network_; }
     KelClient& GetKelClient() { return kelClient_; }
     CHttpClient& GetHttpClient() { return httpClient_; }
     CTransferClient& GetTransferClient() { return transferClient_; }

@@ -2,6 +2,7 @@
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
+#include "messenger/bridge/PacketHandler.h"
 #include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
@@ -34,6 +35,11 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         };
     };
     commandTable_ = {
+        {"connect", CommandOf(packetHandler_.get(), &CPacketHandler::connect)},
+        {"disconnect", CommandOf(packetHandler_.get(), &CPacketHandler::disconnect)},
+        {"send", CommandOf(packetHandler_.get(), &CPacketHandler::send)},
+        {"setSeedKey", CommandOf(packetHandler_.get(), &CPacketHandler::setSeedKey)},
+
         {"focusMainWindow", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::focusMainWindow)},
         {"closeApp", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::closeApp)},
         {"windowMinimize", CommandOf(mainWindowHandler_.get(), &CMainWindowHandler::windowMinimize)},

@@ -3,6 +3,7 @@
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
+#include "messenger/bridge/PacketHandler.h"
 #include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
@@ -70,6 +71,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
+      packetHandler_(
+          std::make_unique<CPacketHandler>(session.GetNetworkThread(), session.GetKelClient(), *this)),
       handlers_{login_.get(),
                 orgSync_.get(),
                 config_.get(),
@@ -90,7 +93,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                 popupHandler_.get(),
                 captureHandler_.get(),
                 desktopHandler_.get(),
-                toastHandler_.get()},
+                toastHandler_.get(),
+                packetHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

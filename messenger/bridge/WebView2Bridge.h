@@ -47,6 +47,7 @@ class CNotificationFrame;
 class CNotificationHandler;
 class COrgSyncHandler;
 class CPageApiHandler;
+class CPacketHandler;
 class CPopupHandler;
 class CPopupWindowPool;
 class CPresenceMonitor;
@@ -222,6 +223,7 @@ private:
     const std::unique_ptr<CCaptureHandler> captureHandler_;
     const std::unique_ptr<CDesktopHandler> desktopHandler_;
     const std::unique_ptr<CNotificationHandler> toastHandler_;
+    const std::unique_ptr<CPacketHandler> packetHandler_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

@@ -15,9 +15,16 @@ enum class KelTransportState {
     Failed = 3,  // the attempt came to nothing
 };
 
+// What the server speaks, and so what OnTransportFrames() brings.
+enum class KelFraming {
+    Frames,       // one or more whole frames, one after the other, for ParseKelFrame()
+    SeedPackets,  // the text of one packet, decrypted
+};
+
 struct KelConnectParams {
     QString host;
     int port = 0;
+    KelFraming framing = KelFraming::Frames;
     bool expectWelcome = false;  // the server greets first
     bool sendHello = false;      // ... and wants to be greeted before that
 };
@@ -34,11 +41,10 @@ public:
 
     virtual void OnTransportState(ConnectAttempt attempt, KelTransportState state) = 0;
 
-    // One or more whole frames, one after the other, for ParseKelFrame().
     virtual void OnTransportFrames(ConnectAttempt attempt, const std::string& frames) = 0;
 
-    // What went wrong, right before the state that it leads to. The code is the system's, 0 where it has
-    // none.
+    // What went wrong, right before the state that it leads to. A packet that can't be encrypted or decrypted
+    // leads to none. The code is the system's, 0 where it has none.
     virtual void OnTransportError(ConnectAttempt attempt, int code, const QString& text) = 0;
 };
 

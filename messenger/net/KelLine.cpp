@@ -10,10 +10,34 @@
 #include <utility>
 
 #include "messenger/net/KelFrame.h"
+#include "messenger/net/SeedPacket.h"
 
 using Reason = TlsEnd::Reason;
 
+// How the stream is cut into frames, and what the log says when it can't be.
+struct KelLineFraming {
+    std::optional<size_t> (*getSize)(std::string_view bytes);  // header included
+    size_t headerSize;
+    size_t minPayload;
+    size_t maxPayload;
+    const char* wrongLength;
+    const char* cutShort;
+};
+
 namespace {
+
+constexpr KelLineFraming kFrames = {.getSize = GetKelFrameSize,
+                                    .headerSize = kKelHeaderSize,
+                                    .minPayload = 0,
+                                    .maxPayload = kKelMaxPayload,
+                                    .wrongLength = "잘못된 KEL 패킷 길이",
+                                    .cutShort = "KEL 페이로드 수신 불완전"};
+constexpr KelLineFraming kSeedPackets = {.getSize = GetSeedPacketSize,
+                                         .headerSize = kSeedHeaderSize,
+                                         .minPayload = 1,
+                                         .maxPayload = kSeedMaxPayload,
+                                         .wrongLength = "잘못된 패킷 길이",
+                                         .cutShort = "페이로드 수신 불완전"};
 
 constexpr size_t kMaxWaitingFrames = 1000;
 constexpr size_t kMaxWaitingBytes = 0x6400000;
@@ -117,6 +141,7 @@ asio::awaitable<KelStateNews> KelLine::Open(KelConnectParams params) {
         std::vector<std::string> hello{std::string(kHello)};
         co_await stream_.Write(std::move(hello), 10 * second_);
     }
+    framing_ = params.framing == KelFraming::Frames ? &kFrames : &kSeedPackets;
     mayGreet_ = params.expectWelcome;
     if (mayGreet_ && !co_await HearWelcome()) {
         co_return MakeFailure("Welcome 핸드셰이크 실패", 0, stream_.GetEnd().text);
@@ -151,9 +176,10 @@ bool KelLine::DeliverFrames() {
     while (mayGreet_ && received_.starts_with(kWelcome)) received_.erase(0, kWelcome.size());
 
     size_t whole = 0;
-    while (const auto size = GetKelFrameSize(std::string_view(received_).substr(whole))) {
-        if (*size > kKelHeaderSize + kKelMaxPayload) tooLong_ = *size - kKelHeaderSize;
-        if (tooLong_ || *size > received_.size() - whole) break;
+    while (const auto size = framing_->getSize(std::string_view(received_).substr(whole))) {
+        const size_t length = *size - framing_->headerSize;
+        if (length < framing_->minPayload || length > framing_->maxPayload) wrongLength_ = length;
+        if (wrongLength_ || *size > received_.size() - whole) break;
         whole += *size;
     }
     if (whole > 0) {
@@ -162,7 +188,7 @@ bool KelLine::DeliverFrames() {
         received_.resize(whole);
         tell_(std::exchange(received_, std::move(rest)));
     }
-    return !tooLong_;
+    return !wrongLength_;
 }
 
 KelStateNews KelLine::DescribeEnd() const {
@@ -170,14 +196,14 @@ KelStateNews KelLine::DescribeEnd() const {
     KelStateNews news{.error = "연결 종료됨",
                       .detail = QString::fromStdString(end.text),
                       .disconnectReason = DescribeReason(end)};
-    if (tooLong_) {
-        news.error = "잘못된 KEL 패킷 길이";
-        news.detail = QString::number(tooLong_);
+    if (wrongLength_) {
+        news.error = framing_->wrongLength;
+        news.detail = QString::number(*wrongLength_);
         news.disconnectReason = "프로토콜 오류(패킷 길이/불완전 수신)";
     } else if (!sendError_.isEmpty()) {
         news.error = sendError_;
-    } else if (received_.size() >= kKelHeaderSize) {
-        news.error = "KEL 페이로드 수신 불완전";
+    } else if (received_.size() >= framing_->headerSize) {
+        news.error = framing_->cutShort;
     }
     return news;
 }

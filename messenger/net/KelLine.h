@@ -8,6 +8,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -28,8 +29,15 @@ struct KelStateNews {
     QString disconnectReason = "원인 미기록";
 };
 
-// One or more whole frames, or a new state.
-using KelNews = std::variant<std::string, KelStateNews>;
+// What went wrong without an end to the connection.
+struct KelErrorNews {
+    QString error;
+};
+
+// One or more whole frames, or what has happened to the line.
+using KelNews = std::variant<std::string, KelErrorNews, KelStateNews>;
+
+struct KelLineFraming;
 
 class KelLine : public std::enable_shared_from_this<KelLine> {
 public:
@@ -58,9 +66,10 @@ private:
     const std::function<void(KelNews)> tell_;
     TlsStream stream_;
 
-    std::string received_;   // and not delivered yet: the beginning of a frame, or greetings
-    bool mayGreet_ = false;  // greetings may come until the first frame
-    size_t tooLong_ = 0;     // the length of a frame that can't be one
+    const KelLineFraming* framing_ = nullptr;
+    std::string received_;               // and not delivered yet: the beginning of a frame, or greetings
+    bool mayGreet_ = false;              // greetings may come until the first frame
+    std::optional<size_t> wrongLength_;  // of a frame that can't be one
 
     std::atomic<size_t> waitingFrames_ = 0;
     std::atomic<size_t> waitingBytes_ = 0;

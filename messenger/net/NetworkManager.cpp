@@ -10,6 +10,26 @@
 #include "messenger/common/Log.h"
 #include "messenger/net/KelFrame.h"
 #include "messenger/net/KelLine.h"
+#include "messenger/net/SeedPacket.h"
+
+namespace {
+
+using TellNews = std::function<void(KelNews)>;
+
+// Tells what is in each packet, in place of the packets.
+TellNews DecryptFor(TellNews tell, std::shared_ptr<const SeedCbcCipher> cipher) {
+    return [tell = std::move(tell), cipher = std::move(cipher)](KelNews news) {
+        const auto* packets = std::get_if<std::string>(&news);
+        if (!packets) return tell(std::move(news));
+        std::string_view rest = *packets;
+        while (const auto packet = TakeSeedPacket(rest)) {
+            std::optional<std::string> text = cipher->Decrypt(*packet);
+            tell(text ? KelNews(std::move(*text)) : KelErrorNews{"SEED 복호화 실패"});
+        }
+    };
+}
+
+}  // namespace
 
 // What the UI thread hasn't heard yet. It hears one piece at a time and gets to its other work in between,
 // however much has come while it was busy.
@@ -73,9 +93,9 @@ NetworkManager::~NetworkManager() {
 ConnectAttempt NetworkManager::Connect(const KelConnectParams& params) {
     Disconnect();
     news_->Begin(++attempt_);
-    line_ = std::make_shared<KelLine>(network_, second_, [news = news_, attempt = attempt_](KelNews what) {
-        news->Add(attempt, std::move(what));
-    });
+    TellNews tell = [news = news_, attempt = attempt_](KelNews what) { news->Add(attempt, std::move(what)); };
+    if (params.framing == KelFraming::SeedPackets) tell = DecryptFor(std::move(tell), cipher_);
+    line_ = std::make_shared<KelLine>(network_, second_, std::move(tell));
     line_->Start(params);
     return attempt_;
 }
@@ -95,12 +115,24 @@ bool NetworkManager::SendFrame(uint16_t command, uint32_t invokeId, std::string 
     return frame && line_->Send(std::move(*frame));
 }
 
+bool NetworkManager::SendSeedPacket(std::string_view text) {
+    if (!isConnected_) return false;
+    const std::optional<std::string> encrypted = cipher_->Encrypt(text);
+    if (!encrypted) {
+        news_->Add(attempt_, KelErrorNews{"SEED 암호화 실패"});
+        return false;
+    }
+    std::optional<std::string> packet = MakeSeedPacket(*encrypted);
+    return packet && line_->Send(std::move(*packet));
+}
+
 void NetworkManager::DeliverNext() {
     const auto [attempt, news] = news_->Take();
     if (const auto* frames = std::get_if<std::string>(&news)) {
         if (listener_) listener_->OnTransportFrames(attempt, *frames);
         return;
     }
+    if (const auto* failure = std::get_if<KelErrorNews>(&news)) return TellError(attempt, 0, failure->error);
 
     const KelStateNews& change = std::get<KelStateNews>(news);
     if (attempt == attempt_ && line_) {
@@ -109,9 +141,11 @@ void NetworkManager::DeliverNext() {
         const bool hasEnded = !isConnected_ && change.state != KelTransportState::Connecting;
         if (hasEnded) std::exchange(line_, nullptr)->Close();
     }
-    if (!change.error.isEmpty()) {
-        SessionLog(QString("[Net] %1 (%2) — %3").arg(change.error).arg(change.errorCode).arg(change.detail));
-        if (listener_) listener_->OnTransportError(attempt, change.errorCode, change.error);
-    }
+    if (!change.error.isEmpty()) TellError(attempt, change.errorCode, change.error, change.detail);
     if (listener_) listener_->OnTransportState(attempt, change.state);
+}
+
+void NetworkManager::TellError(ConnectAttempt attempt, int code, const QString& text, const QString& detail) {
+    SessionLog(QString("[Net] %1 (%2) — %3").arg(text).arg(code).arg(detail));
+    if (listener_) listener_->OnTransportError(attempt, code, text);
 }

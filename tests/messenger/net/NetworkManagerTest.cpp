@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "messenger/net/KelFrame.h"
+#include "messenger/net/SeedPacket.h"
 #include "tests/WaitUntil.h"
 #include "tests/local_server/LocalServer.h"
 
@@ -46,6 +47,14 @@ protected:
         server = std::make_unique<LocalServer>(serve);
         manager->Connect({.host = "localhost", .port = server->GetPort(), .expectWelcome = true});
     }
+    void ConnectForPackets(const std::function<void(Peer&)>& serve) {
+        StartAnew();
+        manager->SetSeedKey({1, 2, 3});
+        readsPackets = true;
+        server = std::make_unique<LocalServer>(serve);
+        manager->Connect(
+            {.host = "localhost", .port = server->GetPort(), .framing = KelFraming::SeedPackets});
+    }
     void ConnectToGreeter(const std::function<void(Peer&)>& serve) {
         Connect([serve](Peer& peer) {
             peer.Write("WhoAU?\n");
@@ -60,12 +69,17 @@ protected:
     NetworkThread network;
     std::optional<NetworkManager> manager;
     std::string heard;
+    bool readsPackets = false;
 
 private:
     void OnTransportState(ConnectAttempt, KelTransportState state) override {
         heard += std::to_string(static_cast<int>(state)) + " ";
     }
     void OnTransportFrames(ConnectAttempt, const std::string& frames) override {
+        if (readsPackets) {
+            heard += frames + " ";
+            return;
+        }
         std::string_view rest = frames;
         while (const auto frame = ParseKelFrame(rest)) {
             heard += frame->body.size() < 100 ? std::string(frame->body)
@@ -224,4 +238,32 @@ TEST_F(NetworkManagerTest, EndsAnAttemptAtOnceWhereverItStands) {
 
     EXPECT_TRUE(Hears("3 "));
     EXPECT_EQ(heard, "1 0 1 0 1 TLS 핸드셰이크 실패 (0) 3 ");
+}
+
+TEST_F(NetworkManagerTest, ReadsPacketsUntilOneCantBeOne) {
+    SeedCbcCipher cipher;
+    cipher.SetKey({1, 2, 3});
+    const auto packet = [&](const std::string& text) {
+        return MakeSeedPacket(cipher.Encrypt(text).value()).value();
+    };
+    const auto length = [](uint32_t size) {
+        return std::string{char(size >> 24), char(size >> 16), char(size >> 8), char(size)};
+    };
+    for (const auto& [sent, news] : std::vector<std::pair<std::string, std::string>>{
+             {"", "연결 종료됨 (0) "},
+             {length(5) + "12345" + packet("three"), "SEED 복호화 실패 (0) three 연결 종료됨 (0) "},
+             {length(0) + packet("three"), "잘못된 패킷 길이 (0) "},
+             {length(0xA00001), "잘못된 패킷 길이 (0) "},
+             {length(0xA00000), "페이로드 수신 불완전 (0) "},
+             {length(0xA00000) + std::string(0xA00000, 'x') + packet("three"),
+              "SEED 복호화 실패 (0) three 연결 종료됨 (0) "}}) {
+        const std::string stream = packet("one") + packet("two") + sent;
+        ConnectForPackets([stream](Peer& peer) {
+            peer.Write(stream.substr(0, 50));
+            peer.Write(stream.substr(50));
+        });
+
+        EXPECT_TRUE(Hears(" 0 ")) << news;
+        EXPECT_EQ(heard, "1 2 one two " + news + "0 ");
+    }
 }

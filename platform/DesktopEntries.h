@@ -1,0 +1,46 @@
+// What the user's desktop knows of a program: its place in the menu, the links that it opens, and whether it
+// starts with the session. Each is a file of the user's own. Any thread.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <vector>
+
+struct DesktopEntry {
+    QString name;  // as the user reads it
+    QString icon;
+    QString program;
+    QStringList arguments{};
+    QStringList schemes{};    // of the links that it opens: "qzremote"
+    bool isInMenu = true;     // an entry that only opens links isn't
+    QString neededProgram{};  // the entry ends with this one
+
+    struct Action {
+        QString id;
+        QString name;
+        QString program;
+        QStringList arguments;
+    };
+    std::vector<Action> actions{};  // in its context menu
+};
+
+// An entry is known by the name of its file, "MorvaneTalk.desktop". Writing makes it the program that opens
+// its links. False when it can't be written.
+bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry);
+
+// The program that opens these links now; empty without one.
+QString FindLinkProgram(const QString& scheme);
+
+// ---- Starting with the session
+
+// False also for an entry that the desktop has switched off.
+bool HasAutostartEntry(const QString& fileName);
+// 0, or the system's error code.
+int WriteAutostartEntry(const QString& fileName, const DesktopEntry& entry);
+int RemoveAutostartEntry(const QString& fileName);
+
+// ---- Removing a program
+
+// Every entry, menu and autostart, whose program lies in this folder. Others may begin with the same name:
+// they stay.
+void RemoveDesktopEntriesOf(const QString& folder);

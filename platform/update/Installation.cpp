@@ -1,0 +1,32 @@
+#include "platform/update/Installation.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+namespace {
+
+QByteArray ReadAll(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+}  // namespace
+
+std::optional<Installation> Installation::Find(const QString& programDir) {
+    const QFileInfo program(programDir);
+    const Installation installation{program.path()};
+    const bool isInstalled = program.fileName() == "current" && QFile::exists(installation.GetUpdater());
+    return isInstalled ? std::optional(installation) : std::nullopt;
+}
+
+QString Installation::GetCurrentVersion() const {
+    return QString::fromUtf8(ReadAll(GetCurrentDir() + "/version")).trimmed();
+}
+
+QByteArray Installation::GetPublicKey() const {
+    const QJsonObject settings = QJsonDocument::fromJson(ReadAll(GetCurrentDir() + "/update.json")).object();
+    return QByteArray::fromBase64(settings["publicKey"].toString().toLatin1());
+}

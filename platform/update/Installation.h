@@ -1,0 +1,30 @@
+// Where a program was installed for its user: a folder with "current" (the program, whole, with a file
+// "version" and the settings of its updates), "packages" (what was downloaded) and "Update" (the updater).
+// Any thread.
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <optional>
+
+struct Installation {
+    QString folder;  // ~/.local/share/MorvaneTalk
+
+    // The one that this program runs in. None in a build folder.
+    static std::optional<Installation> Find(const QString& programDir);
+
+    QString GetCurrentDir() const { return folder + "/current"; }
+    QString GetNextDir() const { return folder + "/next"; }
+    QString GetPackagesDir() const { return folder + "/packages"; }
+    QString GetUpdater() const { return folder + "/Update"; }
+
+    QString GetCurrentVersion() const;  // of "current"; empty when it doesn't say
+    QByteArray GetPublicKey() const;    // "publicKey" in its update.json; empty without one
+};
+
+// How the installer and the updater start the program to let it do its part. But for the first run it ends
+// then.
+inline constexpr char kAfterInstall[] = "--after-install";
+inline constexpr char kAfterUpdate[] = "--after-update";
+inline constexpr char kBeforeUninstall[] = "--before-uninstall";
+inline constexpr char kFirstRun[] = "--first-run";

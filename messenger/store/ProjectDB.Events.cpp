@@ -26,12 +26,6 @@ struct Subject {
     bool IsKnown() const { return !object.empty() && !code.empty(); }
 };
 
-Json::Value ArrayOf(Json::Value element) {
-    Json::Value array = Json::arrayValue;
-    array.append(std::move(element));
-    return array;
-}
-
 Json::Value ListUserIds(const Json::Value& members) {
     Json::Value ids = Json::arrayValue;
     if (!members.isArray()) return ids;
@@ -72,7 +66,7 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
     if (type == "CREATE_PROJECT" || type == "MOD_PROJECT" || type == "ADD_CHANNEL" ||
         type == "REMOVE_CHANNEL" || type == "ADD_MEMBER") {
         const Json::Value& members = JsonGetMember(event, "members");
-        if (project.IsKnown()) UpsertProjectJson(ArrayOf(project.object));
+        if (project.IsKnown()) UpsertProjectJson(JsonArrayOf(project.object));
         UpsertProjectMember(members);
         if (project.IsKnown() && others == Members::Prune) {
             PruneProjectMembers(project.code, ListUserIds(members));
@@ -103,7 +97,7 @@ void CProjectDB::ApplyIssueEvent(const Json::Value& event) {
     const std::string type = JsonTextMember(event, "eventType");
     const Subject issue(event, "issue", "issueCode");
     if ((type == "CREATE_ISSUE" || type == "MOD_ISSUE") && issue.IsKnown()) {
-        UpsertIssueJson(ArrayOf(issue.object));
+        UpsertIssueJson(JsonArrayOf(issue.object));
     } else if (type == "DELETE_ISSUE") {
         DeleteIssueCascade(issue.code);
     }

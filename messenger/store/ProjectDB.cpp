@@ -8,8 +8,19 @@
 
 CProjectDB::CProjectDB(const StoreLocation& location) : Database(location, "project") {
     Open();
+    if (!IsOpen()) return;
     // Each comment sets the count of the issues that its thread belongs to.
-    if (IsOpen()) Exec("CREATE INDEX IF NOT EXISTS idx_issues_thread ON issues(threadCode)");
+    Exec("CREATE INDEX IF NOT EXISTS idx_issues_thread ON issues(threadCode)");
+    // A page of the newest threads is read without sorting all.
+    Exec(
+        "CREATE INDEX IF NOT EXISTS idx_chatThreads_newest ON chatThreads(createdDate DESC, threadCode "
+        "DESC)");
+    Exec(
+        "CREATE INDEX IF NOT EXISTS idx_issueThreads_newest ON issueThreads(createdDate DESC, threadCode "
+        "DESC)");
+
+    // What is deleted here must not stay readable in the file.
+    Exec("PRAGMA secure_delete = ON;");
 }
 
 void CProjectDB::FillSchema(SchemaStatements& schema) const {
@@ -132,6 +143,6 @@ bool CProjectDB::RunAtomically(std::initializer_list<const char*> statements, st
         return std::all_of(statements.begin(), statements.end(),
                            [&](const char* sql) { return ExecBound(sql, key) >= 0; });
     });
-    if (!isDone) NoteWriteFailure();
+    isDone ? RequestCheckpoint() : NoteWriteFailure();
     return isDone;
 }

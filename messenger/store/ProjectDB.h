@@ -91,8 +91,9 @@ public:
     // What an object lacks, a stored thread keeps. The text of a deleted chat never comes back, and that of a
     // disappearing one is never stored.
     int UpsertChatThreadJson(const Json::Value& threads);
+    // What an object lacks is NULL afterwards.
     int UpsertIssueThreadJson(const Json::Value& threads);
-    // News of the chat that the thread is about.
+    // News of the chat that the thread is about. The same holds for its text.
     void UpdateChatThreadChat(std::string_view threadCode, const Json::Value& news);
     void SetThreadParticipants(std::string_view threadCode, const Json::Value& userIds);
     void AddThreadParticipant(std::string_view threadCode, std::string_view userId);
@@ -115,14 +116,14 @@ public:
 
     int UpsertThreadComment(const Json::Value& comments);
     int UpdateCommentContents(int64_t commentId, std::string_view contents);
-    void SetChatThreadCommentCount(std::string_view threadCode, int count);
-    void SetIssueThreadCommentCount(std::string_view threadCode, int count);
+    void SetChatThreadCommentCount(std::string_view threadCode, int64_t count);
+    void SetIssueThreadCommentCount(std::string_view threadCode, int64_t count);  // also of its issue
     // These are all that the thread has. In the caller's transaction.
     void ReplaceThreadComments(std::string_view threadCode, const Json::Value& comments);
-    void DeleteComment(int64_t commentId);
     void DeleteThreadComments(std::string_view threadCode);
     // False when it isn't stored.
-    bool DeleteCommentAndDecrement(int64_t commentId);
+    bool DeleteComment(int64_t commentId);
+    bool DeleteCommentAndDecrement(int64_t commentId);  // the count of a thread on a chat
 
     // ---- Calendar (ProjectDB.Calendar.cpp). An entry belongs to each day from "eventDate" to "endDate".
 
@@ -164,13 +165,15 @@ private:
     int UpsertRows(std::string_view sql, const Json::Value& array, const BindElement& bind);
 
     static Json::Value IssueRows(Json::Value rows);
+    static Json::Value ThreadRows(Json::Value rows);
+    int UpdateChatThreads(std::string_view sql, const Json::Value& threads);
 
     // A column that holds a list as text: the array itself in the rows, and what without one.
     enum class WithoutList { Empty, Nothing };
     static void ExpandList(Json::Value& rows, const char* member, WithoutList without);
     static std::optional<std::string> ListOrNull(const Json::Value& object, const char* member);
 
-    // All of them or none. Each has the key as its only value, ?1.
+    // All of them or none. They delete what belongs to the key, their only value, ?1.
     bool RunAtomically(std::initializer_list<const char*> statements, std::string_view key);
 
     void ApplyProjectEvent(const Json::Value& event, std::string_view ownUserId, Members others,
@@ -178,8 +181,9 @@ private:
     void StoreProjectOf(const Json::Value& event, const std::string& projectCode, Members others);
     void ApplyIssueEvent(const Json::Value& event);
     void ApplyThreadEvent(const Json::Value& event);
-    void ApplyComment(const Json::Value& event, bool isNew);  // or deleted
+    void ApplyNewComment(const Json::Value& event);
     void ApplyCommentChange(const Json::Value& event);
+    void ApplyThreadNews(const std::string& threadCode, const Json::Value& event);
     void ApplyCalendarEvent(const Json::Value& event);
 
     std::atomic<bool> threadsSynced_ = false;

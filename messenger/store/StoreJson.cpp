@@ -77,6 +77,12 @@ bool JsonHasNonNull(const Json::Value& object, const char* member) {
     return !JsonGetMember(object, member).isNull();
 }
 
+Json::Value JsonArrayOf(Json::Value element) {
+    Json::Value array = Json::arrayValue;
+    array.append(std::move(element));
+    return array;
+}
+
 int64_t LeadingNumber(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
     const bool negative = text.starts_with('-');

@@ -37,6 +37,9 @@ int WriteRows(SqlStatement& statement, const Json::Value& array, const BindEleme
 
 bool JsonHasNonNull(const Json::Value& object, const char* member);
 
+// For a writer of arrays that gets only one.
+Json::Value JsonArrayOf(Json::Value element);
+
 // The number that a text begins with: blanks, a sign, digits. 0 when there is none.
 int64_t LeadingNumber(std::string_view text);
 

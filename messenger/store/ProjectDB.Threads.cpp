@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -13,23 +14,19 @@ constexpr const char* kNumbers[] = {"commentCount", "createdDate", "chatDate"};
 
 // What is NULL stays as it was. A chat that is deleted or disappears never has a text again, also when news
 // of it no longer say what it is.
-const std::string kUpdate = R"(
+const std::string kUpdate = QString(R"(
     UPDATE chatThreads SET
         channelCode = COALESCE(?3, channelCode), channelName = COALESCE(?4, channelName),
         creatorUserId = COALESCE(?5, creatorUserId), commentCount = COALESCE(?6, commentCount),
         createdDate = COALESCE(?7, createdDate), chatDate = COALESCE(?8, chatDate),
         participants = COALESCE(?9, participants), chatDeleted = COALESCE(?10, chatDeleted),
-        chatType = CASE WHEN )" +
-                            kIsBurnChatSql + R"( THEN chatType ELSE COALESCE(?11, chatType) END,
-        additional = CASE WHEN )" +
-                            kIsBurnChatSql + R"( THEN '' ELSE COALESCE(?12, additional) END,
-        chatContents = CASE WHEN chatDeleted = 1 OR )" +
-                            kIsBurnChatSql + R"( THEN ''
-                            ELSE COALESCE(?13, chatContents) END,
-        chatPreview = CASE WHEN chatDeleted = 1 OR )" +
-                            kIsBurnChatSql + R"( THEN ''
-                           ELSE COALESCE(?14, chatPreview) END
-    WHERE threadCode = ?1)";
+        chatType = IIF(%1, chatType, COALESCE(?11, chatType)),
+        additional = IIF(%1, '', COALESCE(?12, additional)),
+        chatContents = IIF(chatDeleted = 1 OR %1, '', COALESCE(?13, chatContents)),
+        chatPreview = IIF(chatDeleted = 1 OR %1, '', COALESCE(?14, chatPreview))
+    WHERE threadCode = ?1)")
+                                .arg(QString::fromStdString(kIsBurnChatSql))
+                                .toStdString();
 
 // A text as it is, an object or array as JSON.
 std::optional<std::string> AdditionalOrNull(const Json::Value& thread) {
@@ -37,6 +34,11 @@ std::optional<std::string> AdditionalOrNull(const Json::Value& thread) {
     if (additional.isNull()) return {};
     return additional.isObject() || additional.isArray() ? JsonToUtf8(additional)
                                                          : JsonGetString(thread, "additional");
+}
+
+// Its own code and that of what it is about.
+bool HasKey(const Json::Value& thread, const char* about) {
+    return !JsonTextMember(thread, "threadCode").empty() && !JsonTextMember(thread, about).empty();
 }
 
 }  // namespace
@@ -83,16 +85,21 @@ std::optional<CProjectDB::ThreadFeed> CProjectDB::GetThreadFeedJson(int limit, i
 }
 
 int CProjectDB::UpsertChatThreadJson(const Json::Value& threads) {
-    static const std::string update = kUpdate + " AND chatCode = ?2";
+    static const std::string update = kUpdate + " AND chatCode=?2";
     const int written =
         UpsertRows("INSERT INTO chatThreads (threadCode, chatCode) VALUES (?, ?) ON CONFLICT DO NOTHING",
                    threads, [](SqlStatement& statement, const Json::Value& thread) {
                        BindTextMember(statement, 1, thread, "threadCode");
                        BindTextMember(statement, 2, thread, "chatCode");
-                       return !JsonTextMember(thread, "threadCode").empty() &&
-                              !JsonTextMember(thread, "chatCode").empty();
+                       return HasKey(thread, "chatCode");
                    });
     return written > 0 && UpdateChatThreads(update, threads) < 0 ? -1 : written;
+}
+
+bool CProjectDB::IsChatTextStored(std::string_view threadCode) {
+    SqlStatement thread = PrepareQuery(
+        "SELECT 1 FROM chatThreads WHERE threadCode=? AND chatContents || chatPreview || additional <> ''");
+    return thread.BindAll(threadCode).NextRow();
 }
 
 int CProjectDB::UpdateChatThreads(std::string_view sql, const Json::Value& threads) {
@@ -100,7 +107,8 @@ int CProjectDB::UpdateChatThreads(std::string_view sql, const Json::Value& threa
         const int64_t chatType = ChatTypeFromJson(thread);
         const bool disappears = IsBurnChat(chatType);
         const bool isDeleted = JsonGetBool(thread, "chatDeleted");
-        if (disappears || isDeleted) RequestCheckpoint();
+        const bool hasNoText = disappears || isDeleted;
+        if (hasNoText && IsChatTextStored(JsonTextMember(thread, "threadCode"))) RequestCheckpoint();
 
         int index = 0;
         for (const char* member : kTexts) BindTextOrNull(statement, ++index, thread, member);
@@ -111,7 +119,7 @@ int CProjectDB::UpdateChatThreads(std::string_view sql, const Json::Value& threa
         statement.Bind(++index, disappears ? "" : AdditionalOrNull(thread));
         for (const char* member : {"chatContents", "chatPreview"}) {
             BindTextOrNull(statement, ++index, thread, member);
-            if (disappears || isDeleted) statement.Bind(index, "");
+            if (hasNoText) statement.Bind(index, "");
         }
         return true;
     });
@@ -141,8 +149,7 @@ int CProjectDB::UpsertIssueThreadJson(const Json::Value& threads) {
             BindTextOrNull(statement, 4, thread, "issueTitle");
             BindTextOrNull(statement, 5, thread, "issueStatus");
             statement.Bind(6, JsonNumberMember(thread, "commentCount"));
-            return !JsonTextMember(thread, "issueCode").empty() &&
-                   !JsonTextMember(thread, "threadCode").empty();
+            return HasKey(thread, "issueCode");
         });
 }
 

@@ -139,10 +139,15 @@ std::optional<std::string> CProjectDB::ListOrNull(const Json::Value& object, con
 }
 
 bool CProjectDB::RunAtomically(std::initializer_list<const char*> statements, std::string_view key) {
+    int changed = 0;
     const bool isDone = Database::RunAtomically([&] {
-        return std::all_of(statements.begin(), statements.end(),
-                           [&](const char* sql) { return ExecBound(sql, key) >= 0; });
+        return std::all_of(statements.begin(), statements.end(), [&](const char* sql) {
+            const int rows = ExecBound(sql, key);
+            changed += rows;
+            return rows >= 0;
+        });
     });
-    isDone ? RequestCheckpoint() : NoteWriteFailure();
+    if (!isDone) NoteWriteFailure();
+    if (changed > 0) RequestCheckpoint();
     return isDone;
 }

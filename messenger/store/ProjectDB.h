@@ -167,6 +167,7 @@ private:
     static Json::Value IssueRows(Json::Value rows);
     static Json::Value ThreadRows(Json::Value rows);
     int UpdateChatThreads(std::string_view sql, const Json::Value& threads);
+    bool IsChatTextStored(std::string_view threadCode);  // which must leave the log when it is erased
 
     // A column that holds a list as text: the array itself in the rows, and what without one.
     enum class WithoutList { Empty, Nothing };

@@ -60,21 +60,20 @@ TEST_F(ProjectDBThreadsTest, KeepsAThreadsMembersUntilOthersCome) {
 }
 
 TEST_F(ProjectDBThreadsTest, NeverStoresTheTextOfAChatThatDisappears) {
-    const std::string burn = R"("chatCode": "c1", "chatType": "BURN")";
-    const std::string text = R"("threadCode": "t1", "chatContents": "SECRET", "chatPreview": "SECRET")";
-    const std::string create =
-        R"({"eventType": "CREATE_CHAT_THREAD", "additional": {"x": "SECRET"}, )" + text;
-    for (const std::string& events : {
-             create + ", " + burn + "}",
-             create + ", " + burn + "}, " + create + R"(, "chatCode": "c1", "chatType": 1}, )" + create +
-                 R"(, "chatCode": "c1"})",
-             create + ", " + burn + R"(}, {"eventType": "ADD_COMMENT", )" + text + "}",
-             create + R"(, "chatCode": "c1"}, {"eventType": "MOD_COMMENT", "chatType": 32769, )" + text +
-                 R"(}, {"eventType": "DELETE_COMMENT", )" + text + "}",
-         }) {
+    const std::string text = R"("threadCode": "t1", "chatCode": "c1", "chatContents": "SECRET",
+                                "chatPreview": "SECRET", "additional": {"file": "SECRET"}})";
+    const std::string create = R"({"eventType": "CREATE_CHAT_THREAD", )";
+    const std::string comment = R"({"eventType": "ADD_COMMENT", )";
+    const std::string burn = R"("chatType": "BURN", )";
+    for (const auto& [events, wasStored] : std::vector<std::pair<std::string, bool>>{
+             {create + burn + text, false},
+             {create + burn + text + ", " + comment + text, false},
+             {create + burn + text + ", " + create + R"("chatType": 1, )" + text + ", " + create + text,
+              false},
+             {create + text + ", " + comment + burn + text + ", " + comment + text, true}}) {
         Apply("[" + events + "]");
         EXPECT_EQ(Thread(), "0//// ") << events;
-        EXPECT_TRUE(store->CheckpointIfRequested());
+        EXPECT_EQ(store->CheckpointIfRequested(), wasStored) << events;
         store->Exec("DELETE FROM chatThreads");
     }
 }

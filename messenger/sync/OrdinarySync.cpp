@@ -25,6 +25,7 @@ OrdinarySync::Stored StoreEvents(const OrdinarySync::Box& box, OrdinarySync::Rec
         return store->IsTransactionStillOpen(token);
     };
     if (!store || !store->RunRepeatableTransaction(storeAll)) return {};
+    store->CheckpointIfRequested();
     return stored;
 }
 

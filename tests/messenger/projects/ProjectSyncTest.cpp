@@ -19,3 +19,12 @@ TEST_F(ProjectFixture, BringsTheIssuesPageByPageAndAnswersOutOfTheStore) {
     ApiPost(KelCommand::GetIssues, R"({"projectCode": "p1"})");
     EXPECT_EQ(TakeAnswer()["issues"][0]["title"], "고친 이슈");
 }
+
+TEST_F(ProjectFixture, TakesErasedTextsOutOfTheLog) {
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue",
+           R"({"events": [{"eventType": "CREATE_ISSUE", "issueCode": "i1", "issue": {"title": "text"}},
+                                       {"eventType": "DELETE_ISSUE", "issueCode": "i1"}]})");
+    EXPECT_FALSE(DBMgr::GetInstance().Get<CProjectDB>()->CheckpointIfRequested());
+}

@@ -1,29 +1,26 @@
 // What happens to projects and issues.
 
 #include <algorithm>
-#include <utility>
 
 #include "messenger/common/Json.h"
 #include "messenger/store/ProjectDB.h"
-#include "platform/UiThread.h"
 
 namespace {
 
-// The event's object of this name with its code, which may lie beside it. Without one: what the server says
-// of it isn't known.
+// What an event is about: its code, and the object of this name, if there is one. The code may lie beside the
+// object.
 struct Subject {
-    Json::Value object = Json::objectValue;
     std::string code;
+    Json::Value rows = Json::arrayValue;  // the object alone, as the writers take it
 
     Subject(const Json::Value& event, const char* name, const char* codeMember) {
-        const Json::Value& member = JsonGetMember(event, name);
-        if (member.isObject()) object = member;
+        const Json::Value& object = JsonGetMember(event, name);
         code = JsonTextMember(object, codeMember);
         if (code.empty()) code = JsonTextMember(event, codeMember);
-        if (IsKnown()) object[codeMember] = code;
+        if (object.isObject() && !object.empty() && !code.empty()) rows.append(object)[codeMember] = code;
     }
 
-    bool IsKnown() const { return !object.empty() && !code.empty(); }
+    bool IsKnown() const { return !rows.empty(); }
 };
 
 Json::Value ListUserIds(const Json::Value& members) {
@@ -46,10 +43,8 @@ std::string UserOf(const Json::Value& event) {
 CProjectDB::ProjectApplyOutcome CProjectDB::ApplyProjectEvents(const Json::Value& events,
                                                                std::string_view ownUserId, Members others) {
     ProjectApplyOutcome outcome;
-    if (!events.isArray()) return outcome;
-    for (const Json::Value& event : events) {
-        RunGuarded([&] { ApplyProjectEvent(event, ownUserId, others, outcome); });
-    }
+    ApplyEach(events,
+              [&](const Json::Value& event) { ApplyProjectEvent(event, ownUserId, others, outcome); });
     return outcome;
 }
 
@@ -66,7 +61,7 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
     if (type == "CREATE_PROJECT" || type == "MOD_PROJECT" || type == "ADD_CHANNEL" ||
         type == "REMOVE_CHANNEL" || type == "ADD_MEMBER") {
         const Json::Value& members = JsonGetMember(event, "members");
-        if (project.IsKnown()) UpsertProjectJson(JsonArrayOf(project.object));
+        UpsertProjectJson(project.rows);
         UpsertProjectMember(members);
         if (project.IsKnown() && others == Members::Prune) {
             PruneProjectMembers(project.code, ListUserIds(members));
@@ -87,17 +82,14 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
 }
 
 void CProjectDB::ApplyIssueEvents(const Json::Value& events) {
-    if (!events.isArray()) return;
-    for (const Json::Value& event : events) {
-        RunGuarded([&] { ApplyIssueEvent(event); });
-    }
+    ApplyEach(events, [this](const Json::Value& event) { ApplyIssueEvent(event); });
 }
 
 void CProjectDB::ApplyIssueEvent(const Json::Value& event) {
     const std::string type = JsonTextMember(event, "eventType");
     const Subject issue(event, "issue", "issueCode");
-    if ((type == "CREATE_ISSUE" || type == "MOD_ISSUE") && issue.IsKnown()) {
-        UpsertIssueJson(JsonArrayOf(issue.object));
+    if (type == "CREATE_ISSUE" || type == "MOD_ISSUE") {
+        UpsertIssueJson(issue.rows);
     } else if (type == "DELETE_ISSUE") {
         DeleteIssueCascade(issue.code);
     }

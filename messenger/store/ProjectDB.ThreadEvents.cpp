@@ -5,7 +5,6 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/ProjectDB.h"
-#include "platform/UiThread.h"
 
 namespace {
 
@@ -39,10 +38,7 @@ Json::Value IssueThreadOf(const Json::Value& event) {
 }  // namespace
 
 void CProjectDB::ApplyThreadEvents(const Json::Value& events) {
-    if (!events.isArray()) return;
-    for (const Json::Value& event : events) {
-        RunGuarded([&] { ApplyThreadEvent(event); });
-    }
+    ApplyEach(events, [this](const Json::Value& event) { ApplyThreadEvent(event); });
 }
 
 void CProjectDB::ApplyThreadEvent(const Json::Value& event) {

@@ -5,12 +5,16 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/store/ProjectSql.h"
+#include "platform/UiThread.h"
 
 CProjectDB::CProjectDB(const StoreLocation& location) : Database(location, "project") {
     Open();
     if (!IsOpen()) return;
+    LetLogGrow(4000);
     // Each comment sets the count of the issues that its thread belongs to.
     Exec("CREATE INDEX IF NOT EXISTS idx_issues_thread ON issues(threadCode)");
+    // Each issue that is deleted lets its sub-issues go.
+    Exec("CREATE INDEX IF NOT EXISTS idx_issues_parent ON issues(parentIssueCode)");
     // A page of the newest threads is read without sorting all.
     Exec(
         "CREATE INDEX IF NOT EXISTS idx_chatThreads_newest ON chatThreads(createdDate DESC, threadCode "
@@ -118,6 +122,13 @@ int CProjectDB::UpsertRows(std::string_view sql, const Json::Value& array, const
     const int written = WriteRows(upsert, array, bind);
     if (written < 0) NoteWriteFailure();
     return written;
+}
+
+void CProjectDB::ApplyEach(const Json::Value& events, const std::function<void(const Json::Value&)>& apply) {
+    if (!events.isArray()) return;
+    for (const Json::Value& event : events) {
+        RunGuarded([&] { apply(event); });
+    }
 }
 
 void CProjectDB::ExpandList(Json::Value& rows, const char* member, WithoutList without) {

@@ -6,9 +6,9 @@
 // "cal" (GetSyncVersion).
 //
 // Any thread may call; bulk work runs on the database queue's Project lane. Writers take arrays of objects as
-// the server sends them, pass over those without a key, and give the number of rows written. They count their
-// failures (Database::GetBatchToken): whoever applies a batch gives it up then. Readers give arrays with an
-// object for each row, keyed by column name, NULL as "".
+// the server sends them, pass over those without a key, and give the number of rows written, -1 when any of
+// them failed. They count their failures (Database::GetBatchToken): whoever applies a batch gives it up then.
+// Readers give arrays with an object for each row, keyed by column name, NULL as "".
 //
 // A topic a file, in the order of the declarations: ProjectDB.cpp (the file and its schema), then
 // ProjectDB.Projects.cpp, .Issues.cpp, .Threads.cpp, .Comments.cpp, .Calendar.cpp, .Events.cpp (projects and
@@ -18,6 +18,7 @@
 #include <json/value.h>
 
 #include <atomic>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -177,9 +178,9 @@ private:
     // All of them or none. They delete what belongs to the key, their only value, ?1.
     bool RunAtomically(std::initializer_list<const char*> statements, std::string_view key);
 
+    static void ApplyEach(const Json::Value& events, const std::function<void(const Json::Value&)>& apply);
     void ApplyProjectEvent(const Json::Value& event, std::string_view ownUserId, Members others,
                            ProjectApplyOutcome& outcome);
-    void StoreProjectOf(const Json::Value& event, const std::string& projectCode, Members others);
     void ApplyIssueEvent(const Json::Value& event);
     void ApplyThreadEvent(const Json::Value& event);
     void ApplyNewComment(const Json::Value& event);

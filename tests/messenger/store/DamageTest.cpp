@@ -30,6 +30,7 @@ const FilledStore kStores[] = {
     {StoreKind::Org, "users", "userId, userInfo", "i, text"},
     {StoreKind::Attachment, "attachment_paths", "key, path, updatedAt", "i, text || i, i"},
     {StoreKind::Setting, "config", "key, value", "i, text"},
+    {StoreKind::Project, "issues", "issueCode, description", "i, text"},
 };
 
 class DamagedStore : public ::testing::Test {

@@ -1,11 +1,14 @@
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/bridge/DesktopHandler.h"
+#include "messenger/bridge/HttpRouteHandler.h"
+#include "messenger/bridge/KelSendHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
 #include "messenger/bridge/PacketHandler.h"
 #include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
+#include "messenger/bridge/UcHandler.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/BurnHandler.h"
 #include "messenger/chat/ChatHandler.h"
@@ -207,8 +210,6 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
 
         {"fetchExternal", ofSession(CommandOf(previews_.get(), &CUrlMetaHandler::fetchExternal))},
 
-        {"apiPost", ofSession(CommandOf(pageApi_.get(), &CPageApiHandler::apiPost))},
-
         // These say themselves that nobody is signed in.
         {"mention.candidates", CommandOf(mentions_.get(), &CMentionHandler::OnMentionCandidates)},
         {"mention.list", CommandOf(mentions_.get(), &CMentionHandler::OnMentionList)},
@@ -220,6 +221,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"search.query", CommandOf(mentions_.get(), &CMentionHandler::OnSearchQuery)},
         {"search.cancel", CommandOf(mentions_.get(), &CMentionHandler::OnSearchCancel)},
         {"palette.query", CommandOf(mentions_.get(), &CMentionHandler::OnPaletteQuery)},
+
+        {"kelSend", CommandOf(kelSend_.get(), &CKelSendHandler::kelSend)},
+        {"apiPost", CommandOf(pageApi_.get(), &CPageApiHandler::apiPost)},
+        {"httpRequest", CommandOf(httpRoute_.get(), &CHttpRouteHandler::httpRequest)},
+        {"getNativeCallCapabilities", CommandOf(uc_.get(), &CUcHandler::getNativeCallCapabilities)},
+        {"ucViewReady", CommandOf(uc_.get(), &CUcHandler::ucViewReady)},
 
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},

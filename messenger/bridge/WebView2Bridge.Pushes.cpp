@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 
+#include "messenger/bridge/UcHandler.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/BurnHandler.h"
@@ -66,7 +67,7 @@ void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
     if (commandCode == KelPush::RemoteSessionEvent) {
         DebugLog("[Notif] push REMOTE_SESSION_EVENT body=" + JsonToCString(MaskSecrets(body)));
     }
-    if (OnPresencePush(commandCode, body)) return;
+    if (OnPresencePush(commandCode, body) || uc_->OnPush(commandCode, body)) return;
 
     const std::string name = GetPushEventName(static_cast<uint16_t>(commandCode));
     if (!name.empty()) {

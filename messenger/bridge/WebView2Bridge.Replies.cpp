@@ -9,11 +9,11 @@
 
 namespace {
 
-// Calls the page function of this name, where there is one. The JSON text goes in as it stands: a reply may
-// hold anything, "%1" too.
-QString BuildCallbackScript(const QString& name, const QString& json) {
+// Calls the page function of this name, where there is one. The arguments, JSON texts, go in as they stand: a
+// reply may hold anything, "%1" too.
+QString BuildCallbackScript(const QString& name, const QString& arguments) {
     const QString function = "window[" + JsStringLiteral(name) + "]";
-    return "if(" % function % ")" % function % "(" % json % ")";
+    return "if(" % function % ")" % function % "(" % arguments % ")";
 }
 
 // Sign-in answers belong to the main window alone, and the log tells whether they arrived.
@@ -44,16 +44,26 @@ void CWebView2Bridge::ResolveInMain(const JsRequestContext& context, const Json:
     ExecuteScriptInMain(BuildCallbackScript(context.CallbackName(Outcome::Resolve), json));
 }
 
+void CWebView2Bridge::RunRequestIdCallback(const QString& function, const QString& requestId,
+                                           const Json::Value& value) {
+    const QString id = JsStringLiteral(requestId);
+    ExecuteInEachWindow(JsonToCString(value),
+                        [&](const QString& json) { return BuildCallbackScript(function, id % "," % json); });
+}
+
 void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) {
-    const auto buildScript = [&](WindowId window) {
-        return BuildCallbackScript(name, RedactBurnForWindow(window, json));
-    };
-    const QString script = buildScript(kMainWindow);
-    if (IsLoginCallbackName(name)) return DeliverLoginCallback(name, script);
-    if (!MayContainBurnContent(json)) return ExecuteScriptEverywhere(script);
-    ExecuteScriptInMain(script);
-    popups_.ExecuteScriptPerWindow(buildScript);
-    toast_.ExecuteScript(BuildCallbackScript(name, RedactBurnText(json)));
+    const auto buildScript = [&](const QString& shown) { return BuildCallbackScript(name, shown); };
+    if (!IsLoginCallbackName(name)) return ExecuteInEachWindow(json, buildScript);
+    DeliverLoginCallback(name, buildScript(RedactBurnForWindow(kMainWindow, json)));
+}
+
+void CWebView2Bridge::ExecuteInEachWindow(
+    const QString& json, const std::function<QString(const QString& shownJson)>& buildScript) {
+    if (!MayContainBurnContent(json)) return ExecuteScriptEverywhere(buildScript(json));
+    const auto buildFor = [&](WindowId window) { return buildScript(RedactBurnForWindow(window, json)); };
+    ExecuteScriptInMain(buildFor(kMainWindow));
+    popups_.ExecuteScriptPerWindow(buildFor);
+    toast_.ExecuteScript(buildScript(RedactBurnText(json)));
 }
 
 void CWebView2Bridge::DeliverLoginCallback(const QString& name, const QString& script) {

@@ -1,12 +1,15 @@
 #include "messenger/bridge/WebView2Bridge.h"
 
 #include "messenger/bridge/DesktopHandler.h"
+#include "messenger/bridge/HttpRouteHandler.h"
+#include "messenger/bridge/KelSendHandler.h"
 #include "messenger/bridge/MainWindowHandler.h"
 #include "messenger/bridge/NotificationHandler.h"
 #include "messenger/bridge/PacketHandler.h"
 #include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
+#include "messenger/bridge/UcHandler.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/BurnHandler.h"
 #include "messenger/chat/ChatHandler.h"
@@ -65,7 +68,10 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
       mentions_(std::make_unique<CMentionHandler>(session.GetUserDirectory(), session.GetChannelCache())),
       projects_(std::make_unique<CProjectSync>(session.GetHttpClient())),
-      pageApi_(std::make_unique<CPageApiHandler>(*projects_)),
+      pageApi_(std::make_unique<CPageApiHandler>(*projects_, session.GetHttpClient())),
+      kelSend_(std::make_unique<CKelSendHandler>()),
+      uc_(std::make_unique<CUcHandler>(session.GetHttpClient())),
+      httpRoute_(std::make_unique<CHttpRouteHandler>(session.GetHttpClient(), *uc_)),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
@@ -73,27 +79,18 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
       packetHandler_(
           std::make_unique<CPacketHandler>(session.GetNetworkThread(), session.GetKelClient(), *this)),
-      handlers_{login_.get(),
-                orgSync_.get(),
-                config_.get(),
-                burn_.get(),
-                retention_.get(),
-                channelSync_.get(),
-                chat_.get(),
-                notes_.get(),
-                notifications_.get(),
-                chunks_.get(),
-                files_.get(),
-                collection_.get(),
-                previews_.get(),
-                mentions_.get(),
-                projects_.get(),
-                pageApi_.get(),
-                mainWindowHandler_.get(),
-                popupHandler_.get(),
-                captureHandler_.get(),
-                desktopHandler_.get(),
-                toastHandler_.get(),
+      handlers_{login_.get(),          orgSync_.get(),
+                config_.get(),         burn_.get(),
+                retention_.get(),      channelSync_.get(),
+                chat_.get(),           notes_.get(),
+                notifications_.get(),  chunks_.get(),
+                files_.get(),          collection_.get(),
+                previews_.get(),       mentions_.get(),
+                projects_.get(),       pageApi_.get(),
+                kelSend_.get(),        uc_.get(),
+                httpRoute_.get(),      mainWindowHandler_.get(),
+                popupHandler_.get(),   captureHandler_.get(),
+                desktopHandler_.get(), toastHandler_.get(),
                 packetHandler_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());

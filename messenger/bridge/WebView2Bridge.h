@@ -37,6 +37,8 @@ class CCollectionHandler;
 class CConfigHandler;
 class CDesktopHandler;
 class CFileHandler;
+class CHttpRouteHandler;
+class CKelSendHandler;
 class CLocalRetentionHandler;
 class CLoginHandler;
 class CMainWindowHandler;
@@ -52,6 +54,7 @@ class CPopupHandler;
 class CPopupWindowPool;
 class CPresenceMonitor;
 class CProjectSync;
+class CUcHandler;
 class CUploadChunkHandler;
 class CUploadChunkStore;
 class CUrlMetaHandler;
@@ -89,6 +92,8 @@ public:
     void ResolveRaw(const JsRequestContext& context, const std::string& json) override;
     void Reject(const JsRequestContext& context, const Json::Value& error) override;
     void ResolveInMain(const JsRequestContext& context, const Json::Value& value) override;
+    void RunRequestIdCallback(const QString& function, const QString& requestId,
+                              const Json::Value& value) override;
     void ExecuteScriptEverywhere(const QString& script) override;
     void ExecuteScriptInMain(const QString& script) override;
     void PostToMain(const QString& json) override;
@@ -135,6 +140,9 @@ private:
     void RejectUnknownAction(const JsRequestContext& context);
 
     void ExecuteCallback(const QString& name, const QString& json);
+    // Each page's script is built from the JSON as that page may have it.
+    void ExecuteInEachWindow(const QString& json,
+                             const std::function<QString(const QString& shownJson)>& buildScript);
     void DeliverLoginCallback(const QString& name, const QString& script);
     bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
@@ -218,6 +226,9 @@ private:
     const std::unique_ptr<CMentionHandler> mentions_;
     const std::unique_ptr<CProjectSync> projects_;
     const std::unique_ptr<CPageApiHandler> pageApi_;
+    const std::unique_ptr<CKelSendHandler> kelSend_;
+    const std::unique_ptr<CUcHandler> uc_;
+    const std::unique_ptr<CHttpRouteHandler> httpRoute_;
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
     const std::unique_ptr<CPopupHandler> popupHandler_;
     const std::unique_ptr<CCaptureHandler> captureHandler_;

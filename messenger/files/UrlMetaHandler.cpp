@@ -6,6 +6,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
+#include "messenger/page/PageHttp.h"
 #include "platform/WhileAlive.h"
 
 using namespace std::chrono_literals;
@@ -20,22 +21,14 @@ struct Page {
     std::string body;
 };
 
-Json::Value MakeEvent(const std::string& requestTag, int status) {
-    Json::Value event;
-    event["event"] = "httpResponse";
-    event["requestTag"] = requestTag;
-    event["statusCode"] = status;
-    return event;
-}
-
 Json::Value MakeFailure(const std::string& requestTag, const char* problem) {
-    Json::Value event = MakeEvent(requestTag, 0);
+    Json::Value event = MakeHttpResponseEvent(requestTag, 0);
     event["error"] = problem;
     return event;
 }
 
 Json::Value MakeAnswer(const std::string& requestTag, int status, const Page& page) {
-    Json::Value event = MakeEvent(requestTag, status);
+    Json::Value event = MakeHttpResponseEvent(requestTag, status);
     const QByteArray body = QByteArray::fromStdString(page.body);
     const bool isPicture =
         QString::fromStdString(page.contentType).startsWith("image/", Qt::CaseInsensitive) && !body.isEmpty();

@@ -179,9 +179,10 @@ void CLoginHandler::EnterAccount(const LoginAttempt& attempt) {
     LogFlow(QString("  DBMGR->InitPath: %1ms").arg(TickMs() - begin));
 }
 
-// The stores stay open, but nobody may read them any more.
+// The stores stay open, but nobody may read them any more, nor ask the servers in the user's name.
 void CLoginHandler::LeaveAccount() {
     hasSession_ = false;
+    httpClient_.ForgetTokens();
     router_->SetLoginId({});
     router_->SetUserId({});
     SetCurrentUserId({});

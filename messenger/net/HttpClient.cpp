@@ -138,6 +138,10 @@ void CHttpClient::CancelAll() {
 
 void CHttpClient::Reset() {
     CancelAll();
+    ForgetTokens();
+}
+
+void CHttpClient::ForgetTokens() {
     SecureWipeCString(accessToken_);
     SecureWipeCString(refreshToken_);
 }

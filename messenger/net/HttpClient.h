@@ -56,6 +56,7 @@ public:
 
     // The user has signed out: CancelAll(), and both tokens are gone.
     void Reset();
+    void ForgetTokens();
 
     // The access token travels with every request that has no "Authorization" of its own.
     void SetTokens(const QString& accessToken, const QString& refreshToken);

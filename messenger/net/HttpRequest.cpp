@@ -18,6 +18,14 @@ const char* GetHttpMethodName(HttpMethod method) {
     return "GET";
 }
 
+std::optional<HttpMethod> FindHttpMethod(const QString& name) {
+    for (const HttpMethod method :
+         {HttpMethod::Get, HttpMethod::Post, HttpMethod::Put, HttpMethod::Delete, HttpMethod::Patch}) {
+        if (name.compare(GetHttpMethodName(method), Qt::CaseInsensitive) == 0) return method;
+    }
+    return {};
+}
+
 bool CHttpRequest::IsOverdue() const {
     return deadline != 0 && deadline <= TickMs();
 }

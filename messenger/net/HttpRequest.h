@@ -6,12 +6,14 @@
 #include <QString>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 
 enum class HttpMethod { Get, Post, Put, Delete, Patch };
 
 // "GET", "POST", ...
 const char* GetHttpMethodName(HttpMethod method);
+std::optional<HttpMethod> FindHttpMethod(const QString& name);  // in any letter case
 
 // Header names are the same in any letter case.
 struct HttpHeaderLess {

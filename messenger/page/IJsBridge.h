@@ -24,6 +24,10 @@ public:
     virtual void Reject(const JsRequestContext& context, const Json::Value& error) = 0;
     virtual void ResolveInMain(const JsRequestContext& context, const Json::Value& value) = 0;
 
+    // For answers that call one page function for all requests, with the page's id of this one.
+    virtual void RunRequestIdCallback(const QString& function, const QString& requestId,
+                                      const Json::Value& value) = 0;
+
     virtual void ExecuteScriptEverywhere(const QString& script) = 0;
     virtual void ExecuteScriptInMain(const QString& script) = 0;
     virtual void PostToMain(const QString& json) = 0;

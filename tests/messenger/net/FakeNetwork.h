@@ -59,6 +59,7 @@ public:
     void Push(uint16_t code, const std::string& json) { transport.Deliver(code, 0, json); }
 
     FakeKelTransport transport;
+    HttpRequest lastHttp;  // the newest REST request, as it was sent
     const CHttpClient::Sender sendHttp = [this](const HttpRequest& request,
                                                 std::function<void(HttpAnswer)> onAnswer) {
         TakeRestRequest(request, std::move(onAnswer));
@@ -96,6 +97,7 @@ private:
 
     void TakeRestRequest(const HttpRequest& request, std::function<void(HttpAnswer)> onAnswer) {
         CollectFrames();
+        lastHttp = request;
         Add({GetRestName(request.target), ParseJsonUtf8(request.body),
              [onAnswer = std::move(onAnswer)](const std::string& json, int httpStatus) {
                  HttpAnswer answer;

@@ -40,6 +40,10 @@ public:
     void ResolveInMain(const JsRequestContext& context, const Json::Value& value) override {
         Resolve(context, value);
     }
+    void RunRequestIdCallback(const QString& function, const QString& requestId,
+                              const Json::Value& value) override {
+        heard += function + "(" + requestId + ", " + JsonToCString(value) + ")";
+    }
     bool ResolveToSource(const JsRequestContext& context, const Json::Value& value) override {
         Resolve(context, value);
         return true;

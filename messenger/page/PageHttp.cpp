@@ -1,0 +1,55 @@
+#include "messenger/page/PageHttp.h"
+
+#include <QRegularExpression>
+#include <QStringList>
+
+#include "messenger/common/Json.h"
+#include "messenger/common/Text.h"
+#include "platform/net/HttpUrl.h"
+
+namespace {
+
+constexpr char kSignInFolder[] = "/api/auth/";
+
+}  // namespace
+
+CHttpRequest MakePageHttpRequest(const Json::Value& request) {
+    CHttpRequest http;
+    http.method = FindHttpMethod(JsonGetCString(request, "method")).value_or(HttpMethod::Get);
+    http.path = JsonGetCString(request, "url");
+    http.body = JsonGetMember(request, "body");
+    const Json::Value& headers = JsonGetMember(request, "headers");
+    if (!headers.isObject()) return http;
+    for (const std::string& name : headers.getMemberNames()) {
+        http.headers[QString::fromStdString(name)] = JsonGetCString(headers, name.c_str());
+    }
+    return http;
+}
+
+Json::Value MakeHttpResponseEvent(const std::string& requestTag, int status) {
+    Json::Value event;
+    event["event"] = "httpResponse";
+    event["requestTag"] = requestTag;
+    event["statusCode"] = status;
+    return event;
+}
+
+void AllowTokenRefresh(CHttpRequest& request) {
+    request.replayOn401 = !request.path.contains(kSignInFolder);
+    request.only401 = true;
+}
+
+bool IsSignInUrl(const QString& url) {
+    const std::optional<HttpUrl> address = SplitUrl(CStringToUtf8String(url));
+    return IsPathBelow(address ? Utf8StringToCString(address->target) : url, kSignInFolder);
+}
+
+bool IsPathBelow(const QString& url, const QString& folder) {
+    static const QRegularExpression queryStart("[?#]");
+    const QString path = url.left(url.indexOf(queryStart));
+    if (!path.startsWith(folder, Qt::CaseInsensitive) || path.contains("%2e", Qt::CaseInsensitive)) {
+        return false;
+    }
+    const QStringList names = path.mid(folder.size()).split('/', Qt::SkipEmptyParts);
+    return !names.isEmpty() && !names.contains(".") && !names.contains("..");
+}

@@ -174,6 +174,7 @@ _Unwind_Reason_Code OnFrame(_Unwind_Context* context, void* data) {
     StackWalk& walk = *static_cast<StackWalk*>(data);
     int isInterrupted = 0;
     const uintptr_t address = _Unwind_GetIPInfo(context, &isInterrupted);
+    if (address == 0) return _URC_END_OF_STACK;
     if (walk.frames == 0 && address != walk.begin) return _URC_NO_REASON;  // the handler's own
     // A caller goes on behind its call, which may be the next function already.
     AppendFrame(walk.frames, isInterrupted ? address : address - 1);

@@ -19,7 +19,9 @@
 #include "platform/Clock.h"
 #include "platform/ManualClock.h"
 
+using testing::HasSubstr;
 using testing::MatchesRegex;
+using testing::Not;
 
 namespace {
 
@@ -119,6 +121,7 @@ TEST_F(CrashHandler, LeavesOneLineOfEachCrash) {
         EXPECT_EQ(JsonGetString(line, "errorType"), errorType);
         EXPECT_THAT(JsonGetString(line, "message"), MatchesRegex(message));
         EXPECT_THAT(JsonGetString(line, "stackTrace"), MatchesRegex(stackTrace));
+        EXPECT_THAT(JsonGetString(line, "stackTrace"), Not(HasSubstr("0xffffffffffffffff")));
     }
 }
 

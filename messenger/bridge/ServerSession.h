@@ -12,6 +12,7 @@
 #include "messenger/bridge/IServerSessionListener.h"
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/directory/UserDirectory.h"
+#include "messenger/net/CrashReports.h"
 #include "messenger/net/HttpClient.h"
 #include "messenger/net/KelClient.h"
 #include "messenger/net/NetworkManager.h"
@@ -53,6 +54,7 @@ public:
     KelClient& GetKelClient() { return kelClient_; }
     CHttpClient& GetHttpClient() { return httpClient_; }
     CTransferClient& GetTransferClient() { return transferClient_; }
+    CCrashReports& GetCrashReports() { return crashReports_; }
     CRequestRouter& GetRouter() { return router_; }
     CUserDirectory& GetUserDirectory() { return userDirectory_; }
     CChannelCache& GetChannelCache() { return channelCache_; }
@@ -73,6 +75,7 @@ private:
     NetworkManager kelLine_{network_};
     KelClient kelClient_;
     CHttpClient httpClient_;
+    CCrashReports crashReports_{httpClient_};
     CTransferClient transferClient_;
     CRequestRouter router_{kelClient_, httpClient_};
     CUserDirectory userDirectory_;

@@ -1,6 +1,7 @@
 #include <QScopeGuard>
 
 #include "messenger/bridge/PopupHandler.h"
+#include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/BurnHandler.h"
@@ -15,6 +16,7 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
+#include "messenger/page/Preferences.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
 #include "messenger/windows/NotificationFrame.h"
@@ -114,6 +116,7 @@ void CWebView2Bridge::OnSessionStarted() {
     reconnect_.OnSuccess();
     popupHandler_->RestorePostits();
     toast_.Initialize();
+    session_.GetCrashReports().UploadCrashReports(GetDeviceId());
 }
 
 void CWebView2Bridge::ForceLogout(const QString& reason) {

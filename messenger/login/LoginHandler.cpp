@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "messenger/common/Config.h"
+#include "messenger/common/CrashHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
@@ -173,6 +174,7 @@ void CLoginHandler::EnterAccount(const LoginAttempt& attempt) {
     router_->SetUserId(attempt.userId);
     router_->SetDefaultMode(RequestRoad::Rest);
     SetCurrentUserId(attempt.userId);
+    SetCrashUser(attempt.userId);
     SetAccountUserId(attempt.loginId);
     const int64_t begin = TickMs();
     DBMgr::GetInstance().InitPath(attempt.userId);
@@ -186,6 +188,7 @@ void CLoginHandler::LeaveAccount() {
     router_->SetLoginId({});
     router_->SetUserId({});
     SetCurrentUserId({});
+    SetCrashUser({});
     SetAccountUserId({});
 }
 

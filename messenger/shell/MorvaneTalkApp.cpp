@@ -6,6 +6,7 @@
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/common/AppSettings.h"
+#include "messenger/common/CrashHandler.h"
 #include "messenger/common/Instance.h"
 #include "messenger/common/Log.h"
 #include "messenger/files/DocStoreHandler.h"
@@ -68,6 +69,7 @@ bool CMorvaneTalkApp::InitInstance() {
     const QString launchUrl = FindLaunchUrl(arguments);
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
+    InstallCrashHandler();
     InitSessionLog();
     WebEngine::PrepareEnvironment();
     // The keyring answers while the web engine starts.

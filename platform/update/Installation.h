@@ -28,3 +28,8 @@ inline constexpr char kAfterInstall[] = "--after-install";
 inline constexpr char kAfterUpdate[] = "--after-update";
 inline constexpr char kBeforeUninstall[] = "--before-uninstall";
 inline constexpr char kFirstRun[] = "--first-run";
+
+// What the updater is started for, as its first argument.
+inline constexpr char kApplyUpdate[] = "apply";  // the program's own arguments follow
+inline constexpr char kInstall[] = "install";    // the package follows
+inline constexpr char kUninstall[] = "uninstall";

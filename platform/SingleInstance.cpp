@@ -53,7 +53,10 @@ SingleInstance::Start SingleInstance::Claim(const QString& message, std::chrono:
     if (lockFile_ < 0) return Start::Failed;
     const QDeadlineTimer deadline(patience);
     while (true) {
-        if (TryLock()) return Start::Only;
+        if (TryLock()) {
+            Listen();
+            return Start::Only;
+        }
         if (TryHandOver(GetSocketPath(), message, deadline)) return Start::HandedOver;
         if (deadline.hasExpired()) return Start::Failed;
         QThread::msleep(kPauseMs);
@@ -61,6 +64,12 @@ SingleInstance::Start SingleInstance::Claim(const QString& message, std::chrono:
 }
 
 bool SingleInstance::TakeOver(std::chrono::milliseconds patience) {
+    if (!KeepOthersOut(patience)) return false;
+    Listen();
+    return true;
+}
+
+bool SingleInstance::KeepOthersOut(std::chrono::milliseconds patience) {
     const QDeadlineTimer deadline(patience);
     while (!TryLock()) {
         if (deadline.hasExpired()) return false;
@@ -70,9 +79,7 @@ bool SingleInstance::TakeOver(std::chrono::milliseconds patience) {
 }
 
 bool SingleInstance::TryLock() {
-    if (flock(lockFile_, LOCK_EX | LOCK_NB) != 0) return false;
-    Listen();
-    return true;
+    return flock(lockFile_, LOCK_EX | LOCK_NB) == 0;
 }
 
 void SingleInstance::Listen() {

@@ -31,6 +31,10 @@ public:
     // one instance. False when the other one still runs; Claim() then makes this an ordinary later start.
     bool TakeOver(std::chrono::milliseconds patience = std::chrono::seconds(10));
 
+    // For who exchanges the program's files: waits until no instance runs. Later starts find nobody
+    // listening, and wait in their turn until this object is gone.
+    bool KeepOthersOut(std::chrono::milliseconds patience);
+
     // Who takes the messages of later starts. What arrived before is delivered now, in order.
     void SetReceiver(std::function<void(const QString& message)> receiver);
 

@@ -6,11 +6,17 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "platform/Folders.h"
+
 namespace {
 
 QByteArray ReadAll(const QString& path) {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+QString ReadVersion(const QString& programDir) {
+    return QString::fromUtf8(ReadAll(programDir + "/version")).trimmed();
 }
 
 }  // namespace
@@ -22,8 +28,15 @@ std::optional<Installation> Installation::Find(const QString& programDir) {
     return isInstalled ? std::optional(installation) : std::nullopt;
 }
 
+Installation Installation::GetDefault() {
+    return {GetLocalAppDataDir() + "/MorvaneTalk"};
+}
+
 QString Installation::GetCurrentVersion() const {
-    return QString::fromUtf8(ReadAll(GetCurrentDir() + "/version")).trimmed();
+    return ReadVersion(GetCurrentDir());
+}
+QString Installation::GetNextVersion() const {
+    return ReadVersion(GetNextDir());
 }
 
 QByteArray Installation::GetPublicKey() const {

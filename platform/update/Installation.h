@@ -13,12 +13,17 @@ struct Installation {
     // The one that this program runs in. None in a build folder.
     static std::optional<Installation> Find(const QString& programDir);
 
+    // Where setup programs put it for this user.
+    static Installation GetDefault();
+
     QString GetCurrentDir() const { return folder + "/current"; }
+    QString GetProgram() const { return GetCurrentDir() + "/Morvane-Talk"; }
     QString GetNextDir() const { return folder + "/next"; }
     QString GetPackagesDir() const { return folder + "/packages"; }
     QString GetUpdater() const { return folder + "/Update"; }
 
     QString GetCurrentVersion() const;  // of "current"; empty when it doesn't say
+    QString GetNextVersion() const;     // of "next"; empty when that isn't whole
     QByteArray GetPublicKey() const;    // "publicKey" in its update.json; empty without one
 };
 

@@ -1,0 +1,196 @@
+"""Makes a release of the messenger for an organisation, from the release build and a folder of the organisation's:
+
+  app.ini            settings of its installations. Its store key must never change
+  update.json        "updateUrl", where its people's messengers look for releases, and "policyUrl"
+  signing-key.pem    signs all releases: openssl genpkey -algorithm ed25519 -out signing-key.pem
+  next-signing-key.pem  when there is one, messengers know it from this release on: take it for the next one
+  Skins/, launcher.png  optional: icons, and the picture that people see while an update comes
+
+Releases land in the folder "releases" there, which the web server at "updateUrl" serves as it is. People install the
+messenger with MorvaneTalk-Setup.run or the Debian package in it."""
+
+import argparse
+import base64
+import configparser
+import json
+import os
+import shutil
+import subprocess
+import sys
+import tempfile
+import zipfile
+from pathlib import Path
+
+BUILD = Path("build/release")
+PROGRAMS = ["Morvane-Talk", "Update", "MorvaneTalk-Setup"]
+NAME = "MorvaneTalk"
+SETUP = f"{NAME}-Setup.run"
+MARK = b"MTSIG001"
+
+
+class Refusal(Exception):
+    pass
+
+
+def run(*command, **how):
+    return subprocess.run(command, check=True, stdout=subprocess.PIPE, **how).stdout
+
+
+def sign(path, key):
+    """Puts the signature behind the file."""
+    signature = run("openssl", "pkeyutl", "-sign", "-rawin", "-inkey", key, "-in", path)
+    with open(path, "ab") as file:
+        file.write(signature + MARK)
+
+
+def public_key(key):
+    return base64.b64encode(run("openssl", "pkey", "-in", key, "-pubout", "-outform", "DER")[-32:]).decode()
+
+
+def read_store_key(app_ini):
+    settings = configparser.RawConfigParser(strict=False, delimiters="=", allow_no_value=True)
+    settings.read_string(app_ini.decode("utf-8-sig"))
+    return settings.get("store", "key", fallback="")
+
+
+def check_against_last_release(organisation, releases, version):
+    """What an update must never do to people who have the messenger already."""
+    if not releases:
+        return
+    if version in [release["version"] for release in releases]:
+        raise Refusal(f"There is a release {version} already: raise the project's VERSION in CMakeLists.txt.")
+    with zipfile.ZipFile(organisation / "releases" / releases[-1]["file"]) as last:
+        last_key = read_store_key(last.read("lib/app/app.ini"))
+    if read_store_key((organisation / "app.ini").read_bytes()) != last_key:
+        raise Refusal("The store key in app.ini isn't that of the last release: nobody could sign in any more.")
+
+
+def lay_out(organisation, program, key):
+    """The program as it will lie on people's disks."""
+    run("cmake", "--install", BUILD, "--prefix", program.absolute())
+    shutil.copy(organisation / "app.ini", program)
+    if (organisation / "launcher.png").exists():
+        shutil.copy(organisation / "launcher.png", program)
+    if (organisation / "Skins").exists():
+        shutil.copytree(organisation / "Skins", program / "Skins", dirs_exist_ok=True)
+    settings = json.loads((organisation / "update.json").read_text("utf-8")) | {"publicKey": public_key(key)}
+    (program / "update.json").write_text(json.dumps(settings, indent=4), "utf-8")
+    sign(program / "Update", key)
+
+
+def pack(program, archive):
+    with zipfile.ZipFile(archive, "a", zipfile.ZIP_DEFLATED) as package:
+        for file in sorted(program.rglob("*")):
+            if file.is_file():
+                package.write(file, "lib/app" / file.relative_to(program))
+
+
+def make_setup(package, key, target):
+    """A program that is a package, too: the package's zip behind its own code."""
+    shutil.copy(BUILD / "bin/MorvaneTalk-Setup", target)
+    with open(target, "ab") as setup:
+        setup.write(package.read_bytes())
+    sign(target, key)
+
+
+MENU_ENTRY = f"""[Desktop Entry]
+Type=Application
+Name={NAME}
+Comment=메신저 설치
+Exec=/usr/lib/morvanetalk/{SETUP}
+Icon=morvanetalk
+Categories=Network;
+"""
+
+CONTROL = """Package: morvanetalk
+Version: {version}
+Architecture: {architecture}
+Maintainer: MorvaneTalk <root@localhost>
+Section: net
+Priority: optional
+Installed-Size: {size}
+Depends: {libraries}, fonts-noto-cjk, qt6-translations-l10n, xdg-utils
+Recommends: gnome-keyring
+Description: Installer of the messenger MorvaneTalk
+ Each user installs the messenger from the menu. It keeps itself up to date then.
+"""
+
+
+def name_libraries(program, work):
+    """The Debian packages with the libraries of all programs."""
+    (work / "debian").mkdir()
+    (work / "debian/control").write_text("Source: morvanetalk\n\nPackage: morvanetalk\nArchitecture: any\n")
+    programs = [file for file in program.rglob("*") if file.is_file() and file.open("rb").read(4) == b"\x7fELF"]
+    programs.append((BUILD / "bin/MorvaneTalk-Setup").absolute())
+    found = run("dpkg-shlibdeps", "-O", *[f"-e{file}" for file in programs], cwd=work, stderr=subprocess.DEVNULL)
+    return found.decode().strip().removeprefix("shlibs:Depends=")
+
+
+def make_debian_package(program, setup, version, work, target):
+    root = work / "root"
+    for source, place, mode in [(setup, f"usr/lib/morvanetalk/{SETUP}", 0o755),
+                                (program / "icon.png", "usr/share/icons/hicolor/256x256/apps/morvanetalk.png", 0o644)]:
+        (root / place).parent.mkdir(parents=True)
+        shutil.copyfile(source, root / place)
+        (root / place).chmod(mode)
+    entry = root / f"usr/share/applications/{NAME}.desktop"
+    entry.parent.mkdir()
+    entry.write_text(MENU_ENTRY, "utf-8")
+    (root / "DEBIAN").mkdir()
+    (root / "DEBIAN/control").write_text(CONTROL.format(
+        version=version, architecture=run("dpkg", "--print-architecture").decode().strip(),
+        size=setup.stat().st_size // 1024 + 100, libraries=name_libraries(program, work)), "utf-8")
+    run("dpkg-deb", "--root-owner-group", "--build", root, target)
+
+
+def release(organisation, work):
+    run("cmake", "--preset", "release")
+    subprocess.run(["cmake", "--build", "--preset", "release", "--target", *PROGRAMS], check=True)
+
+    folder = organisation / "releases"
+    feed = folder / "feed.json"
+    releases = json.loads(feed.read_text())["releases"] if feed.exists() else []
+    key = organisation / "signing-key.pem"
+    next_key = organisation / "next-signing-key.pem"
+    known_key = next_key if next_key.exists() else key
+    program = work / "program"
+    lay_out(organisation, program, known_key)
+    version = (program / "version").read_text().strip()
+    check_against_last_release(organisation, releases, version)
+
+    package = work / f"{NAME}-{version}-full.nupkg"
+    pack(program, package)
+    setup = work / SETUP
+    make_setup(package, known_key, setup)
+    sign(package, key)
+    debian_package = work / f"morvanetalk_{version}_{run('dpkg', '--print-architecture').decode().strip()}.deb"
+    make_debian_package(program, setup, version, work, debian_package)
+
+    folder.mkdir(exist_ok=True)
+    for file in (package, setup, debian_package):
+        shutil.move(file, folder / file.name)
+    # Last: from here on messengers fetch it.
+    new_feed = work / "feed.json"
+    new_feed.write_text(json.dumps({"releases": releases + [{"version": version, "file": package.name}]}, indent=4))
+    shutil.move(new_feed, feed)
+    print(f"Release {version} lies in {folder}")
+
+
+def main():
+    options = argparse.ArgumentParser(prog="script/release", description=__doc__,
+                                      formatter_class=argparse.RawDescriptionHelpFormatter)
+    options.add_argument("folder", type=Path, metavar="FOLDER")
+    organisation = options.parse_args().folder.absolute()
+    for name in ("app.ini", "update.json", "signing-key.pem"):
+        if not (organisation / name).exists():
+            raise Refusal(f"There is no {name} in {organisation}. See script/release --help.")
+    os.umask(0o022)  # what is packed has its permissions from here
+    # Beside the releases, so that they appear there whole.
+    with tempfile.TemporaryDirectory(dir=organisation, prefix=".release-") as work:
+        release(organisation, Path(work))
+
+
+try:
+    main()
+except (Refusal, subprocess.CalledProcessError) as error:
+    sys.exit(f"script/release: {error}")

@@ -1,0 +1,112 @@
+#include "setup/Updater.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+
+#include <QFile>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QProcess>
+#include <cerrno>
+
+#include "platform/DesktopEntries.h"
+#include "platform/Folders.h"
+#include "platform/SingleInstance.h"
+#include "platform/update/IUpdateManager.h"
+#include "platform/update/Package.h"
+#include "setup/FolderLockers.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kExitPatience = 60s;
+constexpr int kHookPatienceMs = 60000;
+
+bool Rename(const QString& from, const QString& to, unsigned flags = 0) {
+    return renameat2(AT_FDCWD, QFile::encodeName(from).constData(), AT_FDCWD,
+                     QFile::encodeName(to).constData(), flags) == 0;
+}
+
+// In one step, so that there is a whole program at any moment.
+bool ExchangeVersions(const Installation& installation) {
+    const QString current = installation.GetCurrentDir();
+    const QString next = installation.GetNextDir();
+    if (Rename(next, current, RENAME_EXCHANGE)) return true;
+    if (errno != EINVAL) return false;
+
+    // Some file systems can't do that.
+    const QString aside = current + ".old";
+    if (!Rename(current, aside)) return false;
+    const bool isExchanged = Rename(next, current);
+    return Rename(aside, isExchanged ? next : current) && isExchanged;
+}
+
+// Whether the program could start, and did its part.
+bool RunHook(const Installation& installation, const char* hook, int patienceMs) {
+    QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedChannels);
+    program.start(installation.GetProgram(), {hook});
+    return program.waitForFinished(patienceMs) && program.exitStatus() == QProcess::NormalExit &&
+           program.exitCode() == 0;
+}
+
+// The release's own updater does the next update.
+bool TakeUpdater(const Installation& installation) {
+    const QString taken = installation.GetUpdater() + ".new";
+    QFile::remove(taken);
+    return QFile::copy(installation.GetCurrentDir() + "/Update", taken) &&
+           Rename(taken, installation.GetUpdater());
+}
+
+void ExchangeForNext(const Installation& installation) {
+    // A second start may have been faster.
+    const QString version = installation.GetNextVersion();
+    if (version.isEmpty() || IsVersionAtLeast(installation.GetCurrentVersion(), version)) return;
+    if (!ExchangeVersions(installation)) return;
+    if (RunHook(installation, kAfterUpdate, kHookPatienceMs)) {
+        TakeUpdater(installation);
+    } else if (ExchangeVersions(installation)) {
+        DeleteFolderTree(installation.GetNextDir());
+    }
+}
+
+}  // namespace
+
+int ApplyUpdate(const Installation& installation, const QStringList& arguments) {
+    {
+        SingleInstance instance(GetAppDataDir() + "/" + QFileInfo(installation.folder).fileName());
+        if (instance.KeepOthersOut(kExitPatience)) ExchangeForNext(installation);
+    }
+    return QProcess::startDetached(installation.GetProgram(), arguments) ? 0 : 1;
+}
+
+int Install(const Installation& installation, const QString& package) {
+    try {
+        const QString version = QString::fromUtf8(ReadPackagedFile(package, "version")).trimmed();
+        // It stays, like those of updates: a lost updater is taken from it.
+        const QString kept = installation.GetPackagesDir() + "/" + MakePackageName(version);
+        CreateDirectoryTree(installation.GetPackagesDir());
+        QFile::remove(kept);
+        if (!QFile::copy(package, kept)) throw UpdateError("the package can't be kept");
+        UnpackPackage(kept, version, installation.GetNextDir());
+    } catch (const UpdateError& error) {
+        qWarning("%s", error.what());
+        return 1;
+    }
+    const bool isDone = Rename(installation.GetNextDir(), installation.GetCurrentDir(), RENAME_NOREPLACE) &&
+                        TakeUpdater(installation) && RunHook(installation, kAfterInstall, kHookPatienceMs);
+    return isDone ? 0 : 1;
+}
+
+int Uninstall(const Installation& installation) {
+    const std::vector<FolderLocker> lockers = EndProgramsIn(installation.folder);
+    if (!lockers.empty()) {
+        QMessageBox::critical(nullptr, "MorvaneTalk 제거",
+                              BuildLockedFolderMessage(DropChildLockers(lockers), EBUSY));
+        return 1;
+    }
+    RunHook(installation, kBeforeUninstall, -1);  // the user may take any time for the answer
+    RemoveDesktopEntriesOf(installation.folder);  // of a program that can't start, too
+    return DeleteFolderTree(installation.folder) ? 0 : 1;
+}

@@ -1,0 +1,21 @@
+#include <QApplication>
+
+#include "platform/Folders.h"
+#include "setup/Updater.h"
+
+int main(int argc, char** argv) {
+    const QString task = argc > 1 ? argv[1] : "";
+    const Installation own{GetProgramDir()};
+    if (task == kUninstall) {
+        const QApplication application(argc, argv);
+        return Uninstall(own);
+    }
+
+    const QCoreApplication application(argc, argv);
+    const QStringList arguments = QCoreApplication::arguments().mid(2);
+    if (task == kApplyUpdate) return ApplyUpdate(own, arguments);
+    // The setup program starts a copy of this one, from anywhere.
+    if (task == kInstall && arguments.size() == 1) return Install(Installation::GetDefault(), arguments[0]);
+    qWarning("Update %s | %s PACKAGE | %s", kApplyUpdate, kInstall, kUninstall);
+    return 2;
+}

@@ -14,6 +14,10 @@ QString FolderFrom(const char* variable, const char* belowHome) {
     return QDir::isAbsolutePath(folder) ? QDir::cleanPath(folder) : QDir::homePath() + belowHome;
 }
 
+QString FindProgramNow() {
+    return QFileInfo("/proc/self/exe").symLinkTarget();
+}
+
 }  // namespace
 
 QString GetAppDataDir() {
@@ -29,8 +33,12 @@ QString GetUserProfileDir() {
 }
 
 QString GetProgramPath() {
-    static const QString path = QFileInfo("/proc/self/exe").symLinkTarget();
+    static const QString path = FindProgramNow();
     return path;
+}
+
+bool IsProgramReplaced() {
+    return FindProgramNow() != GetProgramPath();
 }
 
 QString GetProgramDir() {

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QLibraryInfo>
+#include <QProcess>
 #include <QTranslator>
 
 #include "messenger/bridge/ServerSession.h"
@@ -100,7 +101,10 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
     if (arguments.contains("--restart-after-update") && instance_->TakeOver()) return true;
     switch (instance_->Claim(launchUrl)) {
         case SingleInstance::Start::Only:
-            return true;
+            if (!IsProgramReplaced()) return true;
+            // This start waited while an update came: it is the new version's.
+            QProcess::startDetached(GetProgramPath(), arguments);
+            return false;
         case SingleInstance::Start::HandedOver:
             if (!launchUrl.isEmpty()) DebugLog("[PortalLaunch] 두번째 인스턴스 → warm WM_COPYDATA 포워딩");
             return false;

@@ -14,10 +14,6 @@ QString FolderFrom(const char* variable, const char* belowHome) {
     return QDir::isAbsolutePath(folder) ? QDir::cleanPath(folder) : QDir::homePath() + belowHome;
 }
 
-QString FindProgramNow() {
-    return QFileInfo("/proc/self/exe").symLinkTarget();
-}
-
 }  // namespace
 
 QString GetAppDataDir() {
@@ -33,12 +29,8 @@ QString GetUserProfileDir() {
 }
 
 QString GetProgramPath() {
-    static const QString path = FindProgramNow();
+    static const QString path = QFileInfo("/proc/self/exe").symLinkTarget();
     return path;
-}
-
-bool IsProgramReplaced() {
-    return FindProgramNow() != GetProgramPath();
 }
 
 QString GetProgramDir() {

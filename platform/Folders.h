@@ -13,11 +13,8 @@ QString GetLocalAppDataDir();
 // The home folder when it exists, else the folder for temporary files.
 QString GetUserProfileDir();
 
-// The running program's file as it was started, with symbolic links resolved.
+// The running program's file, with symbolic links resolved.
 QString GetProgramPath();
-
-// Whether an update has put another program there since this one started. GetProgramPath() was called before.
-bool IsProgramReplaced();
 
 // The folder that the program lies in.
 QString GetProgramDir();

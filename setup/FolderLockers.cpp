@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr int kEndPatienceMs = 10000;
 constexpr int kPauseMs = 50;
 constexpr size_t kMaxNamedPrograms = 8;
 
@@ -97,13 +96,13 @@ std::vector<FolderLocker> ListFolderLockers(const QString& folder) {
     return lockers;
 }
 
-std::vector<FolderLocker> EndProgramsIn(const QString& folder) {
+std::vector<FolderLocker> EndProgramsIn(const QString& folder, std::chrono::milliseconds patience) {
     std::vector<FolderLocker> lockers = ListFolderLockers(folder);
     for (const FolderLocker& locker : lockers) {
         if (!locker.program.isEmpty()) kill(locker.pid, SIGTERM);
     }
     // Others may have the files from a program that ends: its web processes.
-    const QDeadlineTimer deadline(kEndPatienceMs);
+    const QDeadlineTimer deadline(patience);
     while (!lockers.empty() && !deadline.hasExpired()) {
         QThread::msleep(kPauseMs);
         lockers = ListFolderLockers(folder);

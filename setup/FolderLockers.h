@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QString>
+#include <chrono>
 #include <vector>
 
 struct FolderLocker {
@@ -13,9 +14,10 @@ struct FolderLocker {
 
 std::vector<FolderLocker> ListFolderLockers(const QString& folder);
 
-// Asks the programs of the folder to end, and gives them ten seconds. Returns who uses the folder still:
-// programs from elsewhere are never ended, they may hold unsaved work.
-std::vector<FolderLocker> EndProgramsIn(const QString& folder);
+// Asks the programs of the folder to end, and waits until nobody uses it. Returns who still does: programs
+// from elsewhere are never ended, they may hold unsaved work.
+std::vector<FolderLocker> EndProgramsIn(const QString& folder,
+                                        std::chrono::milliseconds patience = std::chrono::seconds(10));
 
 // Leaves out processes that end with another one in the list.
 std::vector<FolderLocker> DropChildLockers(const std::vector<FolderLocker>& lockers);

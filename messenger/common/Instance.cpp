@@ -26,7 +26,7 @@ QString ComputeInstanceName(const QString& programPath) {
     const auto [folder, program] = SplitLast(programPath);
     const auto [parent, folderName] = SplitLast(folder);
     if (folderName.isEmpty()) return kDefaultName;
-    if (!IsOneOf(folderName, {"Release", "Debug", "current"})) return folderName;
+    if (!IsOneOf(folderName, {"Release", "Debug", "current", "next"})) return folderName;
 
     const QString parentName = SplitLast(parent).second;
     return parentName.isEmpty() || IsOneOf(parentName, {"bin"}) ? kDefaultName : parentName;

@@ -5,7 +5,7 @@
 #include <QString>
 
 // The name that the program's place gives it: the folder it lies in, or that folder's parent where the folder
-// is only "Release", "Debug" or "current"; "MorvaneTalk" where neither says anything.
+// is only "Release", "Debug", "current" or "next"; "MorvaneTalk" where neither says anything.
 QString ComputeInstanceName(const QString& programPath);
 
 // This process's instance name, computed once.

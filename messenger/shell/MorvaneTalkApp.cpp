@@ -1,9 +1,7 @@
 #include "messenger/shell/MorvaneTalkApp.h"
 
 #include <QDir>
-#include <QLibraryInfo>
 #include <QProcess>
-#include <QTranslator>
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/common/AppSettings.h"
@@ -29,9 +27,11 @@
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PagePolicies.h"
 #include "messenger/windows/PopupWindowPool.h"
+#include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/Keyring.h"
+#include "platform/update/Installation.h"
 #include "platform/web/WebEngine.h"
 
 namespace {
@@ -101,10 +101,11 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
     if (arguments.contains("--restart-after-update") && instance_->TakeOver()) return true;
     switch (instance_->Claim(launchUrl)) {
         case SingleInstance::Start::Only:
-            if (!IsProgramReplaced()) return true;
-            // This start waited while an update came: it is the new version's.
-            QProcess::startDetached(GetProgramPath(), arguments);
-            return false;
+            if (const QString successor = FindSuccessor(); !successor.isEmpty()) {
+                QProcess::startDetached(successor, arguments);
+                return false;
+            }
+            return true;
         case SingleInstance::Start::HandedOver:
             if (!launchUrl.isEmpty()) DebugLog("[PortalLaunch] 두번째 인스턴스 → warm WM_COPYDATA 포워딩");
             return false;
@@ -146,14 +147,6 @@ void CMorvaneTalkApp::CreateMainFrame() {
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
         mainFrame_->OnShowMainWnd();
     });
-}
-
-// Those that Qt brings along: to print, to choose a file. The pages and our own texts are Korean on any
-// desktop.
-void CMorvaneTalkApp::TranslateDialogs() {
-    auto* korean = new QTranslator(this);
-    if (korean->load("qtbase_ko", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-        installTranslator(korean);
 }
 
 bool CMorvaneTalkApp::event(QEvent* event) {

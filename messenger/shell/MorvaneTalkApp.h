@@ -33,7 +33,6 @@ private:
     bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
     void StartWebEngine();
     void CreateMainFrame();
-    void TranslateDialogs();
 
     std::unique_ptr<SingleInstance> instance_;
     std::unique_ptr<CredentialStore> credentials_;

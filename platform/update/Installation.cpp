@@ -43,3 +43,9 @@ QByteArray Installation::GetPublicKey() const {
     const QJsonObject settings = QJsonDocument::fromJson(ReadAll(GetCurrentDir() + "/update.json")).object();
     return QByteArray::fromBase64(settings["publicKey"].toString().toLatin1());
 }
+
+QString FindSuccessor() {
+    // Not GetProgramDir(), which remembers where the program lay at first.
+    const QFileInfo programDir(QFileInfo(QFileInfo("/proc/self/exe").symLinkTarget()).path());
+    return programDir.fileName() == "next" ? Installation{programDir.path()}.GetProgram() : QString();
+}

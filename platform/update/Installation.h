@@ -27,6 +27,10 @@ struct Installation {
     QByteArray GetPublicKey() const;    // "publicKey" in its update.json; empty without one
 };
 
+// A start that waits while an update comes is one of the old version, and lies in "next" from then on. This
+// is the program that has to go on in its place; empty as a rule.
+QString FindSuccessor();
+
 // How the installer and the updater start the program to let it do its part. But for the first run it ends
 // then.
 inline constexpr char kAfterInstall[] = "--after-install";

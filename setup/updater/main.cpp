@@ -1,5 +1,6 @@
 #include <QApplication>
 
+#include "platform/DialogTexts.h"
 #include "platform/Folders.h"
 #include "setup/Updater.h"
 
@@ -8,6 +9,7 @@ int main(int argc, char** argv) {
     const Installation own{GetProgramDir()};
     if (task == kUninstall) {
         const QApplication application(argc, argv);
+        TranslateDialogs();
         return Uninstall(own);
     }
 

@@ -56,7 +56,8 @@ int main(int argc, char** argv) {
 
     SingleInstance instance(GetAppDataDir() + "/MorvaneTalk");
     if (instance.Claim(arguments.join(' ')) != SingleInstance::Start::Only) return 0;
-    if (IsProgramReplaced()) return QProcess::startDetached(GetProgramPath(), arguments) ? 0 : 1;
+    const QString successor = FindSuccessor();
+    if (!successor.isEmpty()) return QProcess::startDetached(successor, arguments) ? 0 : 1;
     if (Update(arguments)) return 0;
     Note((version + " runs " + arguments.join(' ')).trimmed());
     return QCoreApplication::exec();

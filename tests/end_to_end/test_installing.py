@@ -14,6 +14,7 @@ import time
 import unittest
 from pathlib import Path
 
+from desktop import Desktop
 from processes import wait_until
 from trial.organisation import Organisation
 from trial.releases import make_key
@@ -99,9 +100,13 @@ class InstallingTest(unittest.TestCase):
             process.wait()
         self.started.clear()
 
+    def read_version(self, folder):
+        with contextlib.suppress(FileNotFoundError):
+            return (self.installation / folder / "version").read_text()
+
     def assert_whole(self):
         """The program in its place is one of the versions, to the last byte. Returns which."""
-        version = (self.installation / "current/version").read_text()
+        version = self.read_version("current")
         original = self.folder / "versions" / version
         files = [str(file.relative_to(original)) for file in original.rglob("*") if file.is_file()]
         _, different, missing = filecmp.cmpfiles(original, self.installation / "current", files, shallow=False)
@@ -233,9 +238,11 @@ class InstallingTest(unittest.TestCase):
 
     def test_of_two_starts_at_once_one_runs_the_new_version(self):
         self.install()
-        for version in ("2.0", "3.0", "4.0"):
+        for version in ("2.0", "3.0", "4.0", "5.0"):
             self.publish(version)
             self.start("first")
+            if version != "2.0":  # the old version starts once more, and the new one takes its place meanwhile
+                wait_until(lambda: self.read_version("next") == version, "it is unpacked")
             self.start("second")
             wait_until(lambda: self.notes.exists() and f"{version} runs" in self.notes.read_text(), version)
             time.sleep(1)
@@ -282,6 +289,35 @@ class InstallingTest(unittest.TestCase):
         self.assertEqual(self.run_program(self.make_setup("4.0"), "/SILENT"), 1)
         self.wait_for_note("1.0 runs")
         self.assertEqual(self.assert_whole(), "1.0")
+
+    def test_a_setup_asks_before_it_installs_anew_and_names_who_is_in_its_way(self):
+        self.install()
+        desktop = self.enterContext(Desktop())
+        self.environment = self.environment | desktop.environment
+        self.start()
+        self.wait_for_note("1.0 runs")
+        new_setup = self.make_setup("2.0")
+        question, in_the_way = "MorvaneTalk 설치", "MorvaneTalk 설치 오류"
+
+        def answer(title, key):
+            window = desktop.wait_for_window(title)
+            desktop.run("xdotool", "windowactivate", "--sync", window, "key", key)
+            wait_until(lambda: desktop.visible_window(title) != window, "it has gone")
+
+        for keys, exit_code in (["Escape"], 0), (["Return", "Escape"], 1):
+            setup = self.enterContext(subprocess.Popen([new_setup], env=self.environment))
+            for title, key in zip((question, in_the_way), keys):
+                answer(title, key)
+            self.assertEqual(setup.wait(20), exit_code)
+            self.assertEqual(self.assert_whole(), "1.0")
+
+        setup = self.enterContext(subprocess.Popen([new_setup], env=self.environment))
+        answer(question, "Return")
+        desktop.wait_for_window(in_the_way)
+        self.kill_programs()
+        answer(in_the_way, "Return")
+        self.assertEqual(setup.wait(20), 0)
+        self.wait_for_note("2.0 runs --first-run")
 
     def test_a_setup_that_was_killed_is_made_good_by_the_next_one(self):
         self.install()

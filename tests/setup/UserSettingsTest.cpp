@@ -1,0 +1,28 @@
+#include "setup/UserSettings.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+TEST(UserSettings, LoseTheSessionLogAndNothingElse) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("app.ini");
+    ResetSessionLog(path);
+    EXPECT_FALSE(QFile::exists(path));
+
+    const QByteArray rest = "\r\n[other]\r\nsessionLog=1\r\n한글=예\r\n";
+    for (const auto& [before, after] : std::vector<std::pair<QByteArray, QByteArray>>{
+             {"[dev]\r\na=b\r\nsessionLog=1", "[dev]\r\na=b\r\nsessionLog=0"},
+             {"[Dev]\n SessionLog = 25", "[Dev]\n SessionLog =0"},
+             {"[dev]\na=sessionLog=1", "[dev]\na=sessionLog=1"},
+             {"[dev]", "[dev]"}}) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(before + rest);
+        file.close();
+        ResetSessionLog(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+        EXPECT_EQ(file.readAll(), after + rest);
+    }
+}

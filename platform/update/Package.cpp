@@ -93,7 +93,6 @@ void UnpackPackage(const QString& package, const QString& version, const QString
             !versionFile.commit()) {
             Fail("the version can't be written");
         }
-        WaitForDisk(folder);
     } catch (const UpdateError&) {
         DeleteFolderTree(folder);
         throw;

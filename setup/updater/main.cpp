@@ -1,3 +1,5 @@
+#include <signal.h>
+
 #include <QApplication>
 
 #include "platform/DialogTexts.h"
@@ -5,6 +7,7 @@
 #include "setup/Updater.h"
 
 int main(int argc, char** argv) {
+    signal(SIGPIPE, SIG_IGN);  // who started this, and reads what it says, may end meanwhile
     const QString task = argc > 1 ? argv[1] : "";
     const Installation own{GetProgramDir()};
     if (task == kUninstall) {

@@ -255,7 +255,11 @@ class InstallingTest(unittest.TestCase):
         self.install()
         self.start()
         self.wait_for_note("1.0 runs")
-        self.assertEqual(self.run_program(self.make_setup("2.0"), "/SILENT"), 0)
+        # Whoever has started it is ended by it, and hears nothing more of what it says.
+        setup = subprocess.Popen([self.make_setup("2.0"), "/SILENT"], env=self.environment | {"QT_DEBUG_PLUGINS": "1"},
+                                 stderr=subprocess.PIPE)
+        setup.stderr.close()
+        self.assertEqual(setup.wait(60), 0)
         self.wait_for_note("2.0 runs")
         self.assertEqual(self.assert_whole(), "2.0")
         self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])

@@ -69,6 +69,10 @@ def join(organisation):
         more = pick(body, "icon", "color", "description", "deadline")
         return {"project": projects.create(person.user_id, body["projectName"], user_ids, **more).about}
 
+    def get_mine(person, _):
+        mine = [project for project in list(projects.by_code.values()) if person.user_id in project.members]
+        return {"projects": [project.about | {"issueCount": len(projects.issues_of(project))} for project in mine]}
+
     def create_issue(person, body):
         return {"issue": projects.create_issue(find_project(person, body), person.user_id, **pick(body, *CHANGEABLE))}
 
@@ -110,7 +114,7 @@ def join(organisation):
 
     for path, answer in {
             "syncproject": synchronise("project"), "syncissue": synchronise("issue"), "syncthread": synchronise("thread"),
-            "synccalendar": synchronise("cal"), "createproject": create, "createissue": create_issue,
+            "synccalendar": synchronise("cal"), "createproject": create, "getprojects": get_mine, "createissue": create_issue,
             "updateissue": update_issue, "addthreadcomment": add_comment, "getissues": get_issues,
             "getthreadcomments": get_comments, "createcalevent": create_date, "getcaleventsbymouth": get_dates}.items():
         organisation.rest.serve(f"/api/comm/{path}", answer)

@@ -27,8 +27,7 @@ NO_SUCH_PROJECT, NO_SUCH_ISSUE, NO_SUCH_THREAD = 200001, 200002, 200003
 class Project:
     about: dict  # as clients get it
     members: dict  # user ids, and since when each belongs to it
-    channels: list = field(default_factory=list)  # codes of rooms
-    concerned: set = field(default_factory=set)  # user ids: whoever has ever been a member
+    channels: list  # codes of rooms
 
     @property
     def code(self):
@@ -146,21 +145,21 @@ class Projects:
             about = {"projectCode": self._make_code("p"), "projectName": name, "icon": "", "color": "", "description": "",
                      "projectStatus": "ACTIVE", "ownerUserId": owner_id, "deadline": 0, "modDate": date,
                      "createdDate": date} | more
-            project = Project(about, dict.fromkeys(user_ids, date), list(channels), set(user_ids))
+            project = Project(about, dict.fromkeys(user_ids, date), list(channels))
             self.by_code[project.code] = project
-            self._tell("project", project.concerned, {"eventType": "CREATE_PROJECT"} | project.describe())
+            self._tell("project", project.members, {"eventType": "CREATE_PROJECT"} | project.describe())
             return project
 
     def add_member(self, project, user_id):
         with self._lock:
             project.members[user_id] = now_ms()
-            project.concerned.add(user_id)
-            self._tell("project", project.concerned, {"eventType": "ADD_MEMBER", "userId": user_id} | project.describe())
+            self._tell("project", project.members, {"eventType": "ADD_MEMBER", "userId": user_id} | project.describe())
 
     def remove_member(self, project, user_id):
         with self._lock:
+            told = set(project.members)
             del project.members[user_id]
-            self._tell("project", project.concerned, {"eventType": "REMOVE_MEMBER", "userId": user_id} | project.describe())
+            self._tell("project", told, {"eventType": "REMOVE_MEMBER", "userId": user_id} | project.describe())
 
     def create_issue(self, project, reporter_id, **details):
         with self._lock:

@@ -16,6 +16,7 @@ export const loadNotifications = onceAtATime(async () => {
 });
 
 export function clearNotifications() {
+  loadNotifications.forget();
   openCode = null;
   showCount(badge, 0);
   clearList(list);

@@ -55,7 +55,8 @@ function awaitAnswer(name) {
   });
 }
 
-// A function for whatever may be wanted often: calls that come while `load` is at work make it run once more.
+// A function for whatever may be wanted often: calls that come while `load` is at work make it run once more. After a
+// sign-out, call its `forget()`: the program doesn't answer what was asked before.
 export function onceAtATime(load) {
   let running;
   let isOutdated;
@@ -65,11 +66,13 @@ export function onceAtATime(load) {
       await load();
     }
   };
-  return () => {
+  const start = () => {
     isOutdated = true;
-    running ??= run().finally(() => { running = undefined; });
+    running ??= run().finally(start.forget);
     return running;
   };
+  start.forget = () => { running = undefined; };
+  return start;
 }
 
 // The program's own words where it has some.

@@ -33,6 +33,7 @@ const refresh = onceAtATime(async () => {
 });
 
 export function clearProjects() {
+  refresh.forget();
   chosen = undefined;
   clearList(tabs);
   clearBoard();
@@ -40,7 +41,7 @@ export function clearProjects() {
 }
 
 function showTabs(projects) {
-  const names = [...projects.map(({ projectCode, icon, projectName }) => [projectCode, `${icon} ${projectName}`]), [MONTH, '📅 일정']];
+  const names = [...projects.map(({ projectCode, icon, projectName }) => [projectCode, `${icon} ${projectName}`.trim()]), [MONTH, '📅 일정']];
   if (!isNews(tabs, [names, chosen])) return;
   tabs.replaceChildren(...names.map(([code, name]) => (
     makeButton({ role: 'tab', ariaSelected: code === chosen, data: { code } }, name, () => {

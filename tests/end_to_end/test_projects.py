@@ -3,7 +3,11 @@ import os
 
 from fixture import EndToEndTest
 from installation import Installation
+from processes import wait_until
 
+REFUSED = {f"/api/comm/{path}": 503 for path in (
+    "syncproject", "syncissue", "syncthread", "synccalendar", "getproject", "getissue", "getthread")}
+READY = {"projectReady", "issueReady", "threadReady"}
 DONE = ".column[data-state=DONE]"
 
 
@@ -16,7 +20,7 @@ class Projects(EndToEndTest):
         super().setUp()
         self.projects = self.organisation.projects
         self.project = next(iter(self.projects.by_code.values()))
-        self.issue = next(issue for issue in self.projects.issues_of(self.project) if issue["issueStatus"] == "TODO")
+        self.issue = next(issue for issue in self.projects.issues_of(self.project) if issue["commentCount"] > 1)
 
     def open_board(self, login_id="hana", installation=None):
         """The program and its page, which shows the first project."""
@@ -54,6 +58,15 @@ class Projects(EndToEndTest):
         windows[0].click("#composer button")
         for window in windows:
             window.wait_for("document.querySelector('#chats').lastElementChild.innerText.includes('다 됐습니다!')")
+
+    def test_boards_and_comments_open_after_a_restart_while_the_server_refuses_all_that_has_to_do_with_them(self):
+        messenger, page = self.open_board()
+        wait_until(lambda: READY <= set(page.answer("getSyncStatus")["completed"]), "the projects are there")
+        self.assertEqual(messenger.stop(), 0)
+
+        self.organisation.faults = {"rest": REFUSED}
+        window = self.open_issue(*self.open_board())
+        window.wait_for(f"document.querySelectorAll('.chat').length == {self.issue['commentCount']}")
 
 
 def find_card(issue):

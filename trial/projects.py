@@ -155,12 +155,6 @@ class Projects:
             project.members[user_id] = now_ms()
             self._tell("project", project.members, {"eventType": "ADD_MEMBER", "userId": user_id} | project.describe())
 
-    def remove_member(self, project, user_id):
-        with self._lock:
-            told = set(project.members)
-            del project.members[user_id]
-            self._tell("project", told, {"eventType": "REMOVE_MEMBER", "userId": user_id} | project.describe())
-
     def create_issue(self, project, reporter_id, **details):
         with self._lock:
             issue = self._make_issue(project, reporter_id, details)

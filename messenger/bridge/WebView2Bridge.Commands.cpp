@@ -24,6 +24,7 @@
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
+#include "messenger/projects/ProjectSync.h"
 #include "messenger/windows/CaptureHandler.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
@@ -209,6 +210,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"uploadChunkAbort", ofSession(CommandOf(chunks_.get(), &CUploadChunkHandler::uploadChunkAbort))},
 
         {"fetchExternal", ofSession(CommandOf(previews_.get(), &CUrlMetaHandler::fetchExternal))},
+
+        {"getAllIssues", ofSession(CommandOf(projects_.get(), &CProjectSync::getAllIssues))},
+        {"syncThread", ofSession(CommandOf(projects_.get(), &CProjectSync::syncThread))},
+        {"getThreadsByChannel", ofSession(CommandOf(projects_.get(), &CProjectSync::getThreadsByChannel))},
+        {"getThreadsByIssue", ofSession(CommandOf(projects_.get(), &CProjectSync::getThreadsByIssue))},
+        {"getThreadComments", ofSession(CommandOf(projects_.get(), &CProjectSync::getThreadComments))},
 
         // These say themselves that nobody is signed in.
         {"mention.candidates", CommandOf(mentions_.get(), &CMentionHandler::OnMentionCandidates)},

@@ -71,12 +71,6 @@ std::optional<Json::Value> ReadMonth(CProjectDB& store, const std::string& userI
     return AnswerUnlessEmpty("events", store.GetCalEventsOfMonth(userId, year, month));
 }
 
-Json::Value ArrayOf(const Json::Value& element) {
-    Json::Value array = Json::arrayValue;
-    array.append(element);
-    return array;
-}
-
 // A newer change may have come while the answer was on its way. The stream, which is asked next, brings both.
 bool IsOutdated(const Json::Value& storedRows, const Json::Value& object) {
     return !storedRows.empty() &&
@@ -85,12 +79,12 @@ bool IsOutdated(const Json::Value& storedRows, const Json::Value& object) {
 
 void StoreProject(CProjectDB& store, const Json::Value& project) {
     const Json::Value stored = store.GetProjectJson(JsonTextMember(project, "projectCode"));
-    if (!IsOutdated(stored, project)) store.UpsertProjectJson(ArrayOf(project));
+    if (!IsOutdated(stored, project)) store.UpsertProjectJson(JsonArrayOf(project));
 }
 
 void StoreIssue(CProjectDB& store, const Json::Value& issue) {
     const Json::Value stored = store.GetIssueJson(JsonTextMember(issue, "issueCode"));
-    if (!IsOutdated(stored, issue)) store.UpsertIssueJson(ArrayOf(issue));
+    if (!IsOutdated(stored, issue)) store.UpsertIssueJson(JsonArrayOf(issue));
 }
 
 // `members` are those that are left.
@@ -120,7 +114,7 @@ void StoreComment(CProjectDB& store, const Json::Value& body, const Json::Value&
         comment["userId"] = ownUserId;
         comment["contents"] = JsonGetMember(body, "contents");
         comment["createdDate"] = Json::Int64(date);
-        store.UpsertThreadComment(ArrayOf(comment));
+        store.UpsertThreadComment(JsonArrayOf(comment));
     }
     store.AddThreadParticipant(threadCode, ownUserId);
 }
@@ -186,7 +180,7 @@ void ApplyApiResult(CProjectDB& store, uint16_t command, const Json::Value& body
         case KelCommand::CreateCalEvent:
         case KelCommand::UpdateCalEvent:
             store.UpsertCalEventJson(
-                ArrayOf(JsonGetMember(result, result.isMember("event") ? "event" : "calEvent")));
+                JsonArrayOf(JsonGetMember(result, result.isMember("event") ? "event" : "calEvent")));
             return;
         case KelCommand::DeleteCalEvent:
             return store.DeleteCalEvent(JsonTextMember(body, "calCode"));

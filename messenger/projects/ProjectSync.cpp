@@ -11,6 +11,10 @@ namespace {
 
 constexpr int kPage = 200;
 
+// Counts in the store whether the stream of issues had begun when that of projects hadn't: the server may
+// have refused the one and not the other.
+constexpr char kIssuesAhead[] = "issuesAhead";
+
 // The answers of a server that has nothing further, though it says so.
 bool IsLastPage(const SyncPage& page, int64_t cursor) {
     return page.events->empty() || page.cursor <= cursor;
@@ -64,7 +68,8 @@ OrdinarySync::Box CProjectSync::MakeThreadBox() {
     return box;
 }
 
-// In a first synchronisation the user joins all his projects, and the stream of issues brings theirs.
+// In a first synchronisation the user joins all his projects, and the stream of issues brings theirs, unless
+// it is ahead.
 OrdinarySync::Stored CProjectSync::ApplyProjects(CProjectDB& store, const Json::Value& events,
                                                  OrdinarySync::Receive receive) {
     const std::string ownUserId = GetCurrentUserId().toStdString();
@@ -73,7 +78,8 @@ OrdinarySync::Stored CProjectSync::ApplyProjects(CProjectDB& store, const Json::
     const bool isPush = receive == OrdinarySync::Receive::Push;
     const auto outcome = store.ApplyProjectEvents(
         events, ownUserId, isPush ? CProjectDB::Members::Keep : CProjectDB::Members::Prune);
-    const bool fetchesIssues = receive != OrdinarySync::Receive::AllAnew && !outcome.joinedProjects.empty();
+    const bool isBehind = receive != OrdinarySync::Receive::AllAnew || store.GetSyncVersion(kIssuesAhead) > 0;
+    const bool fetchesIssues = isBehind && !outcome.joinedProjects.empty();
     if (fetchesIssues) {
         for (const std::string& projectCode : outcome.joinedProjects) store.MarkIssuesPending(projectCode);
     }
@@ -111,6 +117,10 @@ void CProjectSync::RaiseReady(const std::string& name) const {
 }
 
 void CProjectSync::SyncAll() {
+    PostStoreJob<CProjectDB>([](CProjectDB& store) {
+        const bool areAhead = store.GetSyncVersion("project") == 0 && store.GetSyncVersion("issue") > 0;
+        if (areAhead) store.SetSyncVersion(1, kIssuesAhead);
+    });
     for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Run();
     FetchJoinedIssues();
 }

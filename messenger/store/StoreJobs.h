@@ -47,11 +47,13 @@ void PostStoreJob(Write write) {
 // again.
 template <typename Write>
 bool WriteRepeatably(Database& store, Write write) {
-    return store.RunRepeatableTransaction([&] {
+    const bool isStored = store.RunRepeatableTransaction([&] {
         const int token = store.GetBatchToken();
         write();
         return store.IsTransactionStillOpen(token);
     });
+    store.CheckpointIfRequested();
+    return isStored;
 }
 
 // Calls when all that has been posted to the store's lane before is done.

@@ -16,6 +16,14 @@ constexpr char kIssues[] = R"({"lastEventId": 7, "events": [
     {"eventType": "CREATE_ISSUE", "issue": {"issueCode": "i1", "projectCode": "p1", "title": "포스터",
                                             "modDate": 10}}]})";
 
+constexpr char kThread[] = R"({"eventType": "CREATE_ISSUE_THREAD", "threadCode": "t1", "issueCode": "i1"})";
+constexpr char kFirstComment[] = R"({"eventType": "ADD_COMMENT", "threadCode": "t1", "commentId": 1,
+    "commentCount": 1, "commentContents": "다 됐습니다.", "sendUserId": "lee"})";
+constexpr char kThirdComment[] = R"({"eventType": "ADD_COMMENT", "threadCode": "t1", "commentId": 3,
+    "commentCount": 3, "commentContents": "좋아요", "sendUserId": "lee"})";
+constexpr char kComments[] = R"({"errorCode": 0, "comments": [{"commentId": 1, "contents": "다 됐습니다."},
+    {"commentId": 2, "contents": "확인했어요"}, {"commentId": 3, "contents": "좋아요"}]})";
+
 }  // namespace
 
 TEST_F(ProjectFixture, AnswersOutOfTheStoreWithoutTheServer) {
@@ -119,4 +127,78 @@ TEST_F(ProjectFixture, AsksTheServerForAllIssuesUntilTheFirstAreThere) {
     Synchronise(kProjects, kIssues);
     ask();
     EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("포스터")));
+}
+
+TEST_F(ProjectFixture, AsksForCommentsOnceAndKeepsThem) {
+    Push(KelPush::ModThreadEvent, kThread);
+    Push(KelPush::ModThreadEvent, kThirdComment);
+    TakeHeard();
+    ApiPost(KelCommand::GetThreadComments, R"({"threadCode": "t1"})");
+    Answer("GetThreadComments", kComments);
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("확인했어요")));
+
+    projects.getThreadComments({.action = "getThreadComments"}, ParseJsonUtf8(R"({"threadCode": "t1"})"));
+    SettleDbJobs();
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("commentCount":3)")));
+    EXPECT_FALSE(servers.IsWaiting("GetThreadComments"));
+}
+
+TEST_F(ProjectFixture, AsksOnceMoreForCommentsThatHaveChangedMeanwhile) {
+    Push(KelPush::ModThreadEvent, kThread);
+    Push(KelPush::ModThreadEvent, kFirstComment);
+    Push(KelPush::ModThreadEvent, R"({"eventType": "ADD_COMMENT", "threadCode": "t1", "commentCount": 2})");
+    TakeHeard();
+    ApiPost(KelCommand::GetThreadComments, R"({"threadCode": "t1"})");
+    Push(KelPush::ModThreadEvent, kThirdComment);
+    TakeHeard();
+    Answer("GetThreadComments", R"({"errorCode": 0, "comments": []})");
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    EXPECT_EQ(store().GetThreadCommentsJson("t1").size(), 2);
+    Answer("GetThreadComments", kComments);
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("확인했어요")));
+    EXPECT_EQ(store().GetThreadCommentsJson("t1").size(), 3);
+}
+
+TEST_F(ProjectFixture, StoresAnOwnComment) {
+    Push(KelPush::ModThreadEvent, kThread);
+    ApiPost(KelCommand::AddThreadComment, R"({"threadCode": "t1", "contents": "네"})");
+    servers.TakeAsked();
+    Answer("AddThreadComment", R"({"errorCode": 0, "commentId": 4, "dateTime": 1800000000000})");
+    const Json::Value comments = store().GetThreadCommentsJson("t1");
+    ASSERT_EQ(comments.size(), 1);
+    EXPECT_EQ(comments[0]["contents"], "네");
+    EXPECT_EQ(comments[0]["userId"], "kim");
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(HasSubstr("SyncThread")));
+}
+
+TEST_F(ProjectFixture, ReadsAFeedOfThreadsOnceTheyAreSynchronised) {
+    const auto read = [&] {
+        projects.syncThread({.action = "syncThread"}, ParseJsonUtf8(R"({"limit": 0, "offset": -5})"));
+        SettleDbJobs();
+        return TakeHeard();
+    };
+    EXPECT_THAT(read(), ElementsAre(R"(_syncThreadReject({"errorCode":-1,"errorMessage":"sync 실패"}))"));
+    Synchronise();
+    EXPECT_THAT(read(), ElementsAre(R"(_syncThreadResolve({"errorCode":0,"events":[],"hasMore":false}))"));
+    Push(KelPush::ModThreadEvent, kThread);
+    TakeHeard();
+    EXPECT_THAT(read(), ElementsAre(HasSubstr("CREATE_ISSUE_THREAD")));
+}
+
+TEST_F(ProjectFixture, ReadsAThreadWithItsChatWhenBothAreStored) {
+    Push(KelPush::ModThreadEvent, R"({"eventType": "CREATE_CHAT_THREAD", "threadCode": "t2", "chatCode": "c1",
+                                      "channelCode": "r1", "chatContents": "점심?"})");
+    TakeHeard();
+    int unanswered = 0;
+    for (const auto& [command, body] : std::vector<std::pair<uint16_t, const char*>>{
+             {KelCommand::GetThread, R"({"threadCode": "t2"})"},
+             {KelCommand::GetChatThread, R"({"chatCode": "c1"})"},
+             {KelCommand::GetChatThread, R"({"chatCode": "c1", "includeRoot": true})"},
+             {KelCommand::GetThread, R"({"threadCode": "t9"})"},
+             {KelCommand::GetThread, "{}"}}) {
+        projects.ReadThread({.action = "apiPost"}, command, ParseJsonUtf8(body), [&] { ++unanswered; });
+        SettleDbJobs();
+    }
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("thread":{)"), HasSubstr(R"("errorCode":0)")));
+    EXPECT_EQ(unanswered, 3);
 }

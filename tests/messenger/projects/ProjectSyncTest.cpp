@@ -114,6 +114,19 @@ TEST_F(ProjectFixture, FetchesNoIssuesForTheProjectsOfAFirstSynchronisation) {
     EXPECT_FALSE(servers.IsWaiting("GetIssues"));
 }
 
+TEST_F(ProjectFixture, FetchesThemAlsoWhenOnlyTheProjectsWereRefusedTheFirstTime) {
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue", kIssues);
+    Answer("SyncProject", "{}", 503);
+    SignOut();
+    SignIn();
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncProject", (R"({"lastEventId": 5, "events": [)" + std::string(kJoining) + "]}"));
+    EXPECT_EQ(servers.GetWaiting("GetIssues")["projectCode"], "p2");
+}
+
 TEST_F(ProjectFixture, BringsNoDeletedIssueBackWithTheOlderOnes) {
     Synchronise(kProjects, kIssues);
     Push(KelPush::ModProjectEvent, kJoining);

@@ -4,6 +4,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/page/PageHttp.h"
 #include "messenger/projects/ProjectRequests.h"
 #include "messenger/store/StoreJobs.h"
 
@@ -108,7 +109,7 @@ void CProjectSync::RequestEvents(const std::string& name, uint16_t command, int6
 
 CHttpRequest CProjectSync::MakeRequest(uint16_t command, const Json::Value& body) const {
     CHttpRequest request = CHttpRequest::MakePost(router_->GetEndpointPath(command), body);
-    request.replayOn401 = request.only401 = true;  // the server has done nothing then
+    AllowTokenRefresh(request);
     return request;
 }
 

@@ -150,6 +150,28 @@ TEST_F(ProjectFixture, AsksForOneProjectAfterTheOtherAlsoWhenOneIsRefused) {
     EXPECT_THAT(store().ListIssuesPending(), ElementsAre("p2"));
 }
 
+TEST_F(ProjectFixture, BringsWhatFoundNoRoomOnceThereIsSome) {
+    Synchronise(kProjects, kIssues);
+    const std::string description(1 << 20, 'a');
+    const std::string event =
+        R"({"eventType": "MOD_ISSUE", "issue": {"issueCode": "i1", "projectCode": "p1", "title": "전단",
+            "description": ")" +
+        description + R"("}})";
+    const std::string page = R"({"lastEventId": 8, "events": [)" + event + "]}";
+    store().Exec("PRAGMA max_page_count = 1");  // as many as there are
+    Push(KelPush::ModIssueEvent, event.c_str());
+    Answer("SyncIssue", page);
+    EXPECT_THAT(ready, IsEmpty());
+    EXPECT_THAT(ListTitles(), ElementsAre("포스터"));
+
+    store().Exec("PRAGMA max_page_count = 1000000");
+    Wait(std::chrono::seconds(5));
+    EXPECT_EQ(servers.GetWaiting("SyncIssue")["issueEventOffset"], 7);
+    Answer("SyncIssue", page);
+    EXPECT_THAT(ListTitles(), ElementsAre("전단"));
+    EXPECT_THAT(ready, ElementsAre("issueReady"));
+}
+
 TEST_F(ProjectFixture, EndsWithTheSession) {
     projects.SyncAll();
     SettleDbJobs();

@@ -8,6 +8,7 @@
 #include "bench/Figures.h"
 #include "bench/ListeningBridge.h"
 #include "bench/ScriptedServers.h"
+#include "messenger/net/KelCommands.h"
 #include "messenger/projects/ProjectSync.h"
 
 namespace {

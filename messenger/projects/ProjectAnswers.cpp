@@ -73,8 +73,8 @@ std::optional<Json::Value> ReadMonth(CProjectDB& store, const std::string& userI
 
 // A newer change may have come while the answer was on its way. The stream, which is asked next, brings both.
 bool IsOutdated(const Json::Value& storedRows, const Json::Value& object) {
-    return !storedRows.empty() &&
-           JsonNumberMember(storedRows[0], "modDate") > JsonNumberMember(object, "modDate");
+    const int64_t modDate = JsonNumberMember(object, "modDate");
+    return modDate > 0 && !storedRows.empty() && JsonNumberMember(storedRows[0], "modDate") > modDate;
 }
 
 void StoreProject(CProjectDB& store, const Json::Value& project) {

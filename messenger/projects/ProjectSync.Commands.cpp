@@ -210,15 +210,14 @@ void CProjectSync::AnswerWithComments(const PageRequest& request, Attempt attemp
 // Not when the thread has changed while they were on their way: they may be older than what is stored.
 void CProjectSync::KeepComments(const PageRequest& request, Attempt attempt, const Json::Value& digest,
                                 const Reply& reply) {
-    const Json::Value& comments = JsonGetMember(reply->body, "comments");
-    if (digest.isNull() || !IsSuccess(*reply) || !comments.isArray()) return AnswerWithReply(request, reply);
+    const bool hasComments = IsSuccess(*reply) && JsonGetMember(reply->body, "comments").isArray();
+    if (digest.isNull() || !hasComments) return AnswerWithReply(request, reply);
 
-    const auto keep = [=, &comments,
-                       threadCode = JsonTextMember(request.body, "threadCode")](CProjectDB& store) {
+    const auto keep = [=, threadCode = JsonTextMember(request.body, "threadCode")](CProjectDB& store) {
         bool isOutdated = false;
         WriteRepeatably(store, [&] {
             isOutdated = store.GetThreadCommentDigestJson(threadCode) != digest;
-            if (!isOutdated) store.ReplaceThreadComments(threadCode, comments);
+            if (!isOutdated) store.ReplaceThreadComments(threadCode, reply->body["comments"]);
         });
         return isOutdated;
     };

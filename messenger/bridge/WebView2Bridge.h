@@ -146,6 +146,7 @@ private:
     void DeliverLoginCallback(const QString& name, const QString& script);
     bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
+    void ApplyZoomFactor(double factor);
     void PostEventToMain(const QString& name);
     // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
     // the same user's.
@@ -198,6 +199,8 @@ private:
     void broadcastTheme(const JsRequestContext& context, const Json::Value& request);
     void broadcastSkin(const JsRequestContext& context, const Json::Value& request);
     void broadcastPush(const JsRequestContext& context, const Json::Value& request);
+    void getZoomFactor(const JsRequestContext& context, const Json::Value& request);
+    void setZoomFactor(const JsRequestContext& context, const Json::Value& request);
     void hardReload(const JsRequestContext& context, const Json::Value& request);
     void getPopupContext(const JsRequestContext& context, const Json::Value& request);
     void jsLog(const JsRequestContext& context, const Json::Value& request);

@@ -126,6 +126,8 @@ public:
     void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
     void removeChannel(const JsRequestContext& context, const Json::Value& request);
     void setChannelName(const JsRequestContext& context, const Json::Value& request);
+    // Whether the user hears of new chats there.
+    void setRoomNotification(const JsRequestContext& context, const Json::Value& request);
     // Pins are this machine's own. One too many is an answer, with its error code, and no refusal.
     void setChannelPin(const JsRequestContext& context, const Json::Value& request);
     void createConference(const JsRequestContext& context, const Json::Value& request);

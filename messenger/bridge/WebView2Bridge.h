@@ -7,8 +7,8 @@
 //
 // A topic a file: requests in WebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
 // all commands in .Commands.cpp, the session in .Session.cpp, the synchronisation that follows a sign-in in
-// .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp and .Presence.cpp,
-// what the windows tell each other in .Windows.cpp.
+// .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp, .Projects.cpp and
+// .Presence.cpp, what the windows tell each other in .Windows.cpp.
 #pragma once
 
 #include <functional>
@@ -159,6 +159,8 @@ private:
     bool PassSyncGate(int commandCode, const std::string& name, const Json::Value& push);
     void FanOutPush(int commandCode, const std::string& name, const Json::Value& push);
     bool ApplyPush(int commandCode, const Json::Value& push);
+    // As the pages may have it. Comments in threads have an event of their own before it.
+    void EmitStoredPush(int commandCode, const std::string& name, Json::Value push);
 
     // True when that was one of them.
     bool OnPresencePush(int commandCode, const Json::Value& body);

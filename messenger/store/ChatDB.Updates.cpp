@@ -11,7 +11,10 @@
 
 void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view chatCode) {
     if (RedactChat(channelCode, chatCode)) return;
-    Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    const int marked =
+        Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    // A thread may know it all the same.
+    if (marked == 0) Write("INSERT INTO qzGoneChats (k1, k2) VALUES (?, ?)", channelCode, chatCode);
 }
 
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {

@@ -6,6 +6,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/PageHttp.h"
 #include "messenger/projects/ProjectRequests.h"
+#include "messenger/store/GoneChats.h"
 #include "messenger/store/StoreJobs.h"
 
 namespace {
@@ -59,8 +60,11 @@ OrdinarySync::Box CProjectSync::MakeBox(const std::string& name, uint16_t comman
 }
 
 OrdinarySync::Box CProjectSync::MakeThreadBox() {
-    OrdinarySync::Box box =
-        MakeBox("thread", KelCommand::SyncThread, ApplyWith<&CProjectDB::ApplyThreadEvents>);
+    const auto apply = [](CProjectDB& store, const Json::Value& events, OrdinarySync::Receive) {
+        store.ApplyThreadEvents(CompleteThreadEvents(events));
+        return OrdinarySync::Stored(std::in_place);
+    };
+    OrdinarySync::Box box = MakeBox("thread", KelCommand::SyncThread, apply);
     box.onEnd = [raiseReady = box.onEnd](bool isComplete) {
         CProjectDB* const store = DBMgr::GetInstance().Get<CProjectDB>();
         if (isComplete && store) store->SetThreadsSynced();

@@ -5,6 +5,7 @@
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatSql.h"
 #include "messenger/store/ChatUpsert.h"
+#include "messenger/store/GoneChats.h"
 #include "messenger/store/StoreJson.h"
 
 // --------------------------------------------------------------- single chats
@@ -13,8 +14,7 @@ void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view cha
     if (RedactChat(channelCode, chatCode)) return;
     const int marked =
         Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
-    // A thread may know it all the same.
-    if (marked == 0) Write("INSERT INTO qzGoneChats (k1, k2) VALUES (?, ?)", channelCode, chatCode);
+    if (marked == 0) NoteGoneChat(*this, channelCode, chatCode);
 }
 
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {

@@ -18,8 +18,6 @@ constexpr int kBatch = 1000;
 constexpr char kInstall[] = R"(
     CREATE TABLE IF NOT EXISTS qzGoneChats
         (seq INTEGER PRIMARY KEY AUTOINCREMENT, k1 TEXT NOT NULL, k2 TEXT NOT NULL);
-    CREATE TRIGGER IF NOT EXISTS qzGoneChats_ai AFTER INSERT ON chats WHEN new.state = -1
-        BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (new.channelCode, new.chatCode); END;
     CREATE TRIGGER IF NOT EXISTS qzGoneChats_au AFTER UPDATE OF state ON chats
         WHEN new.state = -1 AND old.state IS NOT -1
         BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (new.channelCode, new.chatCode); END;
@@ -74,6 +72,12 @@ void InstallGoneChats(CChatDB& store) {
         if (table == kQueue) postJob();
     });
     if (store.Prepare("SELECT 1 FROM qzGoneChats LIMIT 1").NextRow()) postJob();
+}
+
+void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view chatCode) {
+    const int noted =
+        store.ExecBound("INSERT INTO qzGoneChats (k1, k2) VALUES (?, ?)", channelCode, chatCode);
+    if (noted < 0) store.NoteWriteFailure();
 }
 
 Json::Value CompleteThreadEvents(Json::Value events) {

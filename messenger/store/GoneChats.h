@@ -7,10 +7,16 @@
 
 #include <json/value.h>
 
+#include <string_view>
+
 class CChatDB;
 
 // For the chat store's constructor.
 void InstallGoneChats(CChatDB& store);
+
+// For a deleted chat that may not be stored: a thread may know it all the same. Triggers would have to look
+// at every new chat.
+void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view chatCode);
 
 // Events of threads with what chats.db knows of their chats: it may know better that one is deleted or
 // disappears, and then its text isn't to be stored. Any thread.

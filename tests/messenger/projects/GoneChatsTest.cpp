@@ -78,6 +78,14 @@ TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenTheProgramEndsBetweenTheTwoStores) {
     EXPECT_EQ(Texts(), "c1= ");
 }
 
+TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenNobodyHasStoredThem) {
+    for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
+    Chats().MarkChatDeleted("r", "c2");
+    Chats().UpsertChatsJson(
+        ParseJsonUtf8(R"([{"channelCode": "r", "chatCode": "c3", "sendDate": 100, "state": -1}])"), "kim");
+    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= ");
+}
+
 TEST_F(GoneChats, AndThoseThatDisappearGiveNoTextToAThreadThatComesLater) {
     Receive("c2", 32769);
     Receive("c3", 1);

@@ -2,7 +2,10 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <set>
+#include <string>
+#include <vector>
 
 #include "messenger/common/Json.h"
 #include "messenger/store/ChatDB.h"
@@ -24,18 +27,20 @@ constexpr char kInstall[] = R"(
     CREATE TRIGGER IF NOT EXISTS qzGoneChats_ad AFTER DELETE ON chats
         BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (old.channelCode, old.chatCode); END)";
 
-// Without those that have come back: a room that is received anew, say.
-std::vector<std::string> ListGone(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
+// Without those that have come back: a room that is received anew, say. No value when they couldn't be read.
+std::optional<std::vector<std::string>> ListGone(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
     std::vector<CChatDB::ChatKey> chatKeys;
     std::set<std::string> gone;
     for (const IndexDirtyKey& key : keys) {
         chatKeys.emplace_back(key.k1, key.k2);
         gone.insert(key.k2);
     }
-    for (const Json::Value& chat : chats.GetChatsByKeys(chatKeys).value_or(Json::arrayValue)) {
+    const auto stored = chats.GetChatsByKeys(chatKeys);
+    if (!stored) return {};
+    for (const Json::Value& chat : *stored) {
         if (chat["state"] != kChatDeleted) gone.erase(chat["chatCode"].asString());
     }
-    return {gone.begin(), gone.end()};
+    return std::vector(gone.begin(), gone.end());
 }
 
 void ForgetGoneChats() {
@@ -46,9 +51,11 @@ void ForgetGoneChats() {
     while (true) {
         const auto keys = chats->ReadDirtyBatch(kBatch, kQueue);
         if (!keys || keys->empty()) return;
+        const auto gone = ListGone(*chats, *keys);
+        if (!gone) return;
         const bool isDone = projects->RunInTransaction([&] {
             const int token = projects->GetBatchToken();
-            projects->MarkChatThreadsDeleted(ListGone(*chats, *keys));
+            projects->MarkChatThreadsDeleted(*gone);
             return projects->IsTransactionStillOpen(token);
         });
         projects->CheckpointIfRequested();

@@ -108,3 +108,12 @@ class ProjectSynchronisation(EndToEndTest):
         self.projects.change_issue(issue["issueCode"], title="새 제목")
         self.wait_for_events(page, "issueReady")
         self.assertEqual(self.titles(page)[issue["issueCode"]], "새 제목")
+
+    def test_an_issue_can_be_created_when_the_access_token_has_run_out(self):
+        _, page = self.sign_in()
+        self.wait_for_events(page, "issueReady")
+        self.organisation.people.expire_access_tokens()
+        body = {"projectCode": self.project.code, "title": "현수막"}
+        answer = page.answer("apiPost", path="/api/comm/createissue", body=body)
+        self.assertEqual(self.titles(page)[answer["issue"]["issueCode"]], "현수막")
+        self.assertIn("POST /api/auth/refresh", self.organisation.heard)

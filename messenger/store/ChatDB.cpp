@@ -13,6 +13,7 @@ CChatDB::CChatDB(const StoreLocation& location) : Database(location) {
                       {"registDate", "unregistDate"});
     IndexBurnDeadlines();
     IndexMentions();
+    IndexDeletions();
     Exec("CREATE INDEX IF NOT EXISTS idx_channelMembers_user ON channelMembers(userId)");
 
     LetLogGrow(8000);

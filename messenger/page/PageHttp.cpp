@@ -11,18 +11,25 @@ namespace {
 
 constexpr char kSignInFolder[] = "/api/auth/";
 
+// As in a browser, these are not the page's to set. A wrong length, say, would spoil the next request on the
+// same connection, and another host would get the token.
+constexpr const char* kConnectionHeaders[] = {
+    "Accept-Encoding", "Connection",        "Content-Length", "Expect", "Host", "Keep-Alive", "TE",
+    "Trailer",         "Transfer-Encoding", "Upgrade"};
+
 }  // namespace
 
 CHttpRequest MakePageHttpRequest(const Json::Value& request) {
     CHttpRequest http;
     http.method = FindHttpMethod(JsonGetCString(request, "method")).value_or(HttpMethod::Get);
-    http.path = JsonGetCString(request, "url");
+    http.path = JsonGetCString(request, "url").section('#', 0, 0);
     http.body = JsonGetMember(request, "body");
     const Json::Value& headers = JsonGetMember(request, "headers");
     if (!headers.isObject()) return http;
     for (const std::string& name : headers.getMemberNames()) {
         http.headers[QString::fromStdString(name)] = JsonGetCString(headers, name.c_str());
     }
+    for (const char* name : kConnectionHeaders) http.headers.erase(name);
     return http;
 }
 

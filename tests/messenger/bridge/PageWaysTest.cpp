@@ -60,6 +60,7 @@ TEST_F(PageWays, LeadToTheConfiguredServerInTheSessionsName) {
              {R"("url":"https://other.example/api/x","method":"POST","body":{})", "POST /api/x {}",
               "Bearer A-u1"},
              {R"("url":"//other.example/x")", "GET //other.example/x ", "Bearer A-u1"},
+             {R"("url":"/api/x?y#z")", "GET /api/x?y ", "Bearer A-u1"},
              {R"("url":"/api/x","headers":{"Authorization":"own","X-A":"a"})", "GET /api/x ", "own"},
              {R"("url":"/api/x","method":"patch","deadlineMs":9,"headers":{"authorization":"own"})",
               "PATCH /api/x ", "Bearer A-u1"},
@@ -71,6 +72,14 @@ TEST_F(PageWays, LeadToTheConfiguredServerInTheSessionsName) {
         EXPECT_EQ(http.origin, "https://rest.example:443");
         EXPECT_EQ(SentHeader("Authorization"), token);
     }
+}
+
+TEST_F(PageWays, LeaveToTheProgramWhatTheConnectionNeeds) {
+    AskHttp(
+        R"("url":"/api/x","method":"POST","body":{},"headers":{"content-length":"9","HOST":"other.example",)"
+        R"("Accept-Encoding":"gzip","X-A":"a"})");
+    EXPECT_EQ(SentHeader("X-A"), "a");
+    for (const char* name : {"content-length", "HOST", "Accept-Encoding"}) EXPECT_EQ(SentHeader(name), "");
 }
 
 TEST_F(PageWays, TellThePageHowTheRequestFared) {

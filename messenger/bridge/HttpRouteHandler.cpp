@@ -62,6 +62,8 @@ void CHttpRouteHandler::OnHttpRouteResponse(const JsRequestContext& context, con
     Json::Value event = MakeHttpResponseEvent(requestTag, response.status);
     if (response.IsTransportError()) {
         event["error"] = CStringToUtf8String(response.error);
+    } else if (IsForeignPage(response)) {
+        event["error"] = CStringToUtf8String(GetBodyFaultText(response));
     } else {
         event[response.IsOk() ? "data" : "error"] = response.body;
     }

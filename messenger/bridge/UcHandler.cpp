@@ -114,7 +114,7 @@ void CUcHandler::SendUcRequest(const JsRequestContext& context, const Json::Valu
 void CUcHandler::OnUcResponse(const JsRequestContext& context, const std::string& requestTag,
                               const CHttpResponse& response) const {
     Json::Value event = MakeHttpResponseEvent(requestTag, response.status);
-    if (response.IsTransportError()) {
+    if (response.IsTransportError() || IsForeignPage(response)) {
         event["error"] = "UC response unavailable";
     } else if (!response.body.isNull()) {
         event["data"] = response.body;

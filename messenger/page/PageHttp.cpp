@@ -1,5 +1,6 @@
 #include "messenger/page/PageHttp.h"
 
+#include <QByteArrayView>
 #include <QRegularExpression>
 #include <QStringList>
 
@@ -39,6 +40,11 @@ Json::Value MakeHttpResponseEvent(const std::string& requestTag, int status) {
     event["requestTag"] = requestTag;
     event["statusCode"] = status;
     return event;
+}
+
+bool IsForeignPage(const CHttpResponse& response) {
+    return response.IsHttpSuccess() && response.body.isNull() &&
+           QByteArrayView(response.rawBody).trimmed().startsWith('<');
 }
 
 void AllowTokenRefresh(CHttpRequest& request) {

@@ -97,6 +97,9 @@ TEST_F(PageWays, TellThePageHowTheRequestFared) {
                             R"({"data":{"errorCode":7},"statusCode":404})"},
                            {200, R"({"errorCode":3})", R"({"error":{"errorCode":3},"statusCode":200})",
                             R"({"data":{"errorCode":3},"statusCode":200})"},
+                           {200, "OK", R"({"data":null,"statusCode":200})", R"({"statusCode":200})"},
+                           {200, "\n<html>", R"({"error":"서버 응답이 JSON 객체가 아님","statusCode":200})",
+                            R"({"error":"UC response unavailable","statusCode":200})"},
                            {502, "<html>", R"({"error":null,"statusCode":502})", R"({"statusCode":502})"},
                            {0, "", R"-({"error":"HTTP 요청 실패: 0 (no route)","statusCode":0})-",
                             R"({"error":"UC response unavailable","statusCode":0})"}}) {

@@ -79,7 +79,7 @@ bool CUcHandler::OnPush(int commandCode, const Json::Value& body) {
 }
 
 void CUcHandler::OnUcPush(int commandCode, const Json::Value& body) const {
-    const QString push = QString("push 0x%1 ").arg(commandCode, 4, 16, QChar('0'));
+    const QString push = QString::asprintf("push 0x%04X ", commandCode);
     if (GetOwnUserId().isEmpty()) return DebugLog("[UC] " + push + "버림 — 로그인 세션 없음");
     const size_t size = JsonToUtf8(body).size();
     if (size > kLargestPush) {

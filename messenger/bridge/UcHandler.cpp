@@ -135,5 +135,6 @@ void CUcHandler::FailUcRequest(const JsRequestContext& context, const std::strin
 }
 
 void CUcHandler::Tell(const JsRequestContext& context, const Json::Value& event) const {
+    context.Settle();
     if (!bridge_->PostToSource(context, JsonToCString(event))) DebugLog("[UC] 송신자 창 없음 — 응답 skip");
 }

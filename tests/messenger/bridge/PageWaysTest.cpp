@@ -223,9 +223,14 @@ TEST_F(PageWays, GiveNothingOfASessionToWhoeverIsSignedOut) {
         }
     };
     AskHttp(R"("url":"/api/late")");
+    AskHttp(R"("url":"/api/uc/late","method":"GET")");
+    Ask(R"({"action":"kelSend","commandName":"SyncChat","requestId":"r1"})");
     Ask(R"({"action":"logout"})");
     servers.AnswerAllLate();
-    EXPECT_EQ(TakeAnswers(), QStringList());
+    const QString refusal = R"({"error":"session changed","statusCode":0})";
+    EXPECT_EQ(TakeAnswers(), QStringList({refusal, refusal}));
+    EXPECT_EQ(page.scripts.filter("_kelSend").size(), 1);
+    EXPECT_EQ(page.scripts.filter(R"-(("r1",{"errorCode":-1,"errorMessage":"session changed"}))-").size(), 1);
     expectNothing();
 
     // An automatic sign-in has had its tokens already when it failed.

@@ -253,6 +253,7 @@ TEST_F(PageWays, PostByPathWhateverKnowsThePath) {
     };
     for (const auto& [path, asked, status, reply, answer] : std::vector<Case>{
              {"/nick/getallnick/", "getAllNick", 200, R"({"errorCode":5})", R"(_7Resolve({"errorCode":5}))"},
+             {"/API/nick/getallnick", "getAllNick", 200, "{}", "_7Resolve({})"},
              {"/api/nick/getallnick", "getAllNick", 404, "", failed.arg(7).arg(404)},
              {"/api/nick/getallnick", "getAllNick", 0, "", failed.arg(7).arg(-999)},
              {"/api/comm/getthread", "GetThread", 200, R"({"a":1})", R"(_7Resolve({"a":1}))"},

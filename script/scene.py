@@ -20,6 +20,7 @@ PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
 COLLECTION = ".* 모아보기"
+ISSUE = "배터리 수명 시험"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
 
 
@@ -75,6 +76,9 @@ def play_conversation(installations, log):
         print("Two people talk to each other:")
         for name, desktop in desktops.items():
             take_picture(desktop, f"conversation-{name}")
+        finish_issue(*pages)
+        print("She finishes an issue, which changes its column on his screen:")
+        take_picture(desktops["duri"], "board-duri")
         go_into_meeting(*pages)
         print("She goes into a meeting and has a new phone number, and he sees both:")
         take_picture(desktops["duri"], "status")
@@ -91,6 +95,17 @@ def mention_second(hana, duri):
     hana.click("#composer > button:last-child")
     duri.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
     duri.click("#mentions-tab")
+
+
+def finish_issue(hana, duri):
+    """By the mouse."""
+    card = ".column[data-state=IN_PROGRESS] .card"
+    for page in (hana, duri):
+        page.click("#open-projects")
+        page.wait_for(f"document.querySelector('{card}') != null")
+    title = hana.run(f"document.querySelector('{card} .title').innerText")
+    hana.drag(card, ".column[data-state=DONE]")
+    duri.wait_for(f"document.querySelector('.column[data-state=DONE]').innerText.includes({json.dumps(title)})")
 
 
 def go_into_meeting(hana, duri):
@@ -172,6 +187,8 @@ def first_day(messenger, page, desktop):
     print("The organisation's other systems have told her something, too:")
     take_picture(desktop, "notifications")
 
+    look_at_projects(messenger, page, desktop)
+
     page.click("#search")
     page.type("품질")
     page.wait_for("['rooms', 'chat', 'note', 'file'].every((type) => document.querySelector(`[data-found=${type}] .hit`))")
@@ -207,6 +224,23 @@ def first_day(messenger, page, desktop):
     pin_note(messenger, page, desktop)
     print("She pins a note to the desktop:")
     take_picture_of_screen(desktop, "note")
+
+
+def look_at_projects(messenger, page, desktop):
+    page.click("#open-projects")
+    page.wait_for("document.querySelectorAll('.card').length > 5")
+    print("She looks at what her team works on:")
+    take_picture(desktop, "board")
+    page.run(f"[...document.querySelectorAll('.card')].find((card) => card.innerText.includes('{ISSUE}')).click()")
+    with messenger.page("/issue.html") as issue:
+        issue.wait_for("document.querySelectorAll('.chat').length > 2")
+        print("She reads what was said about an issue:")
+        take_picture(desktop, "issue", window=ISSUE)
+    desktop.click(desktop.wait_for_window(ISSUE), -25, 18)
+    page.click("#project-tabs [data-code=month]")
+    page.wait_for("document.querySelectorAll('.day .date').length > 5")
+    print("She looks at the dates of this month:")
+    take_picture(desktop, "month")
 
 
 def look_through_photos(messenger, page, desktop):

@@ -1,10 +1,10 @@
-"""What the members of a room do with its chats: they react, vote, pin and delete. Tests call `organisation.chat_changes`, with
-the name of somebody who does it."""
+"""What the members of a room do with its chats: they react, vote, pin, edit and delete. Tests call `organisation.chat_changes`,
+with the name of somebody who does it."""
 
 from trial.people import now_ms
 from trial.rest import RestError
 
-DELETED, REACTED, TYPING, VOTED, VOTE_CLOSED = 0x0282, 0x0284, 0x0285, 0x0286, 0x0287
+DELETED, EDITED, REACTED, TYPING, VOTED, VOTE_CLOSED = 0x0282, 0x0283, 0x0284, 0x0285, 0x0286, 0x0287
 PINNED, UNPINNED = 0x0288, 0x0289
 NO_SUCH_CHAT, NOT_ALLOWED = 100020, 100021
 
@@ -34,6 +34,7 @@ def join(organisation):
     serve("closevote", changes.close_vote)
     serve("pinmessage", changes.pin)
     serve("unpinmessage", changes.unpin)
+    serve("modchat", changes.edit, "contents")
     serve("deletechat", changes.delete)
 
 
@@ -70,6 +71,13 @@ class ChatChanges:
 
     def unpin(self, room, chat, user_id):
         return self._change_pins(room, chat, user_id, UNPINNED, [])
+
+    def edit(self, room, chat, user_id, contents):
+        with self._rooms.lock:
+            check_sender(chat, user_id)
+            chat["contents"] = contents
+            self._rooms.tell_of_change(room, chat, user_id, EDITED, modUserId=user_id, modDate=now_ms(), contents=contents)
+            return {"dateTime": now_ms()}
 
     def delete(self, room, chat, user_id):
         with self._rooms.lock:

@@ -27,8 +27,7 @@ NO_SUCH_PROJECT, NO_SUCH_ISSUE, NO_SUCH_THREAD = 200001, 200002, 200003
 class Project:
     about: dict  # as clients get it
     members: dict  # user ids, and since when each belongs to it
-    channels: list = field(default_factory=list)  # codes of rooms
-    concerned: set = field(default_factory=set)  # user ids: whoever has ever been a member
+    channels: list  # codes of rooms
 
     @property
     def code(self):
@@ -68,6 +67,10 @@ def join(organisation):
         user_ids = dict.fromkeys([person.user_id, *body.get("members", [])])
         more = pick(body, "icon", "color", "description", "deadline")
         return {"project": projects.create(person.user_id, body["projectName"], user_ids, **more).about}
+
+    def get_mine(person, _):
+        mine = [project for project in list(projects.by_code.values()) if person.user_id in project.members]
+        return {"projects": [project.about | {"issueCount": len(projects.issues_of(project))} for project in mine]}
 
     def create_issue(person, body):
         return {"issue": projects.create_issue(find_project(person, body), person.user_id, **pick(body, *CHANGEABLE))}
@@ -110,7 +113,7 @@ def join(organisation):
 
     for path, answer in {
             "syncproject": synchronise("project"), "syncissue": synchronise("issue"), "syncthread": synchronise("thread"),
-            "synccalendar": synchronise("cal"), "createproject": create, "createissue": create_issue,
+            "synccalendar": synchronise("cal"), "createproject": create, "getprojects": get_mine, "createissue": create_issue,
             "updateissue": update_issue, "addthreadcomment": add_comment, "getissues": get_issues,
             "getthreadcomments": get_comments, "createcalevent": create_date, "getcaleventsbymouth": get_dates}.items():
         organisation.rest.serve(f"/api/comm/{path}", answer)
@@ -142,21 +145,15 @@ class Projects:
             about = {"projectCode": self._make_code("p"), "projectName": name, "icon": "", "color": "", "description": "",
                      "projectStatus": "ACTIVE", "ownerUserId": owner_id, "deadline": 0, "modDate": date,
                      "createdDate": date} | more
-            project = Project(about, dict.fromkeys(user_ids, date), list(channels), set(user_ids))
+            project = Project(about, dict.fromkeys(user_ids, date), list(channels))
             self.by_code[project.code] = project
-            self._tell("project", project.concerned, {"eventType": "CREATE_PROJECT"} | project.describe())
+            self._tell("project", project.members, {"eventType": "CREATE_PROJECT"} | project.describe())
             return project
 
     def add_member(self, project, user_id):
         with self._lock:
             project.members[user_id] = now_ms()
-            project.concerned.add(user_id)
-            self._tell("project", project.concerned, {"eventType": "ADD_MEMBER", "userId": user_id} | project.describe())
-
-    def remove_member(self, project, user_id):
-        with self._lock:
-            del project.members[user_id]
-            self._tell("project", project.concerned, {"eventType": "REMOVE_MEMBER", "userId": user_id} | project.describe())
+            self._tell("project", project.members, {"eventType": "ADD_MEMBER", "userId": user_id} | project.describe())
 
     def create_issue(self, project, reporter_id, **details):
         with self._lock:

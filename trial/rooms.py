@@ -96,7 +96,7 @@ class Rooms:
         """`command` is the push for those who are there, `kind` the event for whoever catches up later."""
         with self.lock:
             changed = {key: chat[key] for key in ("channelCode", "chatCode", "sendDate")}
-            event = changed | {"additional": chat.get("additional", {})}
+            event = changed | {"contents": chat["contents"], "additional": chat.get("additional", {})}
             self.note_chat_event(room, kind, event, self._next_number())
             self._tell_of_chat(room, actor_id, command, changed | news)
 

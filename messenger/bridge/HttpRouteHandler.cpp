@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "messenger/bridge/ForgottenRequest.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
@@ -40,16 +41,18 @@ void SetDeadline(CHttpRequest& http, const Json::Value& request) {
 }  // namespace
 
 void CHttpRouteHandler::httpRequest(const JsRequestContext& context, const Json::Value& request) {
-    context.Settle();  // the event is all that the page hears
+    const std::string requestTag = JsonGetString(request, "requestTag");
+    const auto refuse = [=, this, page = JsRequestContext{context.sourceWindow}](const char* reason) {
+        Json::Value refusal = MakeHttpResponseEvent(requestTag, 0);
+        refusal["error"] = reason;
+        Tell(page, refusal);
+    };
+    RefuseWhenForgotten(context, anchor_.GetTarget(), [refuse] { refuse("session changed"); });
+
     const QString url = JsonGetCString(request, "url");
     if (JsonGetBool(request, "uc") || IsUcApiPath(url)) return uc_.SendUcRequest(context, request);
+    if (GetOwnUserId().isEmpty() && !IsSignInUrl(url)) return refuse("not connected");
 
-    const std::string requestTag = JsonGetString(request, "requestTag");
-    if (GetOwnUserId().isEmpty() && !IsSignInUrl(url)) {
-        Json::Value refusal = MakeHttpResponseEvent(requestTag, 0);
-        refusal["error"] = "not connected";
-        return Tell(context, refusal);
-    }
     CHttpRequest http = MakePageHttpRequest(request);
     if (JsonGetDouble(request, "deadlineMs") > 0) SetDeadline(http, request);
     httpClient_.Send(std::move(http), InSession([=, this](const CHttpResponse& response) {
@@ -62,6 +65,8 @@ void CHttpRouteHandler::OnHttpRouteResponse(const JsRequestContext& context, con
     Json::Value event = MakeHttpResponseEvent(requestTag, response.status);
     if (response.IsTransportError()) {
         event["error"] = CStringToUtf8String(response.error);
+    } else if (IsForeignPage(response)) {
+        event["error"] = CStringToUtf8String(GetBodyFaultText(response));
     } else {
         event[response.IsOk() ? "data" : "error"] = response.body;
     }
@@ -69,6 +74,7 @@ void CHttpRouteHandler::OnHttpRouteResponse(const JsRequestContext& context, con
 }
 
 void CHttpRouteHandler::Tell(const JsRequestContext& context, const Json::Value& event) const {
+    context.Settle();
     if (bridge_->PostToSource(context, JsonToCString(event))) return;
     DebugLog("[HttpRoute] 송신자 창 없음 — httpResponse skip (tag=" + JsonGetCString(event, "requestTag") +
              ")");

@@ -22,4 +22,5 @@ private:
 
     CHttpClient& httpClient_;
     CUcHandler& uc_;
+    UiAnchor anchor_;
 };

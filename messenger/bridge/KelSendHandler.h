@@ -9,4 +9,7 @@ public:
     // Sends the command of the name "commandName". The answer calls "_kelSendCallback" or "_kelSendError"
     // with the page's "requestId". A name that there isn't gets none.
     void kelSend(const JsRequestContext& context, const Json::Value& request);
+
+private:
+    UiAnchor anchor_;
 };

@@ -17,12 +17,13 @@ QString GetFullPath(const QString& path) {
 }  // namespace
 
 void CPageApiHandler::apiPost(const JsRequestContext& context, const Json::Value& request) {
-    const QString path = GetFullPath(JsonGetCString(request, "path"));
+    const QString givenPath = JsonGetCString(request, "path");
+    const QString path = GetFullPath(givenPath);
     if (GetOwnUserId().isEmpty() && !IsSignInUrl(path)) return Refuse(context, -1, "not connected");
 
     const Json::Value& given = JsonGetMember(request, "body");
     const Json::Value body = given.isObject() ? given : Json::objectValue;
-    const uint16_t command = router_->FindCommandByPath(path);
+    const uint16_t command = router_->FindCommandByPath(givenPath);
     if (IsProjectServiceCommand(command)) {
         projects_.ApiPost(context, command, body);
     } else if (IsProjectLocalReadCommand(command)) {

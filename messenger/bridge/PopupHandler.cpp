@@ -1,5 +1,6 @@
 #include "messenger/bridge/PopupHandler.h"
 
+#include <QRegularExpression>
 #include <QUrl>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "messenger/common/Text.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/MessageDB.h"
+#include "messenger/store/ProjectDB.h"
 #include "messenger/store/StoreJobs.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/Clock.h"
@@ -177,7 +179,27 @@ void CPopupHandler::dragOutChat(const JsRequestContext&, const Json::Value& requ
 
 QString CPopupHandler::GetWindowTitle(const QString& typeName, const Json::Value& request) const {
     if (IsRoom(typeName)) return GetRoomTitle(request);
+    if (typeName == "issue") {
+        const QString title = GetIssueTitle(JsonGetCString(request, "issueCode"));
+        if (!title.isEmpty()) return title;
+    }
     return typeName == "messageCompose" ? "새 쪽지" : JsonGetCString(request, "displayName");
+}
+
+QString CPopupHandler::GetIssueTitle(const QString& issueCode) const {
+    CProjectDB* store = GetOwnUserId().isEmpty() ? nullptr : DBMgr::GetInstance().Get<CProjectDB>();
+    if (!store) return {};
+    static const QRegularExpression breaks("[\\r\\n\\t]");
+    const std::string title = store->GetIssueTitle(issueCode.toStdString());
+    return Utf8StringToCString(title).replace(breaks, " ").trimmed();
+}
+
+void CPopupHandler::RefreshIssueWindowTitles() const {
+    for (const QString& issueCode : popups_.ListWindowsOfType(PopupWindowType::Issue)) {
+        const QString title = GetIssueTitle(issueCode);
+        CChildFrame* frame = popups_.FindWindow(PopupWindowType::Issue, issueCode);
+        if (frame && !title.isEmpty()) frame->setWindowTitle(title);
+    }
 }
 
 QString CPopupHandler::GetRoomTitle(const Json::Value& request) const {

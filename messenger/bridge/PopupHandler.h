@@ -37,6 +37,9 @@ public:
     // ICommandHandler
     bool OnPush(int commandCode, const Json::Value& body) override;
 
+    // After issues have changed: their open windows have their titles.
+    void RefreshIssueWindowTitles() const;
+
     // Brings back the notes that were on the desktop at the end of the user's last session. Once for each
     // sign-in; nothing happens when only the connection is new.
     void RestorePostits();
@@ -52,6 +55,7 @@ private:
     void OpenWindow(const JsRequestContext& context, const QString& typeName, const QString& title,
                     const Json::Value& request);
     QString GetWindowTitle(const QString& typeName, const Json::Value& request) const;
+    QString GetIssueTitle(const QString& issueCode) const;  // one line; empty when it isn't known
     QString GetRoomTitle(const Json::Value& request) const;
     Json::Value GetMembers(const Json::Value& request) const;
     Json::Value BuildWindowInitData(const Json::Value& request) const;

@@ -79,7 +79,7 @@ bool CUcHandler::OnPush(int commandCode, const Json::Value& body) {
 }
 
 void CUcHandler::OnUcPush(int commandCode, const Json::Value& body) const {
-    const QString push = QString("push 0x%1 ").arg(commandCode, 4, 16, QChar('0'));
+    const QString push = QString::asprintf("push 0x%04X ", commandCode);
     if (GetOwnUserId().isEmpty()) return DebugLog("[UC] " + push + "버림 — 로그인 세션 없음");
     const size_t size = JsonToUtf8(body).size();
     if (size > kLargestPush) {
@@ -114,7 +114,7 @@ void CUcHandler::SendUcRequest(const JsRequestContext& context, const Json::Valu
 void CUcHandler::OnUcResponse(const JsRequestContext& context, const std::string& requestTag,
                               const CHttpResponse& response) const {
     Json::Value event = MakeHttpResponseEvent(requestTag, response.status);
-    if (response.IsTransportError()) {
+    if (response.IsTransportError() || IsForeignPage(response)) {
         event["error"] = "UC response unavailable";
     } else if (!response.body.isNull()) {
         event["data"] = response.body;
@@ -135,5 +135,6 @@ void CUcHandler::FailUcRequest(const JsRequestContext& context, const std::strin
 }
 
 void CUcHandler::Tell(const JsRequestContext& context, const Json::Value& event) const {
+    context.Settle();
     if (!bridge_->PostToSource(context, JsonToCString(event))) DebugLog("[UC] 송신자 창 없음 — 응답 skip");
 }

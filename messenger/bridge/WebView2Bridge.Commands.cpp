@@ -24,6 +24,7 @@
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
+#include "messenger/projects/ProjectSync.h"
 #include "messenger/windows/CaptureHandler.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
@@ -108,6 +109,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
 
         {"getUserConfig", CommandOf(config_.get(), &CConfigHandler::getUserConfig)},
         {"setUserConfig", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserConfig))},
+        {"setUserDisplayMode", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserDisplayMode))},
+        {"setUserSortMode", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserSortMode))},
         {"changeStatus", ofSession(CommandOf(this, &Bridge::changeStatus))},
         {"changeStatusMessage", ofSession(CommandOf(config_.get(), &CConfigHandler::changeStatusMessage))},
         {"updateProfile", ofSession(CommandOf(config_.get(), &CConfigHandler::updateProfile))},
@@ -122,6 +125,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"removeChannelMember", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannelMember)},
         {"removeChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannel)},
         {"setChannelName", CommandOf(channelSync_.get(), &CChannelSyncHandler::setChannelName)},
+        {"setRoomNotification",
+         ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::setRoomNotification))},
         {"setChannelPin", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::setChannelPin))},
         {"createConference", CommandOf(channelSync_.get(), &CChannelSyncHandler::createConference)},
         {"joinConference", CommandOf(channelSync_.get(), &CChannelSyncHandler::joinConference)},
@@ -143,6 +148,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
         {"focusChannel", CommandOf(chat_.get(), &CChatHandler::focusChannel)},
         {"searchChatMessages", ofSession(CommandOf(chat_.get(), &CChatHandler::searchChatMessages))},
+        {"searchChatListByUser", ofSession(CommandOf(chat_.get(), &CChatHandler::searchChatListByUser))},
+        {"modChat", ofSession(CommandOf(chat_.get(), &CChatHandler::modChat))},
         {"deleteChat", CommandOf(chat_.get(), &CChatHandler::deleteChat)},
         {"deleteChatLocal", ofSession(CommandOf(chat_.get(), &CChatHandler::deleteChatLocal))},
         {"toggleReaction", CommandOf(chat_.get(), &CChatHandler::toggleReaction)},
@@ -168,6 +175,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
          ofSession(CommandOf(notes_.get(), &CMessageHandler::searchMessageListByUser))},
         {"openMessageSendWindow",
          ofSession(CommandOf(notes_.get(), &CMessageHandler::openMessageSendWindow))},
+        {"sendMessageToRoomMembers",
+         ofSession(CommandOf(notes_.get(), &CMessageHandler::sendMessageToRoomMembers))},
 
         {"syncNoti", ofSession(CommandOf(notifications_.get(), &CNotiHandler::syncNoti))},
         {"getNotiCounts", ofSession(CommandOf(notifications_.get(), &CNotiHandler::getNotiCounts))},
@@ -210,6 +219,12 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
 
         {"fetchExternal", ofSession(CommandOf(previews_.get(), &CUrlMetaHandler::fetchExternal))},
 
+        {"getAllIssues", ofSession(CommandOf(projects_.get(), &CProjectSync::getAllIssues))},
+        {"syncThread", ofSession(CommandOf(projects_.get(), &CProjectSync::syncThread))},
+        {"getThreadsByChannel", ofSession(CommandOf(projects_.get(), &CProjectSync::getThreadsByChannel))},
+        {"getThreadsByIssue", ofSession(CommandOf(projects_.get(), &CProjectSync::getThreadsByIssue))},
+        {"getThreadComments", ofSession(CommandOf(projects_.get(), &CProjectSync::getThreadComments))},
+
         // These say themselves that nobody is signed in.
         {"mention.candidates", CommandOf(mentions_.get(), &CMentionHandler::OnMentionCandidates)},
         {"mention.list", CommandOf(mentions_.get(), &CMentionHandler::OnMentionList)},
@@ -236,6 +251,8 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"broadcastTheme", CommandOf(this, &Bridge::broadcastTheme)},
         {"broadcastSkin", CommandOf(this, &Bridge::broadcastSkin)},
         {"broadcastPush", CommandOf(this, &Bridge::broadcastPush)},
+        {"getZoomFactor", CommandOf(this, &Bridge::getZoomFactor)},
+        {"setZoomFactor", ofSession(CommandOf(this, &Bridge::setZoomFactor))},
         {"hardReload", CommandOf(this, &Bridge::hardReload)},
         {"getPopupContext", CommandOf(this, &Bridge::getPopupContext)},
         {"jsLog", CommandOf(this, &Bridge::jsLog)},

@@ -134,10 +134,11 @@ bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, con
 }
 
 void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
-    if (notes_->HandlePushQueued(commandCode, push, [=, this] { EmitKelPush(name, push); })) return;
-    if (projects_->HandlePushQueued(commandCode, push, [=, this] { EmitKelPush(name, push); })) return;
+    const auto emit = [=, this] { EmitStoredPush(commandCode, name, push); };
+    if (notes_->HandlePushQueued(commandCode, push, emit)) return;
+    if (projects_->HandlePushQueued(commandCode, push, emit)) return;
     RunGuarded([&] { ApplyPush(commandCode, push); });
-    EmitKelPush(name, push);
+    emit();
 }
 
 bool CWebView2Bridge::ApplyPush(int commandCode, const Json::Value& push) {

@@ -75,8 +75,7 @@ void CWebView2Bridge::StartAutoSync() {
         DebugLog(QString("[Reconnect] 구독 재전송 %1명 (%2배치)").arg(users).arg(batches));
     }
     PostEventToMain("syncStart");
-    if (mainPage_) mainPage_->SetZoomFactor(GetZoomFactor());
-    popups_.SetZoomAll(GetZoomFactor());
+    ApplyZoomFactor(GetZoomFactor());
     config_->AutoSyncConfig();
     contentSyncTimer_.StartOnce(kPatienceWithPeople);
     orgSync_->StartInitialSync();

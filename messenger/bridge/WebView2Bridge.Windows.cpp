@@ -5,6 +5,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/page/Answers.h"
+#include "messenger/page/Preferences.h"
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/windows/FrameTheme.h"
@@ -62,6 +63,27 @@ void CWebView2Bridge::TellPopupChannels() {
     for (const QString& code : popups_.ListWindowsOfType(PopupWindowType::Chat))
         codes += JsStringLiteral(code);
     if (!codes.isEmpty()) ExecuteScriptInMain("window._popupChannelsSet=new Set([" + codes.join(',') + "])");
+}
+
+void CWebView2Bridge::ApplyZoomFactor(double factor) {
+    if (mainPage_) mainPage_->SetZoomFactor(factor);
+    popups_.SetZoomAll(factor);
+}
+
+void CWebView2Bridge::getZoomFactor(const JsRequestContext& context, const Json::Value&) {
+    Json::Value answer;
+    answer["factor"] = GetZoomFactor();
+    Resolve(context, answer);
+}
+
+void CWebView2Bridge::setZoomFactor(const JsRequestContext& context, const Json::Value& request) {
+    const double factor = ClampZoomFactor(JsonGetDouble(request, "factor", 1));
+    DBMgr::GetInstance().SetUserConfig("zoomFactor", QString::number(factor, 'f', 2));
+    ApplyZoomFactor(factor);
+    DebugLog(QString("[Flow]   setZoomFactor %1 적용").arg(factor, 0, 'f', 2));
+    Json::Value answer;
+    answer["ok"] = true;
+    Resolve(context, answer);
 }
 
 void CWebView2Bridge::hardReload(const JsRequestContext&, const Json::Value&) {

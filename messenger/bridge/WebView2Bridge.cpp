@@ -111,7 +111,10 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     });
     notes_->SetReadyCallback([this] { EmitReadyEvent("messageReady"); });
     notifications_->SetReadyCallback([this] { EmitReadyEvent("notiReady"); });
-    projects_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
+    projects_->SetReadyCallback([this](const QString& eventName) {
+        if (eventName == "issueReady") popupHandler_->RefreshIssueWindowTitles();
+        EmitReadyEvent(eventName);
+    });
     WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);

@@ -7,8 +7,8 @@
 //
 // A topic a file: requests in WebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
 // all commands in .Commands.cpp, the session in .Session.cpp, the synchronisation that follows a sign-in in
-// .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp and .Presence.cpp,
-// what the windows tell each other in .Windows.cpp.
+// .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp, .Projects.cpp and
+// .Presence.cpp, what the windows tell each other in .Windows.cpp.
 #pragma once
 
 #include <functional>
@@ -146,6 +146,7 @@ private:
     void DeliverLoginCallback(const QString& name, const QString& script);
     bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
+    void ApplyZoomFactor(double factor);
     void PostEventToMain(const QString& name);
     // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
     // the same user's.
@@ -158,6 +159,8 @@ private:
     bool PassSyncGate(int commandCode, const std::string& name, const Json::Value& push);
     void FanOutPush(int commandCode, const std::string& name, const Json::Value& push);
     bool ApplyPush(int commandCode, const Json::Value& push);
+    // As the pages may have it. Comments in threads have an event of their own before it.
+    void EmitStoredPush(int commandCode, const std::string& name, Json::Value push);
 
     // True when that was one of them.
     bool OnPresencePush(int commandCode, const Json::Value& body);
@@ -198,6 +201,8 @@ private:
     void broadcastTheme(const JsRequestContext& context, const Json::Value& request);
     void broadcastSkin(const JsRequestContext& context, const Json::Value& request);
     void broadcastPush(const JsRequestContext& context, const Json::Value& request);
+    void getZoomFactor(const JsRequestContext& context, const Json::Value& request);
+    void setZoomFactor(const JsRequestContext& context, const Json::Value& request);
     void hardReload(const JsRequestContext& context, const Json::Value& request);
     void getPopupContext(const JsRequestContext& context, const Json::Value& request);
     void jsLog(const JsRequestContext& context, const Json::Value& request);

@@ -140,5 +140,7 @@ void CChannelSyncHandler::EndChatSync(bool ok, RepairPlan plan) {
     channelCache_.SetChatSyncIncomplete(!ok);
     RaiseReady("chatReady");
     RaiseChannelReadyLater();
+    const bool wasRepair = chatRepair_.has_value();
     RunChatRepairCheck(ok, plan);
+    if (ok && !wasRepair) MergeBackups();
 }

@@ -80,6 +80,19 @@ void CChannelSyncHandler::setChannelName(const JsRequestContext& context, const 
         InSession([=, this](int code, const QString& message) { Refuse(context, code, message); }));
 }
 
+void CChannelSyncHandler::setRoomNotification(const JsRequestContext& context, const Json::Value& request) {
+    Json::Value body;
+    body["channelCode"] = request.get("channelCode", "");
+    body["userId"] = GetOwnUserId().toStdString();
+    body["mute"] = !JsonGetBool(request, "on", true);
+    body["deviceType"] = "PC";
+    router_->Post(KelCommand::MuteChannel, body, InSession([=, this](const CHttpResponse& response) {
+                      // As if another device of the user had done it.
+                      if (response.IsOk()) OnPush(KelPush::MuteChannelEvent, body);
+                      AnswerPost(context, response, "setRoomNotification 실패");
+                  }));
+}
+
 void CChannelSyncHandler::setChannelPin(const JsRequestContext& context, const Json::Value& request) {
     const std::string channelCode = JsonGetString(request, "channelCode");
     if (channelCode.empty()) return Refuse(context, -1, "channelCode 누락");

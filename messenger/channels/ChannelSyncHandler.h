@@ -14,9 +14,9 @@
 // The bridge owns it. UI thread.
 //
 // A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
-// (a channel run), .ChatSync.cpp (a chat run), .ChatRepair.cpp, .Restore.cpp, .SyncSeq.cpp (for the sync
-// engine), .Creation.cpp, .Conferences.cpp, .Edits.cpp (members, names and pins), .Leaving.cpp, .List.cpp
-// (what pages read of rooms), .Summaries.cpp (last chats and badges).
+// (a channel run), .ChatSync.cpp (a chat run), .ChatRepair.cpp, .BackupMerge.cpp, .Restore.cpp, .SyncSeq.cpp
+// (for the sync engine), .Creation.cpp, .Conferences.cpp, .Edits.cpp (members, names and pins), .Leaving.cpp,
+// .List.cpp (what pages read of rooms), .Summaries.cpp (last chats and badges).
 #pragma once
 
 #include <json/value.h>
@@ -39,6 +39,7 @@
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/ChatRecords.h"
+#include "messenger/store/DBMgr.h"
 #include "messenger/sync/SyncSeqRecords.h"
 #include "platform/RetryTimer.h"
 #include "platform/Timer.h"
@@ -59,7 +60,8 @@ public:
     // Both must outlive it.
     CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory);
 
-    // Takes "channelReady" and "chatReady". Each may come again: the pages then read anew.
+    // Takes "channelReady" and "chatReady", and the names of other data that moved-aside stores have given
+    // back. Each may come again: the pages then read anew.
     void SetReadyCallback(std::function<void(const QString& eventName)> onReady) {
         readyCallback_ = std::move(onReady);
     }
@@ -126,6 +128,8 @@ public:
     void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
     void removeChannel(const JsRequestContext& context, const Json::Value& request);
     void setChannelName(const JsRequestContext& context, const Json::Value& request);
+    // Whether the user hears of new chats there.
+    void setRoomNotification(const JsRequestContext& context, const Json::Value& request);
     // Pins are this machine's own. One too many is an answer, with its error code, and no refusal.
     void setChannelPin(const JsRequestContext& context, const Json::Value& request);
     void createConference(const JsRequestContext& context, const Json::Value& request);
@@ -232,6 +236,10 @@ private:
     // False when it couldn't begin; `done` isn't called then.
     bool StartChatRepair(const char* label, RepairScope scope, Done done);
     bool ClaimChatRepair();  // the account's one; false when that couldn't be stored
+
+    // ---- What moved-aside stores still hold (.BackupMerge.cpp)
+    void MergeBackups();
+    void OnBackupMergeDone(const BakMergeResult& result);
 
     // ---- A room that stored chats name but that isn't there (.Restore.cpp)
     // `events` are its chats: what the store takes only into a room that is there comes from them.

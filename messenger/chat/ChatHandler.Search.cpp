@@ -7,6 +7,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 #include "messenger/common/WhiteSpace.h"
+#include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
 
@@ -97,4 +98,12 @@ void CChatHandler::searchChatMessages(const JsRequestContext& context, const Jso
             result.failed ? Refuse(context, -2, "local chat query failed")
                           : Answer(context, BuildSearchReply(result));
         });
+}
+
+void CChatHandler::searchChatListByUser(const JsRequestContext& context, const Json::Value& request) {
+    Json::Value body;
+    body["userId"] = request.get("userId", "");
+    router_->Post(KelCommand::SyncChat, body, InSession([=, this](const CHttpResponse& response) {
+                      AnswerPost(context, response, "searchChatListByUser 실패");
+                  }));
 }

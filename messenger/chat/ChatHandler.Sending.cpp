@@ -30,6 +30,18 @@ void RejoinDirectRoom(CChatDB& store, const std::string& channelCode, const std:
     }
 }
 
+// Lane. Others may have voted, or the user may have deleted it, before the answer to its sender came.
+Json::Value WithStoredState(CChatDB& store, Json::Value chat) {
+    const auto found =
+        store.GetChatsByKeys({{JsonGetString(chat, "channelCode"), JsonGetString(chat, "chatCode")}});
+    if (!found || found->empty()) return chat;
+    const Json::Value& stored = (*found)[0];
+    chat["contents"] = stored["contents"];
+    if (!stored["additional"].empty()) chat["additional"] = stored["additional"];
+    if (stored["state"] != 0) chat["state"] = stored["state"];
+    return chat;
+}
+
 }  // namespace
 
 void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& request) {
@@ -84,8 +96,11 @@ void CChatHandler::OnSendChatResponse(const JsRequestContext& context, Json::Val
             store.SetChatLocalPath(channelCode, chatCode, localPath);
         });
     }
-    bridge_->EmitKelPush("SendChatEvent", chat);
-
+    AskStore<CChatDB>(
+        GetSession(), [chat](CChatDB& store) { return WithStoredState(store, chat); },
+        [=, this, raw = reply.raw](const Json::Value& stored) {
+            bridge_->EmitKelPush("SendChatEvent", stored.isNull() ? chat : stored);
+            Answer(context, raw);
+        });
     if (reply.dateTime > 0) readChat({.action = "readChat"}, chat);  // whoever writes has read the room
-    Answer(context, reply.raw);
 }

@@ -8,7 +8,8 @@
 // order.
 //
 // A topic a file: ChatHandler.cpp (session, names), .Sending.cpp, .Attachments.cpp, .ReadMarks.cpp,
-// .Pushes.cpp, .Loading.cpp, .Search.cpp, .Export.cpp, .Rooms.cpp, .Deletion.cpp, .Reactions.cpp, .Pins.cpp.
+// .Pushes.cpp, .Loading.cpp, .Search.cpp, .Export.cpp, .Rooms.cpp, .Edits.cpp, .Deletion.cpp, .Reactions.cpp,
+// .Pins.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -59,6 +60,9 @@ public:
     // By text, sender and date, newest first.
     void searchChatMessages(const JsRequestContext& context, const Json::Value& request);
 
+    // The server's own, by who wrote them.
+    void searchChatListByUser(const JsRequestContext& context, const Json::Value& request);
+
     // Into a text file that the user chooses.
     void exportChat(const JsRequestContext& context, const Json::Value& request);
 
@@ -66,6 +70,9 @@ public:
     void createGroupChatRoom(const JsRequestContext& context, const Json::Value& request);
     // Pages tell which room is open. Nothing here needs to know.
     void focusChannel(const JsRequestContext& context, const Json::Value& request);
+
+    // The user writes a sent chat anew.
+    void modChat(const JsRequestContext& context, const Json::Value& request);
 
     // For everybody, or on this machine alone.
     void deleteChat(const JsRequestContext& context, const Json::Value& request);
@@ -131,6 +138,10 @@ private:
 
     // ---- Export (.Export.cpp)
     void ExportChat(const JsRequestContext& context, const ChatExport& wanted);
+
+    // ---- Edits (.Edits.cpp)
+    void OnModChatResponse(const JsRequestContext& context, const Json::Value& body,
+                           const CHttpResponse& response);
 
     // ---- Deletion (.Deletion.cpp)
     void OnDeleteChatResponse(const JsRequestContext& context, Json::Value deletion);

@@ -93,6 +93,23 @@ void CConfigHandler::SetAwaySetting(const JsRequestContext& context, const QStri
     Answer(context);
 }
 
+void CConfigHandler::setUserDisplayMode(const JsRequestContext& context, const Json::Value& request) {
+    StoreMode(context, "displayMode", request);
+}
+
+void CConfigHandler::setUserSortMode(const JsRequestContext& context, const Json::Value& request) {
+    StoreMode(context, "sortMode", request);
+}
+
+void CConfigHandler::StoreMode(const JsRequestContext& context, const QString& key,
+                               const Json::Value& request) {
+    const QString mode = JsonGetCString(request, "mode");
+    if (!DBMgr::GetInstance().SetUserConfig(key, mode)) return Refuse(context, -1, "setting.db 미오픈");
+    Json::Value answer = SuccessAnswer();
+    answer["mode"] = mode.toStdString();
+    Answer(context, answer);
+}
+
 void CConfigHandler::changeStatus(const JsRequestContext& context, const Json::Value& request) {
     const Json::Value body = DescribeUser("presence", request.get("presence", 0));
     DebugLog("[Flow] → changeStatus (" + JsonToCString(body) + ")");

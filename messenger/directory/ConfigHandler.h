@@ -1,5 +1,6 @@
 // The signed-in user's own settings, as the server keeps them, and what others see of the user: status,
-// message, profile. How long it takes until the user counts as away stays on this machine.
+// message, profile. How long it takes until the user counts as away, and how lists show people, stays on this
+// machine.
 //
 // The bridge owns it. UI thread.
 #pragma once
@@ -26,6 +27,9 @@ public:
 
     void getUserConfig(const JsRequestContext& context, const Json::Value& request);
     void setUserConfig(const JsRequestContext& context, const Json::Value& request);
+    // How lists show people and in which order. Pages say it in words of their own.
+    void setUserDisplayMode(const JsRequestContext& context, const Json::Value& request);
+    void setUserSortMode(const JsRequestContext& context, const Json::Value& request);
     void changeStatus(const JsRequestContext& context, const Json::Value& request);
     void changeStatusMessage(const JsRequestContext& context, const Json::Value& request);
     void updateProfile(const JsRequestContext& context, const Json::Value& request);
@@ -35,6 +39,7 @@ private:
     void FetchConfig();
     void OnConfigReady();
     Json::Value BuildConfigReply() const;
+    void StoreMode(const JsRequestContext& context, const QString& key, const Json::Value& request);
     void SetAwaySetting(const JsRequestContext& context, const QString& value);
     Json::Value DescribeUser(const char* member, const Json::Value& value) const;
 

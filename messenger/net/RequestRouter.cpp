@@ -76,6 +76,12 @@ uint32_t CRequestRouter::SendRaw(uint16_t command, const Json::Value& body, Json
         });
 }
 
+uint32_t CRequestRouter::Post(uint16_t command, const Json::Value& body, HttpCallback onAnswer) const {
+    CHttpRequest request = MakeRestRequest(command, body);
+    request.only401 = true;
+    return httpClient_.Send(std::move(request), std::move(onAnswer));
+}
+
 bool CRequestRouter::GoesByRest(uint16_t command) const {
     ExpectUiThread();
     const auto own = commandModes_.find(command);

@@ -56,6 +56,10 @@ public:
                                           NeverWithCodeZero(std::move(onError)));
     }
 
+    // By REST whichever road the command takes, also while the session isn't connected. Only an answer 401,
+    // after which the server has done nothing, has it sent once more with a new token.
+    uint32_t Post(uint16_t command, const Json::Value& body, HttpCallback onAnswer) const;
+
     // For those who build a REST request of their own. CheckMainSocket is true when the request must not be
     // sent because the session isn't connected; the error callback has then been called.
     bool CheckMainSocket(uint16_t command, const ErrorCallback& onError) const;

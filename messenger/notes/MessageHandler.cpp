@@ -4,6 +4,7 @@
 
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
 #include "platform/Clock.h"
 
@@ -49,6 +50,20 @@ void CMessageHandler::openMessageSendWindow(const JsRequestContext& context, con
                                      .size = {560, 640},
                                      .title = "새 쪽지"});
     Answer(context);
+}
+
+void CMessageHandler::sendMessageToRoomMembers(const JsRequestContext& context, const Json::Value& request) {
+    const std::string channelCode = JsonGetString(request, "channelCode");
+    if (channelCode.empty()) return Refuse(context, -1, "channelCode 누락");
+    AskStore<CChatDB>(
+        GetSession(), [channelCode](CChatDB& store) { return store.GetActiveMemberIds(channelCode); },
+        [=, this, ownUserId = GetOwnUserId().toStdString()](const Json::Value& members) {
+            Json::Value composer;
+            for (const Json::Value& member : members) {
+                if (member["userId"] != ownUserId) composer["userIds"].append(member["userId"]);
+            }
+            composer.isNull() ? Answer(context) : openMessageSendWindow(context, composer);
+        });
 }
 
 void CMessageHandler::AnswerWith(const JsRequestContext& context, Json::Value members) const {

@@ -69,6 +69,8 @@ public:
     void searchMessageListByUser(const JsRequestContext& context, const Json::Value& request);
 
     void openMessageSendWindow(const JsRequestContext& context, const Json::Value& request);
+    // The same for a note to everybody else in a room.
+    void sendMessageToRoomMembers(const JsRequestContext& context, const Json::Value& request);
     void sendMessage(const JsRequestContext& context, const Json::Value& request);
     void readMessage(const JsRequestContext& context, const Json::Value& request);
     void readAllMessages(const JsRequestContext& context, const Json::Value& request);

@@ -1,5 +1,7 @@
 #include "messenger/page/ICommandHandler.h"
 
+#include "messenger/common/Json.h"
+
 void ICommandHandler::Reset() {
     session_ = std::make_unique<UiAnchor>();
     OnReset();
@@ -14,4 +16,13 @@ void ICommandHandler::AskServer(const JsRequestContext& context, uint16_t comman
             reply.IsOk() ? then(reply.raw) : refuse(reply.code, reply.message);
         }),
         InSession(refuse));
+}
+
+void ICommandHandler::AnswerPost(const JsRequestContext& context, const CHttpResponse& response,
+                                 const QString& failure) const {
+    if (!response.HasJsonResult()) return Refuse(context, response.GetFailureCode(), failure);
+    if (const int code = response.GetErrorCode()) {
+        return Refuse(context, code, JsonGetCString(response.body, "errorMessage"));
+    }
+    Answer(context, response.body);
 }

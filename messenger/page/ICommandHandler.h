@@ -52,6 +52,10 @@ protected:
     void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
                    std::function<void(const Json::Value& reply)> then = {}) const;
 
+    // What the server has answered to a Post() is the page's answer. `failure` is said when it hasn't.
+    void AnswerPost(const JsRequestContext& context, const CHttpResponse& response,
+                    const QString& failure) const;
+
     IJsBridge* bridge_ = nullptr;
     CRequestRouter* router_ = nullptr;
 

@@ -1,5 +1,6 @@
 #include "messenger/page/PageHttp.h"
 
+#include <QByteArrayView>
 #include <QRegularExpression>
 #include <QStringList>
 
@@ -11,18 +12,25 @@ namespace {
 
 constexpr char kSignInFolder[] = "/api/auth/";
 
+// As in a browser, these are not the page's to set. A wrong length, say, would spoil the next request on the
+// same connection, and another host would get the token.
+constexpr const char* kConnectionHeaders[] = {
+    "Accept-Encoding", "Connection",        "Content-Length", "Expect", "Host", "Keep-Alive", "TE",
+    "Trailer",         "Transfer-Encoding", "Upgrade"};
+
 }  // namespace
 
 CHttpRequest MakePageHttpRequest(const Json::Value& request) {
     CHttpRequest http;
     http.method = FindHttpMethod(JsonGetCString(request, "method")).value_or(HttpMethod::Get);
-    http.path = JsonGetCString(request, "url");
+    http.path = JsonGetCString(request, "url").section('#', 0, 0);
     http.body = JsonGetMember(request, "body");
     const Json::Value& headers = JsonGetMember(request, "headers");
     if (!headers.isObject()) return http;
     for (const std::string& name : headers.getMemberNames()) {
         http.headers[QString::fromStdString(name)] = JsonGetCString(headers, name.c_str());
     }
+    for (const char* name : kConnectionHeaders) http.headers.erase(name);
     return http;
 }
 
@@ -32,6 +40,11 @@ Json::Value MakeHttpResponseEvent(const std::string& requestTag, int status) {
     event["requestTag"] = requestTag;
     event["statusCode"] = status;
     return event;
+}
+
+bool IsForeignPage(const CHttpResponse& response) {
+    return response.IsHttpSuccess() && response.body.isNull() &&
+           QByteArrayView(response.rawBody).trimmed().startsWith('<');
 }
 
 void AllowTokenRefresh(CHttpRequest& request) {

@@ -1,4 +1,5 @@
-// What project.db can answer in the server's place. Any thread; answers with many issues take their time.
+// What project.db can answer in the server's place, and what it learns from the server's own answers. On the
+// Project lane; answers with many issues take their time.
 #pragma once
 
 #include <json/value.h>
@@ -8,6 +9,13 @@
 
 #include "messenger/store/ProjectDB.h"
 
+// {"errorCode": 0} with these rows.
+Json::Value AnswerWith(const char* member, Json::Value rows);
+
 // The answer to a project command, as the server would give it. No value when the store can't tell.
 std::optional<Json::Value> AnswerLocally(CProjectDB& store, uint16_t command, const Json::Value& body,
-                                         const std::string& ownUserId);
+                                         const std::string& ownUserId = {});
+
+// Stores what the command has changed. In the caller's transaction.
+void ApplyApiResult(CProjectDB& store, uint16_t command, const Json::Value& body, const Json::Value& result,
+                    const std::string& ownUserId);

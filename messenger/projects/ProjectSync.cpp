@@ -4,103 +4,156 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/page/PageHttp.h"
 #include "messenger/projects/ProjectRequests.h"
+#include "messenger/store/GoneChats.h"
 #include "messenger/store/StoreJobs.h"
 
 namespace {
 
 constexpr int kPage = 200;
 
+// Counts in the store whether the stream of issues had begun when that of projects hadn't: the server may
+// have refused the one and not the other.
+constexpr char kIssuesAhead[] = "issuesAhead";
+
 // The answers of a server that has nothing further, though it says so.
 bool IsLastPage(const SyncPage& page, int64_t cursor) {
     return page.events->empty() || page.cursor <= cursor;
 }
 
+template <void (CProjectDB::*apply)(const Json::Value& events)>
+OrdinarySync::Stored ApplyWith(CProjectDB& store, const Json::Value& events, OrdinarySync::Receive) {
+    (store.*apply)(events);
+    return OrdinarySync::Stored(std::in_place);
+}
+
 }  // namespace
 
-OrdinarySync::Box CProjectSync::MakeBox(Stream stream) {
-    return {.name = stream.cursorName,
+CProjectSync::CProjectSync(CHttpClient& httpClient)
+    : httpClient_(httpClient),
+      projects_(MakeBox("project", KelCommand::SyncProject,
+                        [this](CProjectDB& store, const Json::Value& events, OrdinarySync::Receive receive) {
+                            return ApplyProjects(store, events, receive);
+                        })),
+      issues_(MakeBox("issue", KelCommand::SyncIssue, ApplyWith<&CProjectDB::ApplyIssueEvents>)),
+      threads_(MakeThreadBox()),
+      calendar_(MakeBox("cal", KelCommand::SyncCalendar, ApplyWith<&CProjectDB::ApplyCalendarEvents>)) {}
+
+OrdinarySync::Box CProjectSync::MakeBox(const std::string& name, uint16_t command, Apply apply) {
+    return {.name = name,
             .lane = CProjectDB::kLane,
             .store = [] { return DBMgr::GetInstance().Get<CProjectDB>(); },
-            .request = [=, this](int64_t cursor, ResponseCallback<SyncPage> onPage,
-                                 ErrorCallback onError) { RequestEvents(stream, cursor, onPage, onError); },
+            .request =
+                [=, this](int64_t cursor, ResponseCallback<SyncPage> onPage, ErrorCallback onError) {
+                    RequestEvents(name, command, cursor, std::move(onPage), std::move(onError));
+                },
             .apply =
-                [apply = stream.apply](Database& store, const Json::Value& events,
-                                       OrdinarySync::Receive receive) {
+                [apply = std::move(apply)](Database& store, const Json::Value& events,
+                                           OrdinarySync::Receive receive) {
                     return apply(static_cast<CProjectDB&>(store), events, receive);
                 },
             .onEnd =
                 [=, this](bool isComplete) {
-                    if (isComplete) RaiseReady(stream.readyEvent);
+                    if (isComplete) RaiseReady(name);
                 }};
 }
 
-OrdinarySync::Box CProjectSync::MakeProjectBox() {
-    const auto apply = [this](CProjectDB& store, const Json::Value& events,
-                              OrdinarySync::Receive) -> OrdinarySync::Stored {
-        const QString ownUserId = GetCurrentUserId();
-        const auto outcome =
-            store.ApplyProjectEvents(events, CStringToUtf8String(ownUserId), CProjectDB::Members::Prune);
-        return [=, this] {
-            if (outcome.issuesChanged) RaiseReady("issueReady");
-        };
-    };
-    return MakeBox({"project", "projectEventOffset", KelCommand::SyncProject, "projectReady", apply});
-}
-
-OrdinarySync::Box CProjectSync::MakeIssueBox() {
+OrdinarySync::Box CProjectSync::MakeThreadBox() {
     const auto apply = [](CProjectDB& store, const Json::Value& events, OrdinarySync::Receive) {
-        store.ApplyIssueEvents(events);
+        store.ApplyThreadEvents(CompleteThreadEvents(events));
         return OrdinarySync::Stored(std::in_place);
     };
-    return MakeBox({"issue", "issueEventOffset", KelCommand::SyncIssue, "issueReady", apply});
+    OrdinarySync::Box box = MakeBox("thread", KelCommand::SyncThread, apply);
+    box.onEnd = [raiseReady = box.onEnd](bool isComplete) {
+        CProjectDB* const store = DBMgr::GetInstance().Get<CProjectDB>();
+        if (isComplete && store) store->SetThreadsSynced();
+        raiseReady(isComplete);
+    };
+    return box;
 }
 
-void CProjectSync::RequestEvents(const Stream& stream, int64_t cursor, ResponseCallback<SyncPage> onPage,
-                                 ErrorCallback onError) {
+// In a first synchronisation the user joins all his projects, and the stream of issues brings theirs, unless
+// it is ahead.
+OrdinarySync::Stored CProjectSync::ApplyProjects(CProjectDB& store, const Json::Value& events,
+                                                 OrdinarySync::Receive receive) {
+    const std::string ownUserId = GetCurrentUserId().toStdString();
+    if (ownUserId.empty()) return {};  // has signed out, and gets them again the next time
+
+    const bool isPush = receive == OrdinarySync::Receive::Push;
+    const auto outcome = store.ApplyProjectEvents(
+        events, ownUserId, isPush ? CProjectDB::Members::Keep : CProjectDB::Members::Prune);
+    const bool isBehind = receive != OrdinarySync::Receive::AllAnew || store.GetSyncVersion(kIssuesAhead) > 0;
+    const bool fetchesIssues = isBehind && !outcome.joinedProjects.empty();
+    if (fetchesIssues) {
+        for (const std::string& projectCode : outcome.joinedProjects) store.MarkIssuesPending(projectCode);
+    }
+    return [=, this, issuesChanged = outcome.issuesChanged] {
+        if (GetOwnUserId().isEmpty()) return;
+        if (issuesChanged) RaiseReady("issue");
+        if (fetchesIssues) FetchJoinedIssues();
+    };
+}
+
+void CProjectSync::RequestEvents(const std::string& name, uint16_t command, int64_t cursor,
+                                 ResponseCallback<SyncPage> onPage, ErrorCallback onError) {
     Json::Value body;
     body["userId"] = GetOwnUserId().toStdString();
-    body[stream.offsetMember] = Json::Int64(cursor);
+    body[name + "EventOffset"] = Json::Int64(cursor);
     body["reset"] = cursor == 0;
     body["limit"] = kPage;
-    CHttpRequest request = CHttpRequest::MakePost(router_->GetEndpointPath(stream.command), body);
-    request.replayOn401 = request.only401 = true;
     httpClient_.Send<CProjectEventsResponse>(
-        std::move(request),
-        [cursor, onPage = std::move(onPage)](CProjectEventsResponse page) {
+        MakeRequest(command, body),
+        [=, this, onPage = std::move(onPage)](CProjectEventsResponse page) {
             if (IsLastPage(page, cursor)) page.hasMore = false;
             onPage(std::move(page));
         },
         std::move(onError));
 }
 
-void CProjectSync::RaiseReady(const char* eventName) const {
-    if (readyCallback_) readyCallback_(eventName);
+CHttpRequest CProjectSync::MakeRequest(uint16_t command, const Json::Value& body) const {
+    CHttpRequest request = CHttpRequest::MakePost(router_->GetEndpointPath(command), body);
+    AllowTokenRefresh(request);
+    return request;
+}
+
+void CProjectSync::RaiseReady(const std::string& name) const {
+    if (readyCallback_) readyCallback_(QString::fromStdString(name + "Ready"));
 }
 
 void CProjectSync::SyncAll() {
-    projects_.Run();
-    issues_.Run();
+    PostStoreJob<CProjectDB>([](CProjectDB& store) {
+        const bool areAhead = store.GetSyncVersion("project") == 0 && store.GetSyncVersion("issue") > 0;
+        if (areAhead) store.SetSyncVersion(1, kIssuesAhead);
+    });
+    for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Run();
+    FetchJoinedIssues();
 }
 
 void CProjectSync::OnReset() {
-    projects_.Reset();
-    issues_.Reset();
+    for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Reset();
+    joined_.clear();
+    joinedRepetition_.Reset();
+}
+
+OrdinarySync* CProjectSync::FindPushedStream(int commandCode) {
+    switch (commandCode) {
+        case KelPush::ModProjectEvent:
+            return &projects_;
+        case KelPush::ModIssueEvent:
+            return &issues_;
+        case KelPush::ModThreadEvent:
+            return &threads_;
+        case KelPush::ModCalEvent:
+            return &calendar_;
+        default:
+            return nullptr;
+    }
 }
 
 bool CProjectSync::HandlePushQueued(int commandCode, const Json::Value& push, std::function<void()> done) {
-    if (commandCode != KelPush::ModIssueEvent) return false;
-    issues_.OnChanged();
-    AskStore<CProjectDB>(
-        GetSession(),
-        [push](CProjectDB& store) {
-            return store.RunRepeatableTransaction([&] {
-                Json::Value events = Json::arrayValue;
-                events.append(push);
-                store.ApplyIssueEvents(events);
-                return true;
-            });
-        },
-        [done = std::move(done)](bool) { done(); });
+    OrdinarySync* const stream = FindPushedStream(commandCode);
+    if (!stream) return false;
+    stream->TakePush(GetSession(), push, std::move(done));
     return true;
 }

@@ -93,13 +93,15 @@ bool CMorvaneTalkApp::InitInstance() {
     CDocStoreHandler::Instance().RegisterExtensions(CExtensionRegistry::Instance());
     CreateMainFrame();
     TranslateDialogs();
+    if (arguments.contains(kImportPrevData)) DBMgr::GetInstance().ImportPrevData();
     return true;
 }
 
 bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl) {
     instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
     if (arguments.contains("--restart-after-update") && instance_->TakeOver()) return true;
-    switch (instance_->Claim(launchUrl)) {
+    const bool isImport = arguments.contains(kImportPrevData);
+    switch (instance_->Claim(isImport ? kImportPrevData : launchUrl)) {
         case SingleInstance::Start::Only:
             if (const QString successor = FindSuccessor(); !successor.isEmpty()) {
                 QProcess::startDetached(successor, arguments);
@@ -144,6 +146,7 @@ void CMorvaneTalkApp::CreateMainFrame() {
                                               [this] { instance_->StopListening(); });
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {
+        if (url == kImportPrevData) return DBMgr::GetInstance().ImportPrevData();
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
         mainFrame_->OnShowMainWnd();
     });

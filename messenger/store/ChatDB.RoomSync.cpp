@@ -213,6 +213,9 @@ bool CChatDB::ApplyRoomPush(std::string_view push, const Json::Value& body, std:
         if (!reader.empty() && readDate > 0) UpsertChannelOffset(channelCode, reader, readDate);
     } else if (push == "DeleteChatEvent") {
         MarkChatDeleted(channelCode, chatCode);
+        // It may be in a moved-aside store alone.
+        InsertChatEventIfAbsent(JsonNumberMember(body, "eventId"), "DEL", channelCode, chatCode,
+                                JsonGetString(body, "sendUserId"), JsonNumberMember(body, "sendDate"));
         RefreshLastChatOfRoom(channelCode);
         changes.chatsChanged = true;
         changes.deletedChatCodes.push_back(chatCode);

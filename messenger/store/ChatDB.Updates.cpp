@@ -5,13 +5,16 @@
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatSql.h"
 #include "messenger/store/ChatUpsert.h"
+#include "messenger/store/GoneChats.h"
 #include "messenger/store/StoreJson.h"
 
 // --------------------------------------------------------------- single chats
 
 void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view chatCode) {
     if (RedactChat(channelCode, chatCode)) return;
-    Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    const int marked =
+        Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    if (marked == 0) NoteGoneChat(*this, channelCode, chatCode);
 }
 
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {

@@ -1,6 +1,7 @@
 #include "messenger/store/ChatDB.h"
 
 #include "messenger/common/Log.h"
+#include "messenger/store/GoneChats.h"
 
 CChatDB::CChatDB(const StoreLocation& location) : Database(location) {
     Open();
@@ -12,9 +13,11 @@ CChatDB::CChatDB(const StoreLocation& location) : Database(location) {
                       {"registDate", "unregistDate"});
     IndexBurnDeadlines();
     IndexMentions();
+    IndexDeletions();
     Exec("CREATE INDEX IF NOT EXISTS idx_channelMembers_user ON channelMembers(userId)");
 
     LetLogGrow(8000);
+    InstallGoneChats(*this);
 
     // What is deleted here must not stay readable in the file.
     Exec("PRAGMA secure_delete = ON;");

@@ -10,7 +10,8 @@
 //
 // A topic a file, in the order of the declarations: ChatDB.cpp (the file and its schema), then
 // ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Members.cpp, .Roster.cpp, .Unread.cpp,
-// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Collection.cpp, .Index.cpp, .Retention.cpp and .Import.cpp.
+// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Collection.cpp, .Index.cpp, .Retention.cpp, .BackupMerge.cpp and
+// .Import.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -388,6 +389,11 @@ public:
     int PurgeRoomChatsBefore(int64_t cutoff, PurgeScope scope, std::string_view userId, int limit,
                              RetentionRoomState& room, std::vector<std::string>& thumbnails);
 
+    // ---- What a moved-aside file still holds (ChatDB.BackupMerge.cpp)
+
+    // The number of rows that have come back. Throws as BackupMerge does.
+    int MergeBackupFile(const QString& file, const std::string& ownUserId);
+
     // ---- What a previous program kept (ChatDB.Import.cpp). All texts, as its file has them; replaces what
     // is stored.
 
@@ -413,6 +419,7 @@ private:
 
     void IndexBurnDeadlines();
     void IndexMentions();
+    void IndexDeletions();
 
     // Rooms. A room's "additional" for its column, with the pins that only this machine knows.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);

@@ -3,6 +3,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatJson.h"
+#include "messenger/store/GoneChats.h"
 #include "messenger/store/StoreJson.h"
 #include "platform/Clock.h"
 
@@ -77,7 +78,9 @@ bool ChatUpsert::Write(const Json::Value& chat) {
     const std::string chatCode = JsonTextMember(chat, "chatCode");
     if (channelCode.empty() || chatCode.empty()) return false;
     if (!windows_.Admits(channelCode, JsonNumberMember(chat, "sendDate"))) return false;
-    if (IsBurnChat(ChatTypeFromJson(chat)) && JsonNumberMember(chat, "state") == kChatDeleted) {
+    const bool isDeleted = JsonNumberMember(chat, "state") == kChatDeleted;
+    if (isDeleted) NoteGoneChat(store_, channelCode, chatCode);
+    if (isDeleted && IsBurnChat(ChatTypeFromJson(chat))) {
         store_.RedactChat(channelCode, chatCode);
         return false;
     }

@@ -25,8 +25,10 @@ constexpr int64_t kWaitForJobsMs = 3000;
 // Before a store that didn't open is tried again: each time, whoever asks for it may have to wait.
 constexpr int64_t kOpeningPauseMs = 10'000;
 
-QString ComputeAccountFolder(const QString& userId) {
-    return DBMgr::GetCommonFolder() + "/" + AppSettings::Get().GetUsersFolderName() + "/" + Sha256Hex(userId);
+void AwaitJobs() {
+    GetDbJobsAwaitedFlag() = true;
+    WaitForPendingDbJobs(kWaitForJobsMs);
+    GetDbJobsAwaitedFlag() = false;
 }
 
 QString DescribeStoreTrouble(const QString& fileName) {
@@ -58,6 +60,15 @@ QString DBMgr::GetCommonFolder() {
     return GetInstanceDataDir();
 }
 
+QString DBMgr::GetAccountFolderOf(const QString& userId) {
+    return GetCommonFolder() + "/" + AppSettings::Get().GetUsersFolderName() + "/" + Sha256Hex(userId);
+}
+
+StoreLocation DBMgr::LocateStore(StoreKind kind, const QString& folder, const QString& ownerUserId) {
+    const QString fileName = GetStoreFileName(kind);
+    return {folder + "/" + fileName, GetCommonFolder() + "/" + fileName, ownerUserId};
+}
+
 void DBMgr::OpenCommonStore(std::function<void()> onReadable) {
     {
         const std::lock_guard lock(commonLock_);
@@ -71,11 +82,11 @@ void DBMgr::OpenCommonStore(std::function<void()> onReadable) {
 
 void DBMgr::InitPath(const QString& userId) {
     OpenCommonStore();
-    const QString folder = ComputeAccountFolder(userId);
+    const QString folder = GetAccountFolderOf(userId);
     const bool keepsStores = GetAccountFolder() == folder && !HasDamagedStore() &&
                              AppSettings::Get().GetDevString("dbReopenOnRelogin") != "1";
     if (keepsStores) {
-        WaitForPendingDbJobs(kWaitForJobsMs);
+        AwaitJobs();
         EndPauses();
     } else {
         CloseAccountStores();
@@ -191,9 +202,7 @@ Database* DBMgr::GetStore(StoreKind kind) {
         if (!account) return nullptr;
         if (account->slots[slot].store) return account->slots[slot].store.get();
         if (account->slots[slot].IsPausing()) return nullptr;
-        const QString fileName = GetStoreFileName(kind);
-        location = {account->folder + "/" + fileName, GetCommonFolder() + "/" + fileName,
-                    account->ownerUserId};
+        location = LocateStore(kind, account->folder, account->ownerUserId);
         generation = account->generation;
     }
     return InstallStore(kind, OpenSlot(kind, location), generation);
@@ -237,7 +246,7 @@ Database* DBMgr::GetCommonStore() {
 // ---- Retiring
 
 void DBMgr::CloseAccountStores() {
-    WaitForPendingDbJobs(kWaitForJobsMs);
+    AwaitJobs();
     std::unique_ptr<Account> idle;  // closed when the lock is free again
     const std::lock_guard lock(lock_);
     if (!account_) return;

@@ -38,6 +38,14 @@ enum class SyncVersionKind {
     OrgEvent = 13,
 };
 
+// Rows that moved-aside store files have given back.
+struct BakMergeResult {
+    int chats = 0;  // and rooms' pins, members and read offsets
+    int notes = 0;
+    int notis = 0;
+    bool isRescanComplete = false;  // false also when none was asked for
+};
+
 class DBMgr {
 public:
     static DBMgr& GetInstance();
@@ -83,7 +91,23 @@ public:
     // Database::Settle() for all that are open.
     void SettleStores();
 
+    // ---- Old data. Both take as long as there are rows, and leave the stores to others meanwhile.
+
+    // Brings back what the account's moved-aside store files still hold (DBMgr.BackupMerge.cpp), while this
+    // user is signed in. `Once` reads the chats of those anew that have been merged before. In a job of its
+    // own.
+    enum class BakRescan { No, Once };
+    BakMergeResult MergeBackups(const QString& userId, BakRescan rescan);
+
+    // Takes over what an earlier program has left in the folder "prevData" (DBMgr.Import.cpp), for users who
+    // may never have signed in here. The files stay. UI thread.
+    void ImportPrevData();
+
+    // ---- Where the stores lie
+
     QString GetAccountFolder() const;  // empty without an account
+    static QString GetAccountFolderOf(const QString& userId);
+    static StoreLocation LocateStore(StoreKind kind, const QString& folder, const QString& ownerUserId);
     static QString GetCommonFolder();
 
     // ---- Configuration: texts by key, from common.db and the account's setting.db. A key that is in both

@@ -122,6 +122,11 @@ void WaitForPendingDbJobs(int64_t timeoutMs) {
     }
 }
 
+std::atomic<bool>& GetDbJobsAwaitedFlag() {
+    static std::atomic<bool> awaited = false;
+    return awaited;
+}
+
 std::atomic<int>& GetPendingDbJobCounter() {
     static std::atomic<int> counter = 0;
     return counter;

@@ -76,6 +76,9 @@ void StartDetachedJobThread(DBQueue::Job job);
 // Returns when no job waits or runs any more, or when the time is over.
 void WaitForPendingDbJobs(int64_t timeoutMs);
 
+// Set while the UI thread waits for the end of all jobs: a long one that can be done again later gives up.
+std::atomic<bool>& GetDbJobsAwaitedFlag();
+
 // For work on the stores that runs on other threads: it counts itself in while it runs, and tells its thread
 // the generation that it was started in.
 std::atomic<int>& GetPendingDbJobCounter();

@@ -247,6 +247,7 @@ protected:
 
 private:
     friend class SqlStatement;
+    friend class BackupMerge;
 
     void NoteError(const SqliteConnection& connection);
     void NoteResult(int result);  // of any statement: it may say that the file is damaged

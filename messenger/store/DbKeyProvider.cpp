@@ -61,6 +61,20 @@ bool OpenAndRead(SqliteConnection& connection, const QString& path, const std::s
     }
 }
 
+bool AttachAndRead(SqliteConnection& connection, const QString& path, const std::string& schema,
+                   const std::string& key) {
+    if (key.empty() || QFileInfo(path).size() == 0) return false;
+    try {
+        connection.Attach(path, schema, key);
+        connection.ExecDml("SELECT count(*) FROM " + schema + ".sqlite_master");
+        return true;
+    } catch (const SqliteException& error) {
+        sqlite3_exec(connection.GetHandle(), ("DETACH " + schema).c_str(), nullptr, nullptr, nullptr);
+        if (!IsUnreadableFile(error.GetCode())) throw;
+        return false;
+    }
+}
+
 }  // namespace
 
 DbKeyProvider& DbKeyProvider::GetInstance() {
@@ -91,8 +105,18 @@ void DbKeyProvider::SetTrouble(Trouble trouble) {
 }
 
 bool DbKeyProvider::OpenExisting(SqliteConnection& connection, const QString& path) {
+    return TryKeys(path, [&](const std::string& key) { return OpenAndRead(connection, path, key); });
+}
+
+bool DbKeyProvider::AttachExisting(SqliteConnection& connection, const QString& path,
+                                   const std::string& schema) {
+    return TryKeys(path,
+                   [&](const std::string& key) { return AttachAndRead(connection, path, schema, key); });
+}
+
+bool DbKeyProvider::TryKeys(const QString& path, const KeyTrial& reads) {
     const std::string installationKey = GetInstallationKey();
-    if (OpenAndRead(connection, path, installationKey)) {
+    if (reads(installationKey)) {
         NoteOpened(path, kInstallation);
         return true;
     }
@@ -101,7 +125,7 @@ bool DbKeyProvider::OpenExisting(SqliteConnection& connection, const QString& pa
         SetTrouble(Trouble::MissingKey);
         throw SqliteException(SQLITE_AUTH, "the installation's key is missing");
     }
-    if (!OpenAndRead(connection, path, GetKeyringKey())) return false;
+    if (!reads(GetKeyringKey())) return false;
     NoteOpened(path, kKeyring);
     return true;
 }

@@ -50,6 +50,9 @@ public:
     // Throws SqliteException when that can't be said, for lack of a key, rights or memory.
     bool OpenExisting(SqliteConnection& connection, const QString& path);
 
+    // The same for a further file on an open connection, under this schema name.
+    bool AttachExisting(SqliteConnection& connection, const QString& path, const std::string& schema);
+
     // Throws SqliteException.
     void OpenNew(SqliteConnection& connection, const QString& path);
 
@@ -59,6 +62,9 @@ public:
     bool IsKeyWrong(const QStringList& stores);
 
 private:
+    // Whether the key reads the file.
+    using KeyTrial = std::function<bool(const std::string& key)>;
+    bool TryKeys(const QString& path, const KeyTrial& reads);
     std::string GetInstallationKey() const;
     std::string GetKeyringKey();  // empty when it holds none; throws without an answer
     void AskKeyring();            // with the lock

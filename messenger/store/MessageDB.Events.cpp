@@ -112,11 +112,14 @@ bool CMessageDB::ApplyMessagePush(std::string_view push, const Json::Value& body
         const bool isMarked = !(rules.strict || rules.ownRead) || MarkMessageRead(messageCode);
         return SetReceiverReadDate(messageCode, reader.userId, reader.date) && isMarked;
     }
+    // They are logged because the note may be in a moved-aside store alone.
     if (push == "DeleteMessageEvent") {
+        LogMessageEvent(body, "DEL", messageCode);
         AppendContents(messageCode, effects.removedContents);
         return DeleteMessage(messageCode);
     }
     if (push == "RetrieveMessageEvent") {
+        LogMessageEvent(body, "RETRIEVE", messageCode);
         AppendContents(messageCode, effects.removedContents);
         return MarkMessageRetrieved(messageCode);
     }

@@ -13,6 +13,7 @@ CMessageDB::CMessageDB(const StoreLocation& location) : Database(location, "mess
         "CREATE INDEX IF NOT EXISTS idx_messages_empty ON messages(messageCode) WHERE contents='' OR "
         "contents IS NULL");
     Exec("CREATE INDEX IF NOT EXISTS idx_messages_sender ON messages(sendUserId)");
+    IndexDeletions();
 }
 
 // The tables were built anew several times: rows pass from one form to the next.

@@ -10,8 +10,8 @@
 // the notes that are deleted or taken back, for their cached pictures to go too.
 //
 // A topic a file, in the order of the declarations: MessageDB.cpp (the file and its schema), then
-// MessageDB.Notes.cpp, .Attachments.cpp, .Receivers.cpp, .Events.cpp, .Index.cpp, .Retention.cpp and
-// .Import.cpp.
+// MessageDB.Notes.cpp, .Attachments.cpp, .Receivers.cpp, .Events.cpp, .Index.cpp, .Retention.cpp,
+// .BackupMerge.cpp and .Import.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -118,6 +118,11 @@ public:
     int PurgeMessagesBefore(int64_t cutoff, PurgeScope scope, int limit, PurgeStats& received,
                             PurgeStats& sent, std::vector<std::string>& removedContents);
 
+    // ---- What a moved-aside file still holds (MessageDB.BackupMerge.cpp)
+
+    // The number of rows that have come back. Throws as BackupMerge does.
+    int MergeBackupMessages(const QString& file);
+
     // ---- What a previous program kept (MessageDB.Import.cpp). All texts, as its file has them.
 
     struct ImportedMessage {
@@ -128,6 +133,7 @@ public:
 
 private:
     void FillSchema(SchemaStatements& schema) const override;
+    void IndexDeletions();
 
     void AddAttachInfo(Json::Value& note);
 

@@ -31,8 +31,10 @@ constexpr char kUpsert[] = R"(
 
 CNotiDB::CNotiDB(const StoreLocation& location) : Database(location, "noti") {
     Open();
+    if (!IsOpen()) return;
     // The counts would read every notification with its contents.
-    if (IsOpen()) Exec("CREATE INDEX IF NOT EXISTS idx_notis_read ON notis(read, systemName)");
+    Exec("CREATE INDEX IF NOT EXISTS idx_notis_read ON notis(read, systemName)");
+    IndexDeletions();
 }
 
 void CNotiDB::FillSchema(SchemaStatements& schema) const {

@@ -58,8 +58,14 @@ public:
     // more. -1 on a failure, and inside a transaction.
     int PurgeNotisBefore(int64_t cutoff, PurgeScope scope, int limit, PurgeStats& stats);
 
+    // ---- What a moved-aside file still holds (NotiDB.BackupMerge.cpp)
+
+    // The number of rows that have come back. Throws as BackupMerge does.
+    int MergeBackupNotis(const QString& file);
+
 private:
     void FillSchema(SchemaStatements& schema) const override;
+    void IndexDeletions();
 
     void ApplyNotiEvent(const Json::Value& event);
     // `push` as in ApplyNotiPush.

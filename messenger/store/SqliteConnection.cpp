@@ -93,6 +93,18 @@ void SqliteConnection::Close() {
     sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 
+void SqliteConnection::Attach(const QString& path, const std::string& schema, const std::string& key) {
+    if (key.empty()) throw SqliteException(SQLITE_AUTH, "no key");
+    const QByteArray file = QFile::encodeName(path);
+    sqlite3_stmt* attach = nullptr;
+    sqlite3_prepare_v2(handle_, ("ATTACH DATABASE ? AS " + schema + " KEY ?").c_str(), -1, &attach, nullptr);
+    sqlite3_bind_text(attach, 1, file.constData(), -1, SQLITE_STATIC);
+    sqlite3_bind_text(attach, 2, key.c_str(), -1, SQLITE_STATIC);
+    sqlite3_step(attach);
+    const int result = sqlite3_finalize(attach);
+    if (result != SQLITE_OK) throw SqliteException(result, sqlite3_errmsg(handle_));
+}
+
 sqlite3_stmt* SqliteConnection::TakeStatement(std::string_view sql) {
     if (!handle_) return nullptr;
     if (const auto kept = statements_.find(sql); kept != statements_.end()) {

@@ -45,6 +45,9 @@ public:
     void OpenToRead(const SqliteConnection& writer);
     void Close();
 
+    // A further file under a name of its own. As with OpenWithKey, a wrong key may show only later.
+    void Attach(const QString& path, const std::string& schema, const std::string& key);
+
     // Runs one or several statements; the number of rows the last one changed. Throws SqliteException.
     int ExecDml(const std::string& sql);
 

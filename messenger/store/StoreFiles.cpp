@@ -9,6 +9,10 @@
 #include <algorithm>
 #include <array>
 
+#include "messenger/common/Log.h"
+#include "platform/Clock.h"
+#include "platform/Folders.h"
+
 namespace {
 
 constexpr std::array kLogs = {"-wal", "-shm", "-journal"};
@@ -25,8 +29,21 @@ void RemoveCompanions(const QString& path) {
     for (const char* ending : kNotes) QFile::remove(path + ending);
 }
 
+// The logs first: left alone, they would be replayed into the file that follows.
+bool MoveLogs(const QString& from, const QString& to) {
+    return std::all_of(kLogs.begin(), kLogs.end(), [&](const char* ending) {
+        return !QFile::exists(from + ending) || QFile::rename(from + ending, to + ending);
+    });
+}
+
 void MoveNotes(const QString& from, const QString& to) {
     for (const char* ending : kNotes) QFile::rename(from + ending, to + ending);
+}
+
+bool MoveStoreFile(const QString& from, const QString& to) {
+    if (!MoveLogs(from, to) || !QFile::rename(from, to)) return false;
+    MoveNotes(from, to);
+    return true;
 }
 
 QString GetNotePath(const QString& path, StoreNote note) {
@@ -60,14 +77,18 @@ bool RenameWithoutReplacing(const QString& from, const QString& to) {
 bool MoveStoreFileAside(const QString& path) {
     QString aside = path + "_bak";
     for (int copy = 1; !IsFree(aside); ++copy) aside = path + QString("_bak (%1)").arg(copy);
+    return MoveStoreFile(path, aside);
+}
 
-    // The logs first: left alone, they would be replayed into the file that follows.
-    for (const char* ending : kLogs) {
-        if (QFile::exists(path + ending) && !QFile::rename(path + ending, aside + ending)) return false;
-    }
-    if (!QFile::rename(path, aside)) return false;
-    MoveNotes(path, aside);
-    return true;
+bool MoveToBakSubfolder(const QString& path, const QString& subfolder) {
+    const QFileInfo file(path);
+    const QString folder = file.path() + "/" + subfolder;
+    QString target = folder + "/" + file.fileName();
+    if (!IsFree(target)) target += "." + QString::number(TickMs());
+    CreateDirectoryTree(folder);
+    if (MoveStoreFile(path, target)) return true;
+    DebugLog(QString("[BakMerge] %1/ 이동 실패: %2").arg(subfolder, file.fileName()));
+    return false;
 }
 
 QString BeginStoreFile(const QString& path) {

@@ -11,6 +11,9 @@
 // "<path>_bak", "<path>_bak (1)" and so on. False when it stays where it is.
 bool MoveStoreFileAside(const QString& path);
 
+// Moves one of those files, with its companions, into this folder beside it. Never replaces another one.
+bool MoveToBakSubfolder(const QString& path, const QString& subfolder);
+
 // Where a new file for this path is built. Clears what an earlier attempt left there.
 QString BeginStoreFile(const QString& path);
 

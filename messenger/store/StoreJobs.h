@@ -43,6 +43,19 @@ void PostStoreJob(Write write) {
     });
 }
 
+// On the lane: all that is written, or nothing. It doesn't wait for the disk, for what the server would send
+// again.
+template <typename Write>
+bool WriteRepeatably(Database& store, Write write) {
+    const bool isStored = store.RunRepeatableTransaction([&] {
+        const int token = store.GetBatchToken();
+        write();
+        return store.IsTransactionStillOpen(token);
+    });
+    store.CheckpointIfRequested();
+    return isStored;
+}
+
 // Calls when all that has been posted to the store's lane before is done.
 template <typename Store>
 void AfterStoreJobs(UiAnchor::Target receiver, std::function<void()> call) {

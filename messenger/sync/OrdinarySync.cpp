@@ -90,6 +90,7 @@ void OrdinarySync::RequestPage(int64_t cursor) {
 }
 
 void OrdinarySync::StorePage(int64_t cursor, const SyncPage& page) {
+    if (!page.events->empty()) ++changes_;
     const auto store = [box = box_, receive = receive_, events = page.events, behind = page.cursor] {
         return StoreEvents(box, receive, *events, behind);
     };
@@ -98,6 +99,20 @@ void OrdinarySync::StorePage(int64_t cursor, const SyncPage& page) {
                            if (run.IsAlive()) stored ? GoOn(cursor, page) : End("DB 적용 실패");
                            if (stored && *stored) (*stored)();
                        });
+}
+
+void OrdinarySync::TakePush(UiAnchor::Target session, const Json::Value& event, std::function<void()> done) {
+    OnChanged();
+    const auto store = [box = box_, event] {
+        Json::Value events = Json::arrayValue;
+        events.append(event);
+        return StoreEvents(box, Receive::Push, events, 0);
+    };
+    PostDbJobWithReply(std::move(session), box_.lane, store, [=, this](const Stored& stored) {
+        if (!stored) Run();
+        if (stored && *stored) (*stored)();
+        done();
+    });
 }
 
 void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {

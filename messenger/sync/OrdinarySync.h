@@ -39,7 +39,7 @@ class OrdinarySync {
 public:
     using Done = std::function<void(bool isComplete)>;
 
-    enum class Receive { Changes, AllAnew };  // since the cursor; from the beginning on
+    enum class Receive { Changes, AllAnew, Push };  // since the cursor; from the beginning on; by itself
 
     // What is left to do on the UI thread, once a page is stored. No value: it can't be.
     using Stored = std::optional<std::function<void()>>;
@@ -66,7 +66,17 @@ public:
 
     // The box has changed by another way, and a page that the server took before that may be on its way: it
     // would bring back what is deleted. The run that is under way brings the change again.
-    void OnChanged() { asksOnceMore_ = true; }
+    void OnChanged() {
+        asksOnceMore_ = true;
+        ++changes_;
+    }
+    // Grows with every change that comes, also by a page: whoever asks the server for a part of the box in
+    // another way sees by it whether the answer may be outdated.
+    int GetChangeCount() const { return changes_; }
+
+    // A change that the box can apply like an event of a page. `done` follows when it is stored, or when a
+    // run was begun to bring it, unless the session has ended.
+    void TakePush(UiAnchor::Target session, const Json::Value& event, std::function<void()> done);
 
     // Ends the run. Nothing is repeated until the next connection, which begins anew.
     void OnConnectionLost();
@@ -87,6 +97,7 @@ private:
     std::unique_ptr<UiAnchor> run_;
     Receive receive_ = Receive::Changes;
     bool asksOnceMore_ = false;
+    int changes_ = 0;
     bool tellsPages_ = false;  // by onEnd
     int pages_ = 0;
     std::vector<Done> waiting_;

@@ -88,8 +88,19 @@ class Page:
         return answer
 
     def click(self, selector):
-        """Once it stands still, as it does when people aim at it."""
-        x, y = self.run(f"""(async () => {{
+        place = self._aim_at(selector)
+        self._use_mouse("mousePressed", place)
+        self._use_mouse("mouseReleased", place)
+
+    def drag(self, selector, target):
+        """From the middle of one element to that of the other."""
+        begin, end = self._aim_at(selector), self._aim_at(target)
+        for kind, place in (("mousePressed", begin), ("mouseMoved", end), ("mouseReleased", end)):
+            self._use_mouse(kind, place)
+
+    def _aim_at(self, selector):
+        """Its middle, once it stands still, as it does when people aim at it."""
+        return self.run(f"""(async () => {{
             for (let before; ; await new Promise((next) => setTimeout(next, 50))) {{
                 const element = document.querySelector({json.dumps(selector)});  // the page may draw it anew
                 element.scrollIntoViewIfNeeded();
@@ -99,8 +110,10 @@ class Page:
                 before = String(middle);
             }}
         }})()""")
-        for kind in ("mousePressed", "mouseReleased"):
-            self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
+
+    def _use_mouse(self, kind, place):
+        x, y = place
+        self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
 
     def click_when_there(self, selector):
         self.wait_for(f"document.querySelector({json.dumps(selector)}) != null")

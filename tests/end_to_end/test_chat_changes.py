@@ -34,7 +34,8 @@ class ChatChanges(EndToEndTest):
     def test_appear_on_the_other_screen_and_stand_after_a_restart(self):
         other = Installation(self.folder / "duri", os.environ["MORVANE_BUILD"], self.organisation)
         (messenger, hana), (_, duri) = self.open_room("hana"), self.open_room("duri", other)
-        first, mine = self.room.chats[-3], next(chat for chat in self.room.chats[::-1] if chat["sendUserId"] == "u1")
+        first = self.room.chats[-3]
+        edited, mine = [chat for chat in self.room.chats if chat["sendUserId"] == "u1" and chat != first][-2:]
 
         self.open_menu(hana, first)
         hana.click("#chat-menu .quick button")
@@ -45,6 +46,11 @@ class ChatChanges(EndToEndTest):
         duri.click_when_there("#chats .vote button")
         self.choose(duri, first, "pin")
         hana.wait_for("document.querySelector('#pins button') != null")
+        self.choose(hana, edited, "edit")
+        hana.wait_for("document.activeElement.isContentEditable")
+        hana.run("document.execCommand('selectAll')")
+        hana.type("고친 글")
+        hana.command("Input.dispatchKeyEvent", type="keyDown", key="Enter")
         self.choose(hana, mine, "delete")
 
         def check(page):
@@ -52,6 +58,7 @@ class ChatChanges(EndToEndTest):
             page.wait_for(f"document.querySelector('{select(first)} .reactions').innerText == '👍 2'")
             page.wait_for(f"document.querySelector('{vote} .vote').innerText.includes('1명 참여')")
             page.wait_for(f"document.querySelector('#pins').innerText == {first['contents']!r}")
+            page.wait_for(f"document.querySelector('{select(edited)} .text').innerText == '고친 글'")
             page.wait_for(f"document.querySelector('{select(mine)} .deleted') != null")
 
         check(hana)

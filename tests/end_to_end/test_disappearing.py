@@ -8,6 +8,7 @@ import time
 from fixture import EndToEndTest
 from installation import STORE_KEY, Installation
 from logind import Logind
+from processes import wait_until
 
 TEXT = "secret 4711"
 DISAPPEARS = 0x8001
@@ -39,8 +40,10 @@ class Disappearing(EndToEndTest):
         return messenger, page
 
     def receive(self, page, seconds):
-        """Duri writes, Hana opens it. Returns when it will be gone."""
+        """Duri writes and begins a thread on it, Hana opens it. Returns when it will be gone."""
         self.organisation.rooms.send(self.room, "u2", TEXT, chatType=DISAPPEARS, additional={"burnSeconds": seconds})
+        self.organisation.projects.open_chat_thread(self.room, self.room.chats[-1], "u2")
+        wait_until(lambda: page.answer("getThreadsByChannel", channelCode="r2")["threads"], "the thread is stored")
         page.click_when_there("button.burning")
         page.wait_for(f"{LAST_CHAT}.innerText.includes('{TEXT}')")
         return self.room.chats[-1]["burn"]["roomDeadline"] / 1000

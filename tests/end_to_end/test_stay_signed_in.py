@@ -5,6 +5,12 @@ KEEP_TOKEN = """localStorage.setItem('qz_auth', JSON.stringify({userId: 'u1', ac
 ASK_SERVER = """WindowsBridge.postMessage(JSON.stringify({action: 'openUserDetail', userId: 'nobody'}))"""
 NOTE_EVENTS = """events = []; addEventListener('message', ({data}) => events.push(data.event))"""
 
+ASK_WHO_I_AM = """new Promise((settle) => {
+    addEventListener('message', ({data}) => { if (data.requestTag == 'me') settle([data.statusCode, data.data]); });
+    WindowsBridge.postMessage(JSON.stringify({action: 'httpRequest', requestTag: 'me', method: 'POST',
+        url: 'https://elsewhere.example/api/me', deadlineMs: 20000}));
+})"""
+
 
 class StaySignedIn(EndToEndTest):
     def open_page(self, desktop=None):
@@ -54,6 +60,13 @@ class StaySignedIn(EndToEndTest):
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'openUserDetail', userId: 'nobody' }))")
         self.assertEqual(page.wait_for("reason"), "TOKEN_EXPIRED")
         self.assertEqual(page.ask("autoLogin")[0], "Reject")
+
+    def test_lends_its_token_to_the_pages_own_requests(self):
+        self.organisation.rest.serve("/api/me", lambda person, _: {"userId": person.user_id})
+        _, page = self.open_page()
+        self.sign_in(page)
+        self.organisation.people.expire_access_tokens()
+        self.assertEqual(page.run(ASK_WHO_I_AM), [200, {"errorCode": 0, "userId": "u1"}])
 
     def wait_for_refreshes(self, count):
         heard = self.organisation.heard

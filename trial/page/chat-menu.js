@@ -29,6 +29,25 @@ function askForVote(text) {
   ask('sendChat', { channelCode: getOpenRoom(), contents: `📊 ${text}`, additional: { vote } });
 }
 
+// In its place. Enter sends it, whatever else ends the writing leaves the message as it was.
+function edit(chat) {
+  const text = chat.querySelector('.text');
+  const before = text.innerText;
+  text.contentEditable = 'plaintext-only';
+  text.focus();
+  text.onblur = () => {
+    text.contentEditable = false;
+    text.innerText = before;
+  };
+  text.onkeydown = (event) => {
+    if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
+    event.preventDefault();
+    const contents = text.innerText.trim();
+    if (event.key === 'Enter' && contents) change(chat.dataset.chatCode, 'modChat', { contents });
+    text.blur();
+  };
+}
+
 function listActions(chat) {
   const { chatCode, userId } = chat.dataset;
   const text = chat.querySelector('.text')?.innerText ?? '';
@@ -43,6 +62,9 @@ function listActions(chat) {
     lasts && ['pin-for-me', isPinned(chatCode, 'me') ? '나에게만 고정 해제' : '나에게만 고정', togglePin('me')],
     lasts && text && !hasOpenVote && ['ask-for-vote', '투표에 부치기', () => askForVote(text)],
     isMine && hasOpenVote && ['close-vote', '투표 마감', () => change(chatCode, 'closeVote')],
+    // Once the menu is gone, which takes the focus with it.
+    isMine && lasts && text && !hasOpenVote &&
+      ['edit', '고치기', () => menu.addEventListener('close', () => edit(chat), { once: true })],
     isMine && ['delete', '모두에게서 삭제', () => change(chatCode, 'deleteChat')],
     ['delete-here', '이 PC에서만 삭제', () => change(chatCode, 'deleteChatLocal', {}, () => removeChat(chatCode))],
   ].filter(Boolean);

@@ -1,6 +1,7 @@
 // Where chats are written. One that can't be sent stays, with a word why.
 
 import { getBurnChoice } from './burning.js';
+import { fit, prepareField } from './field.js';
 import { getMentions } from './mentioning.js';
 import { ask, explain } from './program.js';
 import { getOpenRoom } from './room.js';
@@ -16,7 +17,7 @@ async function send(event) {
   if (!contents) return;
   text.value = '';
   notice.textContent = '';
-  fit();
+  fit(text);
   const burning = getBurnChoice();
   const additional = { ...burning.additional, ...getMentions(contents) };
   try {
@@ -24,18 +25,9 @@ async function send(event) {
   } catch (error) {
     notice.textContent = explain(error, '보내지 못했습니다.');
     if (!text.value) text.value = contents;
-    fit();
+    fit(text);
   }
 }
 
-// As high as what is written, up to a limit.
-function fit() {
-  text.style.height = 'auto';
-  text.style.height = `${text.scrollHeight}px`;
-}
-
-text.addEventListener('input', fit);
-text.addEventListener('keydown', (event) => {
-  if (event.key === 'Enter' && !event.shiftKey && !event.isComposing) send(event);
-});
+prepareField(text, send);
 form.addEventListener('submit', send);

@@ -16,6 +16,7 @@ import { fillPersonLine, findPerson } from './people.js';
 import { goTo } from './places.js';
 import { showGreeting } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
+import { clearProjects } from './projects.js';
 import { applyRetention } from './retention.js';
 import { closeRoom, getOpenRoom, leaveRoom } from './room.js';
 import './room-menu.js';
@@ -56,6 +57,7 @@ export function closeMainView() {
   clearMessages();
   clearNotifications();
   clearMentions();
+  clearProjects();
   clearBuddies();
   clearOrganisation();
   clearSearch();

@@ -1,7 +1,7 @@
 // The notification box: what the organisation's other systems tell, and how much of it waits to be read. A line that is
 // chosen shows all of its text.
 
-import { ask, onEvent, onPush } from './program.js';
+import { ask, onceAtATime, onEvent, onPush } from './program.js';
 import { formatNews } from './texts.js';
 import { clearList, isNews, make, showCount } from './views.js';
 
@@ -11,25 +11,12 @@ const readAll = document.querySelector('#read-all');
 
 let openCode = null;
 
-let isLoading = false;
-let isOutdated = false;
-
-// Many may come at once: those that come while the list is read are read together.
-export async function loadNotifications() {
-  isOutdated = true;
-  if (isLoading) return;
-  isLoading = true;
-  try {
-    while (isOutdated) {
-      isOutdated = false;
-      show(...await Promise.all([ask('loadMoreNotis'), ask('getNotiCounts')]));
-    }
-  } finally {
-    isLoading = false;
-  }
-}
+export const loadNotifications = onceAtATime(async () => {
+  show(...await Promise.all([ask('loadMoreNotis'), ask('getNotiCounts')]));
+});
 
 export function clearNotifications() {
+  loadNotifications.forget();
   openCode = null;
   showCount(badge, 0);
   clearList(list);

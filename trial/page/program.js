@@ -20,6 +20,13 @@ export function ask(action, details = {}) {
   return answer;
 }
 
+// What the organisation's server answers to this, or the program in its place.
+export async function post(path, body = {}) {
+  const answer = await ask('apiPost', { path: `/api/comm/${path}`, body });
+  if (answer.errorCode) throw answer;
+  return answer;
+}
+
 // The same about files that were dropped on this page, whose places on the disk only the program knows.
 export function askAboutFiles(files, action, details) {
   requests += 1;
@@ -46,6 +53,26 @@ function awaitAnswer(name) {
     window[`_${name}Resolve`] = settleWith(resolve);
     window[`_${name}Reject`] = settleWith(reject);
   });
+}
+
+// A function for whatever may be wanted often: calls that come while `load` is at work make it run once more. After a
+// sign-out, call its `forget()`: the program doesn't answer what was asked before.
+export function onceAtATime(load) {
+  let running;
+  let isOutdated;
+  const run = async () => {
+    while (isOutdated) {
+      isOutdated = false;
+      await load();
+    }
+  };
+  const start = () => {
+    isOutdated = true;
+    running ??= run().finally(start.forget);
+    return running;
+  };
+  start.forget = () => { running = undefined; };
+  return start;
 }
 
 // The program's own words where it has some.

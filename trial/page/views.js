@@ -8,7 +8,7 @@ export function showView(id) {
   root.dataset.view = id;
 }
 
-// Beside the lists of the main view: "greeting", "profile", "message", "room" or "new-room".
+// Beside the lists of the main view: "greeting", "profile", "message", "room", "projects" or "new-room".
 export function showPane(id) {
   showOnly(details, id);
   details.dataset.pane = id;

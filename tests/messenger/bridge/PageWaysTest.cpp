@@ -60,6 +60,7 @@ TEST_F(PageWays, LeadToTheConfiguredServerInTheSessionsName) {
              {R"("url":"https://other.example/api/x","method":"POST","body":{})", "POST /api/x {}",
               "Bearer A-u1"},
              {R"("url":"//other.example/x")", "GET //other.example/x ", "Bearer A-u1"},
+             {R"("url":"/api/x?y#z")", "GET /api/x?y ", "Bearer A-u1"},
              {R"("url":"/api/x","headers":{"Authorization":"own","X-A":"a"})", "GET /api/x ", "own"},
              {R"("url":"/api/x","method":"patch","deadlineMs":9,"headers":{"authorization":"own"})",
               "PATCH /api/x ", "Bearer A-u1"},
@@ -71,6 +72,14 @@ TEST_F(PageWays, LeadToTheConfiguredServerInTheSessionsName) {
         EXPECT_EQ(http.origin, "https://rest.example:443");
         EXPECT_EQ(SentHeader("Authorization"), token);
     }
+}
+
+TEST_F(PageWays, LeaveToTheProgramWhatTheConnectionNeeds) {
+    AskHttp(
+        R"("url":"/api/x","method":"POST","body":{},"headers":{"content-length":"9","HOST":"other.example",)"
+        R"("Accept-Encoding":"gzip","X-A":"a"})");
+    EXPECT_EQ(SentHeader("X-A"), "a");
+    for (const char* name : {"content-length", "HOST", "Accept-Encoding"}) EXPECT_EQ(SentHeader(name), "");
 }
 
 TEST_F(PageWays, TellThePageHowTheRequestFared) {
@@ -88,6 +97,9 @@ TEST_F(PageWays, TellThePageHowTheRequestFared) {
                             R"({"data":{"errorCode":7},"statusCode":404})"},
                            {200, R"({"errorCode":3})", R"({"error":{"errorCode":3},"statusCode":200})",
                             R"({"data":{"errorCode":3},"statusCode":200})"},
+                           {200, "OK", R"({"data":null,"statusCode":200})", R"({"statusCode":200})"},
+                           {200, "\n<html>", R"({"error":"서버 응답이 JSON 객체가 아님","statusCode":200})",
+                            R"({"error":"UC response unavailable","statusCode":200})"},
                            {502, "<html>", R"({"error":null,"statusCode":502})", R"({"statusCode":502})"},
                            {0, "", R"-({"error":"HTTP 요청 실패: 0 (no route)","statusCode":0})-",
                             R"({"error":"UC response unavailable","statusCode":0})"}}) {
@@ -211,9 +223,14 @@ TEST_F(PageWays, GiveNothingOfASessionToWhoeverIsSignedOut) {
         }
     };
     AskHttp(R"("url":"/api/late")");
+    AskHttp(R"("url":"/api/uc/late","method":"GET")");
+    Ask(R"({"action":"kelSend","commandName":"SyncChat","requestId":"r1"})");
     Ask(R"({"action":"logout"})");
     servers.AnswerAllLate();
-    EXPECT_EQ(TakeAnswers(), QStringList());
+    const QString refusal = R"({"error":"session changed","statusCode":0})";
+    EXPECT_EQ(TakeAnswers(), QStringList({refusal, refusal}));
+    EXPECT_EQ(page.scripts.filter("_kelSend").size(), 1);
+    EXPECT_EQ(page.scripts.filter(R"-(("r1",{"errorCode":-1,"errorMessage":"session changed"}))-").size(), 1);
     expectNothing();
 
     // An automatic sign-in has had its tokens already when it failed.
@@ -236,6 +253,7 @@ TEST_F(PageWays, PostByPathWhateverKnowsThePath) {
     };
     for (const auto& [path, asked, status, reply, answer] : std::vector<Case>{
              {"/nick/getallnick/", "getAllNick", 200, R"({"errorCode":5})", R"(_7Resolve({"errorCode":5}))"},
+             {"/API/nick/getallnick", "getAllNick", 200, "{}", "_7Resolve({})"},
              {"/api/nick/getallnick", "getAllNick", 404, "", failed.arg(7).arg(404)},
              {"/api/nick/getallnick", "getAllNick", 0, "", failed.arg(7).arg(-999)},
              {"/api/comm/getthread", "GetThread", 200, R"({"a":1})", R"(_7Resolve({"a":1}))"},

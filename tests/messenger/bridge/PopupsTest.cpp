@@ -207,3 +207,38 @@ TEST_F(Popups, GoWhenTheUserSignsOutEvenByTheirOwnPage) {
     EXPECT_EQ(popups.ListWindowsOfType(PopupWindowType::Chat), QStringList());
     EXPECT_EQ(TakeCalls().last(), "_logoutResolve({})");
 }
+
+TEST_F(Popups, OfIssuesAreCalledWhatTheIssueIsCalled) {
+    const auto rename = [this](const char* title) {
+        Bridge().OnPush(KelPush::ModIssueEvent,
+                        ParseJsonUtf8(std::string(R"({"eventType":"MOD_ISSUE","issue":{"issueCode":"i1",)") +
+                                      R"("projectCode":"p1","title":")" + title + R"("}})"));
+        SettleDbJobs();
+    };
+    rename("배터리\\n시험");
+    Open(R"("type":"issue","issueCode":"i1","displayName":"i1")");
+    const CChildFrame* frame = popups.FindWindow(PopupWindowType::Issue, "i1");
+    EXPECT_EQ(frame->windowTitle(), "배터리 시험");
+    rename("화면 시험");
+    EXPECT_EQ(frame->windowTitle(), "화면 시험");
+}
+
+// Pages know comments by these events, and need the chat that the thread is about.
+TEST_F(Popups, HearOfACommentBeforeItsThreadAndNothingOfWhatDisappears) {
+    const auto push = [this](const char* event) {
+        Bridge().OnPush(KelPush::ModThreadEvent, ParseJsonUtf8(event));
+        SettleDbJobs();
+        return std::exchange(page.posts, {}).replaceInStrings(R"(,"event":"kelPush"})", "}");
+    };
+    EXPECT_FALSE(push(R"({"eventType":"CREATE_CHAT_THREAD","threadCode":"t","chatCode":"c","channelCode":"r",
+                          "chatType":32769,"chatContents":"비밀","additional":{"a":"비밀"}})")
+                     .join("")
+                     .contains("비밀"));
+    EXPECT_EQ(push(R"({"eventType":"ADD_COMMENT","threadCode":"t","commentId":1,"commentContents":"네",
+                       "chatPreview":"비밀"})"),
+              QStringList({R"({"command":"AddCommentEvent","data":{"channelCode":"r","chatCode":"c",)"
+                           R"("commentContents":"네","commentCount":0,"commentId":1,)"
+                           R"("eventType":"ADD_COMMENT","issueCode":"","threadCode":"t"}})",
+                           R"({"command":"ModThreadEvent","data":{"chatPreview":"","commentContents":"네",)"
+                           R"("commentId":1,"eventType":"ADD_COMMENT","threadCode":"t"}})"}));
+}

@@ -340,6 +340,8 @@ TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
                                    "getMessageCounts",    "syncNoti",           "getNotiCounts",
                                    "loadMoreNotis",       "getMyPart",          "addBuddy",
                                    "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
+                                   "getAllIssues",        "syncThread",         "getThreadsByChannel",
+                                   "getThreadsByIssue",   "getThreadComments",  "apiPost",
                                    "mention.list",        "mention.count",      "mention.openSource",
                                    "search.query",        "palette.query",      "palette.capabilities",
                                    "setChannelPin",       "searchChatMessages", "deleteChatLocal",

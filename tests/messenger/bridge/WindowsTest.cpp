@@ -1,4 +1,5 @@
 #include "messenger/bridge/BroadcastSender.h"
+#include "messenger/common/Config.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 
 TEST(BroadcastSender, DecidesWhatIsRelayed) {
@@ -46,4 +47,14 @@ TEST_F(Windows, AllTakeAThemeWhoseNameIsOnlyAName) {
 
     page.SendMessage(R"({"action":"broadcastTheme"})");
     EXPECT_EQ(DBMgr::GetInstance().GetConfig("themeId"), "qz-light");
+}
+
+TEST_F(Windows, AreAllShownAsLargeAsTheUserWants) {
+    CompleteLogin();
+    for (const auto& [factor, stored] : std::vector<std::pair<QString, QString>>{
+             {"2", "1.50"}, {"-1", "1.00"}, {"0.8", "0.80"}, {R"("big")", "1.00"}}) {
+        page.SendMessage(R"({"action":"setZoomFactor","factor":)" + factor + "}");
+        EXPECT_EQ(GetConfig("zoomFactor"), stored);
+        EXPECT_EQ(page.zoomFactor, stored.toDouble());
+    }
 }

@@ -1,6 +1,7 @@
 #include <future>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/ProcessState.h"
 #include "messenger/net/KelCommands.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
@@ -65,6 +66,20 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(ChatSync, BringsBackWhatAMovedAsideStoreHas) {
+    const QString folder = DBMgr::GetInstance().GetAccountFolder();
+    CChatDB({folder + "/chats.db_bak", folder + "/template.db", "me"})
+        .Exec(
+            "INSERT INTO chats (channelCode, chatCode, sendDate) VALUES ('a', 'old', 5), ('a', 'older', 0);");
+    SetCurrentUserId("me");
+    Begin();
+    Answer("SyncChat", ChatPage("a", 10));
+    SetCurrentUserId({});
+    EXPECT_EQ(GetChats(), "a10 old ");
+    EXPECT_THAT(TakeHeard(), ElementsAre("chatReady", "chatReady"));
+    EXPECT_EQ(DBMgr::GetInstance().GetConfig("morvanetalk.bakmerge.rescan.once"), "1");
+}
 
 TEST_F(ChatSync, StoresAllPagesAndMovesTheCursorWithTheLast) {
     Begin();

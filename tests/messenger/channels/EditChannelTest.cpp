@@ -111,3 +111,16 @@ TEST_F(EditChannel, NeedsToKnowTheRoomAndItsName) {
     EXPECT_THAT(TakeHeard(), ElementsAre(noRoom, noRoom, noRoom,
                                          R"(_1Reject({"errorCode":-1,"errorMessage":"channelName 누락"}))"));
 }
+
+TEST_F(EditChannel, MutesARoomOnceTheServerHasDoneIt) {
+    for (const auto& [request, mute, state] : std::vector<std::tuple<std::string, std::string, std::string>>{
+             {R"({"channelCode":"r","on":false})", "true", "2 "},
+             {R"({"channelCode":"r"})", "false", "0 "}}) {
+        Ask(&CChannelSyncHandler::setRoomNotification, request);
+        EXPECT_THAT(servers.TakeAsked(),
+                    ElementsAre(R"(MuteChannel {"channelCode":"r","deviceType":"PC","mute":)" + mute +
+                                R"(,"userId":"me"})"));
+        Answer("MuteChannel", R"({"errorCode":0})");
+        EXPECT_EQ(SelectValues(GetChatDB(), "state", "channels"), state);
+    }
+}

@@ -203,3 +203,23 @@ TEST_F(ChangeChat, PinsNoTextThatDisappears) {
     const Json::Value pins = Store().GetChannelAdditional("r")["localPins"];
     EXPECT_EQ(pins[0]["contents"], "🔥 자동 삭제 메시지");
 }
+
+TEST_F(ChangeChat, StoresAnEditThatTheServerTookAndTellsTheWindows) {
+    const std::string edit =
+        R"({"channelCode":"r","chatCode":"c2","contents":"고침","additional":{"agent":null}})";
+    for (const char* refusal : {R"({"errorCode":7,"errorMessage":"no"})", "{}"}) {
+        Ask(&CChatHandler::modChat, edit);
+        TakeHeard();
+        Answer("ModChat", refusal);
+        EXPECT_THAT(TakeHeard(), ElementsAre(testing::StartsWith("_1Reject({\"errorCode\":")));
+        EXPECT_EQ(StoredChats(), "c1=c1 c2=c2 ");
+    }
+    Ask(&CChatHandler::modChat, edit);
+    Answer("ModChat", R"({"errorCode":0,"dateTime":300})");
+    EXPECT_THAT(TakeHeard(),
+                ElementsAre(R"(ModChatEvent {"additional":{"agent":null},"channelCode":"r","chatCode":"c2",)"
+                            R"("contents":"고침","modDate":300,"modUserId":"me","sendDate":200})",
+                            R"(_1Resolve({"dateTime":300,"errorCode":0}))"));
+    EXPECT_EQ(StoredChats(), "c1=c1 c2=고침 ");
+    EXPECT_EQ(CachedRoom("r"), "고침 @200 unread 0");
+}

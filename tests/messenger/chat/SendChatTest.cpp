@@ -91,6 +91,18 @@ TEST_F(SendChat, StoresWhatTheServerTookAndShowsItEverywhere) {
     EXPECT_EQ(StoredRoom("r"), "안녕 @100 unread 0");
 }
 
+// The push of the chat itself may come first, and then what others do with it.
+TEST_F(SendChat, ShowsTheChatAsItIsByNowWhenItsAnswerIsLate) {
+    MakeRoom("r");
+    Send(R"(,"additional":{"vote":{"votes":{}}})");
+    Push(KelPush::SendChatEvent, R"({"channelCode":"r","chatCode":"c1","contents":"안녕","sendUserId":"me",
+                                     "sendDate":100,"additional":{"vote":{"votes":{}}}})");
+    Push(KelPush::VoteEvent, R"({"channelCode":"r","chatCode":"c1","vote":{"votes":{"0":["kim"]}}})");
+    TakeHeard();
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_THAT(TakeHeard().front(), HasSubstr(R"("additional":{"vote":{"votes":{"0":["kim"]}}})"));
+}
+
 // The sender has read the room by writing into it: the server need not be told, but the badge must go.
 TEST_F(SendChat, TakesTheBadgeFromTheRoom) {
     MakeRoom("r");

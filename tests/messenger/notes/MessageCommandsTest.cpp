@@ -1,3 +1,4 @@
+#include "messenger/store/ChatDB.h"
 #include "tests/messenger/notes/MessageFixture.h"
 
 using testing::ElementsAre;
@@ -111,4 +112,16 @@ TEST_F(MessageCommands, OpenANewComposerEachTime) {
     EXPECT_NE(bridge.popups.opened[0].key, bridge.popups.opened[1].key);
     EXPECT_EQ(JsonToUtf8(ParseJsonText(bridge.popups.opened[0].initData)["receivers"]),
               R"([{"userId":"kim","userName":"김"},{"userId":"lee","userName":"lee"}])");
+}
+
+TEST_F(MessageCommands, WriteToEverybodyElseInARoom) {
+    CChatDB& rooms = *DBMgr::GetInstance().Get<CChatDB>();
+    for (const char* userId : {"me", "kim", "lee"}) rooms.AddMember("r", userId, 1);
+    rooms.SetMemberLeft("r", "lee");
+    rooms.AddMember("alone", "me", 1);
+    Ask(&CMessageHandler::sendMessageToRoomMembers, R"({"channelCode":"alone"})");
+    EXPECT_TRUE(bridge.popups.opened.empty());
+    Ask(&CMessageHandler::sendMessageToRoomMembers, R"({"channelCode":"r"})");
+    ASSERT_EQ(bridge.popups.opened.size(), 1);
+    EXPECT_EQ(JsonToUtf8(ParseJsonText(bridge.popups.opened[0].initData)["userIds"]), R"(["kim"])");
 }

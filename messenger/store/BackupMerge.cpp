@@ -1,0 +1,180 @@
+#include "messenger/store/BackupMerge.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "messenger/common/Log.h"
+#include "messenger/common/ProcessState.h"
+#include "messenger/store/DBQueue.h"
+#include "messenger/store/Database.h"
+#include "messenger/store/DbKeyProvider.h"
+
+namespace {
+
+constexpr size_t kSliceRows = 1000;
+
+using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
+
+std::string JoinNames(const std::vector<std::string>& names) {
+    std::string list;
+    for (const std::string& name : names) list += (list.empty() ? "" : ", ") + name;
+    return list;
+}
+
+[[noreturn]] void Throw(int result, const SqliteConnection& connection) {
+    throw SqliteException(result, sqlite3_errmsg(connection.GetHandle()));
+}
+
+Statement Prepare(const SqliteConnection& connection, const std::string& sql) {
+    sqlite3_stmt* statement = nullptr;
+    const int result = sqlite3_prepare_v2(connection.GetHandle(), sql.c_str(), -1, &statement, nullptr);
+    if (result != SQLITE_OK) Throw(result, connection);
+    return {statement, sqlite3_finalize};
+}
+
+// The names of the columns that both files have, as the store orders them.
+std::vector<std::string> GetSharedColumns(const SqliteConnection& connection, const std::string& table) {
+    const Statement row = Prepare(connection, "SELECT name FROM pragma_table_info('" + table +
+                                                  "', 'main') WHERE name COLLATE NOCASE IN "
+                                                  "(SELECT name FROM pragma_table_info('" +
+                                                  table + "', 'bak'))");
+    std::vector<std::string> columns;
+    while (sqlite3_step(row.get()) == SQLITE_ROW) {
+        columns.emplace_back(reinterpret_cast<const char*>(sqlite3_column_text(row.get(), 0)));
+    }
+    return columns;
+}
+
+}  // namespace
+
+void DeletionLog::CreateIndex(Database& store) const {
+    store.Exec("CREATE INDEX IF NOT EXISTS idx_" + table + "_deletions ON " + table + "(" +
+               JoinNames(keyColumns) + ") WHERE " + isDeletion);
+}
+
+BackupMerge::BackupMerge(Database& store, const QString& file, std::string ownUserId)
+    : store_(store), ownUserId_(std::move(ownUserId)) {
+    DbKeyProvider& keys = DbKeyProvider::GetInstance();
+    if (!keys.OpenExisting(connection_, store.GetLocation().file)) {
+        throw SqliteException(SQLITE_CANTOPEN, "can't open the store");
+    }
+    if (!keys.AttachExisting(connection_, file, "bak"))
+        throw SqliteException(SQLITE_NOTADB, "no key opens it");
+    // Whoever's commit finds the log long copies it into the file, and holds the store's lock meanwhile.
+    sqlite3_wal_autocheckpoint(connection_.GetHandle(), 0);
+    sqlite3_update_hook(connection_.GetHandle(), Database::OnRowChanged, &store);
+}
+
+bool BackupMerge::BackupTableHasColumn(const std::string& table, const std::string& column) {
+    const std::vector<std::string> columns = GetSharedColumns(connection_, table);
+    return std::find(columns.begin(), columns.end(), column) != columns.end();
+}
+
+int BackupMerge::MergeBackupTable(const std::string& table, const std::string& condition,
+                                  const Column& changed) {
+    const std::vector<std::string> columns = GetSharedColumns(connection_, table);
+    if (columns.empty()) {
+        DebugLog("[BakMerge] " + QString::fromStdString(table) + ": 백업에 테이블 없음 — skip");
+        return 0;
+    }
+    std::vector<std::string> values;
+    for (const std::string& column : columns) {
+        values.push_back(column == changed.name ? changed.value : "b." + column);
+    }
+    return MergeBackupRows(
+        table,
+        "INSERT OR IGNORE INTO main." + table + " (" + JoinNames(columns) + ") SELECT " + JoinNames(values),
+        condition);
+}
+
+// By row id alone: with an index, each slice would read the whole table. A range reads on to the row behind
+// it, which may be on a damaged page.
+struct BackupMerge::Change {
+    const std::string& table;
+    Statement forRange;
+    Statement forOne;
+};
+
+int BackupMerge::MergeBackupRows(const std::string& table, const std::string& change,
+                                 const std::string& condition) {
+    const auto prepare = [&](const std::string& rowids) {
+        Statement statement =
+            Prepare(connection_, change + " FROM bak." + table + " b NOT INDEXED WHERE b.rowid " + rowids +
+                                     " AND " + condition);
+        sqlite3_bind_text(statement.get(), 3, ownUserId_.c_str(), -1, SQLITE_STATIC);  // not all have it
+        return statement;
+    };
+    const Change prepared{table, prepare("BETWEEN ?1 AND ?2"), prepare("= ?1")};
+
+    const std::vector<int64_t> rowids = ListRowids(table);
+    int merged = 0;
+    for (Rowids rest = rowids; !rest.empty();) {
+        const Rowids slice = rest.first(std::min(kSliceRows, rest.size()));
+        merged += MergeRowids(prepared, slice);
+        rest = rest.subspan(slice.size());
+        // Without the store's lock.
+        sqlite3_wal_checkpoint_v2(connection_.GetHandle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr,
+                                  nullptr);
+    }
+    return merged;
+}
+
+std::string BackupMerge::MergeDeletions(const DeletionLog& log) {
+    MergeBackupTable(log.table, log.isDeletion);
+    std::string condition = "EXISTS (SELECT 1 FROM main." + log.table + " WHERE " + log.isDeletion;
+    for (const std::string& column : log.keyColumns) condition += " AND " + column + " = b." + column;
+    return condition + ")";
+}
+
+// In their order. Indexes know them, too: a damaged page of the table hides no row on another one.
+std::vector<int64_t> BackupMerge::ListRowids(const std::string& table) {
+    std::vector<int64_t> rowids;
+    for (const char* way : {"", " NOT INDEXED ORDER BY rowid", " NOT INDEXED ORDER BY rowid DESC"}) {
+        const Statement row = Prepare(connection_, "SELECT rowid FROM bak." + table + way);
+        int result = SQLITE_OK;
+        while ((result = sqlite3_step(row.get())) == SQLITE_ROW) {
+            rowids.push_back(sqlite3_column_int64(row.get(), 0));
+        }
+        if (result == SQLITE_DONE) break;
+        if (!IsUnreadableFile(result)) Throw(result, connection_);
+    }
+    std::sort(rowids.begin(), rowids.end());
+    rowids.erase(std::unique(rowids.begin(), rowids.end()), rowids.end());
+    return rowids;
+}
+
+// When one of them can't be read, all others.
+int BackupMerge::MergeRowids(const Change& change, Rowids rowids) {
+    const int result = RunFor(change, rowids);
+    if (result == SQLITE_OK) return sqlite3_changes(connection_.GetHandle());
+    if (!IsUnreadableFile(result)) Throw(result, connection_);
+    if (rowids.size() == 1) {
+        ExpectUnreadable(change.table, rowids.front());
+        return 0;
+    }
+    const size_t half = rowids.size() / 2;
+    return MergeRowids(change, rowids.first(half)) + MergeRowids(change, rowids.subspan(half));
+}
+
+int BackupMerge::RunFor(const Change& change, Rowids rowids) {
+    if (GetDbJobsAwaitedFlag() || GetAppExitingFlag()) {
+        throw SqliteException(SQLITE_INTERRUPT, "somebody waits for the end of all jobs");
+    }
+    // Others who write wait their turn here. SQLite's own lock knows no turns.
+    const auto lock = store_.LockStore();
+    sqlite3_stmt* statement = (rowids.size() == 1 ? change.forOne : change.forRange).get();
+    sqlite3_bind_int64(statement, 1, rowids.front());
+    sqlite3_bind_int64(statement, 2, rowids.back());
+    sqlite3_step(statement);
+    return sqlite3_reset(statement);
+}
+
+// Or else it is the store itself that is damaged, and the row mustn't be given up.
+void BackupMerge::ExpectUnreadable(const std::string& table, int64_t rowid) {
+    const Statement row =
+        Prepare(connection_, "SELECT * FROM bak." + table + " WHERE rowid = " + std::to_string(rowid));
+    if (IsUnreadableFile(sqlite3_step(row.get()))) return;
+    store_.NoteResult(SQLITE_CORRUPT);
+    throw SqliteException(SQLITE_ABORT, "the store is damaged");
+}

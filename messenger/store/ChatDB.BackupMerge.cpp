@@ -1,0 +1,81 @@
+// What a moved-aside chats.db still holds.
+
+#include "messenger/store/ChatDB.h"
+#include "messenger/common/Log.h"
+#include "messenger/store/BackupMerge.h"
+#include "messenger/store/ChatSql.h"
+
+namespace {
+
+const DeletionLog kDeletions = {"chatEvents", "command = 'DEL'", {"channelCode", "chatCode"}};
+
+// The user has left rooms that aren't there.
+const std::string kRoomIsThere = "b.channelCode IN (SELECT channelCode FROM main.channels)";
+
+// What the own user's joining and leaving has deleted doesn't come back, and neither does what has
+// disappeared: the server still has what may be read.
+const std::string kMayComeBack = kRoomIsThere + " AND NOT COALESCE(" + kIsBurnChatSql + R"(, 0)
+    AND NOT EXISTS (SELECT 1 FROM main.channelMembers own WHERE own.channelCode = b.channelCode AND own.userId = ?3
+                    AND (COALESCE(b.sendDate, 0) < own.registDate
+                         OR (own.unregistDate > 0 AND COALESCE(b.sendDate, 0) <= own.unregistDate))))";
+
+// The properties of a room, whatever the column holds.
+std::string AdditionalOf(const std::string& room) {
+    return "iif(json_valid(" + room + ".additional), " + room + ".additional, '{}')";
+}
+
+int MergeBackupLocalPins(BackupMerge& merge) {
+    if (!merge.BackupTableHasColumn("channels", "additional")) return 0;
+    const std::string stored = AdditionalOf("channels");
+    const std::string former = AdditionalOf("b");
+    return merge.MergeBackupRows("channels",
+                                 "UPDATE main.channels SET additional = json_set(" + stored +
+                                     ", '$.localPins', json_extract(" + former + ", '$.localPins'))",
+                                 "b.channelCode = channels.channelCode AND json_array_length(" + former +
+                                     ", '$.localPins') > 0 AND COALESCE(json_array_length(" + stored +
+                                     ", '$.localPins'), 0) = 0");
+}
+
+int MergeBackupPinnedDates(BackupMerge& merge) {
+    if (!merge.BackupTableHasColumn("channels", "pinnedDate")) return 0;
+    return merge.MergeBackupRows("channels", "UPDATE main.channels SET pinnedDate = b.pinnedDate",
+                                 "b.channelCode = channels.channelCode AND b.pinnedDate > 0 AND "
+                                 "COALESCE(channels.pinnedDate, 0) = 0");
+}
+
+int MergeBackupOffsets(BackupMerge& merge) {
+    if (!merge.BackupTableHasColumn("channelOffsets", "offsetDate")) return 0;
+    return merge.MergeBackupRows("channelOffsets",
+                                 "INSERT INTO main.channelOffsets (channelCode, userId, offsetDate) "
+                                 "SELECT b.channelCode, b.userId, b.offsetDate",
+                                 kRoomIsThere +
+                                     " AND b.offsetDate > 0 ON CONFLICT(channelCode, userId) DO UPDATE SET "
+                                     "offsetDate = excluded.offsetDate WHERE excluded.offsetDate > "
+                                     "COALESCE(channelOffsets.offsetDate, 0)");
+}
+
+}  // namespace
+
+void CChatDB::IndexDeletions() {
+    kDeletions.CreateIndex(*this);
+}
+
+int CChatDB::MergeBackupFile(const QString& file, const std::string& ownUserId) {
+    BackupMerge merge(*this, file, ownUserId);
+    const int pinnedRooms = MergeBackupPinnedDates(merge);
+    const int localPins = MergeBackupLocalPins(merge);
+    const int members = merge.MergeBackupTable("channelMembers", kRoomIsThere + " AND b.unregistDate > 0");
+    // Before the chats, or they would count as unread.
+    const int offsets = MergeBackupOffsets(merge);
+    const std::string isDeleted = merge.MergeDeletions(kDeletions);
+    const int chats = merge.MergeBackupTable(
+        "chats", kMayComeBack, {"state", "CASE WHEN " + isDeleted + " THEN -1 ELSE b.state END"});
+    DebugLog(QString("[BakMerge] chats +%1 · 읽음위치 %2 · 퇴장멤버 +%3 · 상단고정 +%4 · localPins +%5 ← %6")
+                 .arg(chats)
+                 .arg(offsets)
+                 .arg(members)
+                 .arg(pinnedRooms)
+                 .arg(localPins)
+                 .arg(file));
+    return pinnedRooms + localPins + members + offsets + chats;
+}

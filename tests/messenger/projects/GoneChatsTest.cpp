@@ -1,0 +1,96 @@
+// Threads keep a copy of the chat that they are about, which must not outlive it.
+
+#include <gmock/gmock.h>
+
+#include "messenger/common/Json.h"
+#include "messenger/net/KelCommands.h"
+#include "messenger/store/ChatDB.h"
+#include "tests/messenger/projects/ProjectFixture.h"
+#include "tests/messenger/store/StoreTools.h"
+
+class GoneChats : public ProjectFixture {
+protected:
+    GoneChats() {
+        Chats().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode": "r", "channelType": "GROUP"}])"));
+        Chats().AddMember("r", "kim", 1);
+        Receive("c1", 1);
+        OpenThread("c1");
+    }
+
+    static CChatDB& Chats() { return *DBMgr::GetInstance().Get<CChatDB>(); }
+    static void Receive(const std::string& chatCode, int chatType) {
+        Chats().UpsertChatsJson(ParseJsonUtf8(R"([{"channelCode": "r", "chatCode": ")" + chatCode +
+                                              R"(", "contents": "비밀", "sendDate": 100, "chatType": )" +
+                                              std::to_string(chatType) + "}]"),
+                                "kim");
+    }
+    void OpenThread(const std::string& chatCode) {
+        projects.HandlePushQueued(
+            KelPush::ModThreadEvent,
+            ParseJsonUtf8(R"({"eventType": "CREATE_CHAT_THREAD", "channelCode": "r", "chatCode": ")" +
+                          chatCode + R"(", "threadCode": "t-)" + chatCode +
+                          R"(", "chatContents": "비밀", "chatPreview": "비밀"})"),
+            [] {});
+        SettleDbJobs();
+    }
+    static std::string Texts() {
+        SettleDbJobs();
+        return SelectValues(*DBMgr::GetInstance().Get<CProjectDB>(),
+                            "chatCode || '=' || chatContents || chatPreview", "chatThreads");
+    }
+};
+
+TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
+    const std::vector<std::function<void()>> roads = {
+        [] { Chats().MarkChatDeleted("r", "c1"); },
+        [] { Chats().DeleteChat("r", "c1"); },
+        [] { Chats().DeleteChannelCascade("r"); },
+        [] { Chats().UpdateChatFromJson("r", "c1", ParseJsonUtf8(R"({"state": -1})")); },
+        [] {
+            Chats().ApplyChatEvents(
+                ParseJsonUtf8(R"([{"eventType": "DEL", "chat": {"channelCode": "r", "chatCode": "c1"}}])"),
+                "kim");
+        },
+        [] {
+            RoomChangeSet changes;
+            Chats().ApplyRoomSnapshot(
+                "r", {.authoritativeFrom = 1, .items = {}, .reads = {}, .tombstones = {}}, "kim", changes);
+        }};
+    for (size_t road = 0; road < roads.size(); ++road) {
+        Chats().Exec("DELETE FROM chats");
+        SettleDbJobs();
+        DBMgr::GetInstance().Get<CProjectDB>()->Exec("DELETE FROM chatThreads");
+        Receive("c1", 1);
+        OpenThread("c1");
+        ASSERT_EQ(Texts(), "c1=비밀비밀 ") << road;
+        roads[road]();
+        EXPECT_EQ(Texts(), "c1= ") << road;
+    }
+}
+
+TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenTheProgramEndsBetweenTheTwoStores) {
+    Chats().RemoveChangeListener("qzGoneChats");
+    Chats().MarkChatDeleted("r", "c1");
+    ASSERT_EQ(Texts(), "c1=비밀비밀 ");
+    DBMgr::GetInstance().CloseAccountStores();
+    DBMgr::GetInstance().InitPath("kim");
+    Chats();
+    EXPECT_EQ(Texts(), "c1= ");
+}
+
+TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenNobodyHasStoredThem) {
+    for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
+    Chats().MarkChatDeleted("r", "c2");
+    Chats().UpsertChatsJson(
+        ParseJsonUtf8(R"([{"channelCode": "r", "chatCode": "c3", "sendDate": 100, "state": -1}])"), "kim");
+    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= ");
+}
+
+TEST_F(GoneChats, AndThoseThatDisappearGiveNoTextToAThreadThatComesLater) {
+    Receive("c2", 32769);
+    Receive("c3", 1);
+    Chats().MarkChatDeleted("r", "c3");
+    SettleDbJobs();
+    for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
+    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= ");
+}

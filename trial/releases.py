@@ -38,7 +38,7 @@ class Releases:
         package = self._folder / f"MorvaneTalk-{version}-full.nupkg"
         package.unlink(missing_ok=True)
         pack(program, package)
-        self.sign(package, key)
+        sign(package, key or self.key)
         self.offered.append({"version": version, "file": package.name})
         self.policy["latestVersion"] = version
         return package
@@ -48,14 +48,8 @@ class Releases:
         target.write_bytes(code.read_bytes())
         target.chmod(0o755)
         pack(program, target)
-        self.sign(target)
+        sign(target, self.key)
         return target
-
-    def sign(self, path, key=None):
-        """Puts the signature behind the file's contents."""
-        signature = _openssl("pkeyutl", "-sign", "-rawin", "-inkey", key or self.key, "-in", path)
-        with path.open("ab") as file:
-            file.write(signature + b"MTSIG001")
 
     def _serve(self, request):
         name = request.path.removeprefix(FEED)
@@ -73,6 +67,13 @@ def make_key(path):
 
 def public_key(key):
     return base64.b64encode(_openssl("pkey", "-in", key, "-pubout", "-outform", "DER")[-32:]).decode()
+
+
+def sign(path, key):
+    """Puts the signature behind the file's contents."""
+    signature = _openssl("pkeyutl", "-sign", "-rawin", "-inkey", key, "-in", path)
+    with path.open("ab") as file:
+        file.write(signature + b"MTSIG001")
 
 
 def pack(program, archive):

@@ -17,7 +17,7 @@ from pathlib import Path
 from desktop import Desktop
 from processes import wait_until
 from trial.organisation import Organisation
-from trial.releases import make_key
+from trial.releases import make_key, sign
 from trial.web import Answer
 
 BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
@@ -44,7 +44,7 @@ class InstallingTest(unittest.TestCase):
         program.mkdir(parents=True)
         shutil.copy(BUILD / "self_updating", program / "Morvane-Talk")
         shutil.copy(BUILD / "Update", program)
-        self.releases.sign(program / "Update")
+        sign(program / "Update", self.releases.key)
         (program / "version").write_text(version)
         (program / "update.json").write_text(json.dumps(self.releases.settings))
         (program / "html").mkdir()

@@ -8,27 +8,21 @@ namespace {
 
 constexpr int kLastWritesMs = 1000;
 
-struct SavedLogin {
-    QString userId;
-    QString refreshToken;
-};
-
-SavedLogin ReadSavedLogin(Keyring& keyring) {
-    KeyringItem user;
-    KeyringItem token;
-    // A user who doesn't unlock the keyring isn't asked a second time.
-    if (keyring.Read(GetInstanceName(), user) == Keyring::Answer::NoAnswer) return {};
-    keyring.Read(MakeTokenCredentialName(), token);
-    return {QString::fromStdString(user.secret), QString::fromStdString(token.secret)};
-}
-
 }  // namespace
 
 CredentialStore::CredentialStore(Keyring& keyring) : keyring_(keyring) {
     worker_.setMaxThreadCount(1);
     worker_.start([this, store = anchor_.GetTarget()] {
-        const SavedLogin saved = ReadSavedLogin(keyring_);
-        PostToUi(store, [=, this] { OnLoaded(saved.userId, saved.refreshToken); });
+        KeyringItem user;
+        KeyringItem token;
+        hasAnswered_ = keyring_.Read(GetInstanceName(), user) != Keyring::Answer::NoAnswer;
+        if (hasAnswered_) keyring_.Read(MakeTokenCredentialName(), token);
+        PostToUi(store, [this, userId = QString::fromStdString(user.secret),
+                         refreshToken = QString::fromStdString(token.secret)] {
+            if (!userId_) userId_ = userId;
+            if (!refreshToken_) refreshToken_ = refreshToken;
+            OnLoaded();
+        });
     });
 }
 
@@ -36,15 +30,13 @@ CredentialStore::~CredentialStore() {
     if (!worker_.waitForDone(kLastWritesMs)) keyring_.GiveUp();
 }
 
-void CredentialStore::OnLoaded(const QString& userId, const QString& refreshToken) {
-    isLoaded_ = true;
-    if (!userId_) userId_ = userId;
-    if (!refreshToken_) refreshToken_ = refreshToken;
+void CredentialStore::OnLoaded() {
+    if (--unread_ > 0) return;
     for (const auto& call : std::exchange(waiting_, {})) call();
 }
 
 void CredentialStore::WhenLoaded(std::function<void()> call) {
-    if (isLoaded_) return call();
+    if (unread_ == 0) return call();
     waiting_.push_back(std::move(call));
 }
 
@@ -64,6 +56,29 @@ void CredentialStore::DeleteCredentialUserId() {
 
 void CredentialStore::DeleteRefreshToken() {
     SaveRefreshToken({});
+}
+
+void CredentialStore::SaveRestartResumeLogin(const ResumeLogin& login,
+                                             std::function<void(const QString& argument)> onSaved) {
+    worker_.start([this, login, onSaved = std::move(onSaved), store = anchor_.GetTarget()] {
+        const QString argument = ::SaveRestartResumeLogin(keyring_, login);
+        PostToUi(store, [=] { onSaved(argument); });
+    });
+}
+
+void CredentialStore::DeleteRestartResumeLogin() {
+    Write(MakeRestartCredentialName(), {});
+}
+
+void CredentialStore::TakeRestartResumeLogin(const QStringList& arguments) {
+    ++unread_;
+    worker_.start([this, arguments, store = anchor_.GetTarget()] {
+        const auto login = hasAnswered_ ? ::TakeRestartResumeLogin(keyring_, arguments) : std::nullopt;
+        PostToUi(store, [this, login] {
+            resumeLogin_ = login;
+            OnLoaded();
+        });
+    });
 }
 
 void CredentialStore::Write(const QString& name, const QString& text) {

@@ -7,11 +7,14 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 #include <QThreadPool>
 #include <functional>
 #include <optional>
+#include <utility>
 #include <vector>
 
+#include "messenger/login/RestartResume.h"
 #include "platform/Keyring.h"
 #include "platform/UiThread.h"
 
@@ -37,17 +40,34 @@ public:
     void DeleteCredentialUserId();
     void DeleteRefreshToken();
 
+    // ---- A login that isn't saved, handed over to the process that takes this one's place
+
+    // Calls back with the argument that tells it so, empty when the login couldn't be stored.
+    void SaveRestartResumeLogin(const ResumeLogin& login,
+                                std::function<void(const QString& argument)> onSaved);
+    void DeleteRestartResumeLogin();
+
+    // Once, when it is certain that this start goes on, with its arguments. WhenLoaded() waits for this, too.
+    void TakeRestartResumeLogin(const QStringList& arguments);
+    QString GetResumeLoginUserId() const { return resumeLogin_ ? resumeLogin_->userId : QString(); }
+    // Only the first caller gets it.
+    std::optional<ResumeLogin> GetPendingResumeLogin() { return std::exchange(resumeLogin_, {}); }
+
 private:
-    void OnLoaded(const QString& userId, const QString& refreshToken);
+    void OnLoaded();
     void Write(const QString& name, const QString& text);
 
     Keyring& keyring_;
-    bool isLoaded_ = false;
+    int unread_ = 1;  // that the keyring is still asked for
     std::vector<std::function<void()>> waiting_;
 
     // No value: neither read nor saved yet.
     std::optional<QString> userId_;
     std::optional<QString> refreshToken_;
+    std::optional<ResumeLogin> resumeLogin_;
+
+    // Of the worker. A user who doesn't unlock the keyring isn't asked a second time.
+    bool hasAnswered_ = false;
 
     UiAnchor anchor_;
     QThreadPool worker_;  // one thread

@@ -4,6 +4,7 @@
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "platform/WhileAlive.h"
 
 void CLoginHandler::SetCredential(const JsRequestContext& context, const Json::Value& request) {
     const Json::Value data = JsonGetDataObject(request, "userId");
@@ -42,11 +43,33 @@ void CLoginHandler::AnswerGetCredential(const JsRequestContext& context) {
         DebugLog("[Credential] 고아 refreshToken(userId 항목 없음) 정리 — autoLogin:false 로 응답");
         credentials_.DeleteRefreshToken();
     }
+    const std::optional<ResumeLogin> resumed = credentials_.GetPendingResumeLogin();
+    if (resumed) {
+        DebugLog("[Credential] 업데이트 재시작 — 세션 로그인 넘겨받음");
+        sessionRefreshToken_ = resumed->refreshToken;
+        sessionUserId_ = resumed->userId;
+    }
     Json::Value answer;
-    answer["userId"] = credentials_.LoadCredentialUserId().toStdString();
+    answer["userId"] = (resumed ? resumed->userId : credentials_.LoadCredentialUserId()).toStdString();
     answer["password"] = "";  // never kept; the page expects the member
-    answer["autoLogin"] = hasSavedLogin;
+    answer["autoLogin"] = hasSavedLogin || resumed;
     const QString themeId = GetConfig("themeId");
     if (!themeId.isEmpty()) answer["themeId"] = themeId.toStdString();
     Answer(context, answer);
+}
+
+void CLoginHandler::GetRestartResumeCredential(std::function<void(const QString& argument)> onDone) {
+    if (!exchangedToken_.isEmpty()) {
+        return RefreshAccessToken([=, this](TokenRefresh) { GetRestartResumeCredential(onDone); });
+    }
+    const ResumeLogin login{router_->GetLoginId(), sessionRefreshToken_};
+    const bool isSaved =
+        credentials_.HasSavedLogin() && credentials_.LoadRefreshToken() == login.refreshToken;
+    if (isSaved || login.refreshToken.isEmpty() || login.userId.isEmpty()) return onDone({});
+    credentials_.SaveRestartResumeLogin(
+        login, WhileAlive(anchor_.GetTarget(), [=, this](const QString& argument) {
+            // The keyring may have taken its time, and the session new tokens.
+            const bool isNewest = exchangedToken_.isEmpty() && sessionRefreshToken_ == login.refreshToken;
+            isNewest ? onDone(argument) : GetRestartResumeCredential(onDone);
+        }));
 }

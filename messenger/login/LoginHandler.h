@@ -73,6 +73,11 @@ public:
     // Whom the sign-in page offers, and whether it may sign in by itself. Answers when the keyring has.
     void GetCredential(const JsRequestContext& context, const Json::Value& request);
 
+    // Keeps a login that isn't saved for the process that takes this one's place, and calls back with the
+    // argument that tells it so, empty when there is nothing to hand over. Waits for new tokens that are on
+    // their way, since the old ones are worth nothing any more.
+    void GetRestartResumeCredential(std::function<void(const QString& argument)> onDone);
+
     // ---- While signed in
 
     // Gets a new access token; who asks while one is on its way shares the outcome. The REST client's refresh

@@ -46,7 +46,8 @@ CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, Crede
 
     // Who stays signed in doesn't see the other layout first, unless the keyring takes its time.
     credentials.WhenLoaded([this, frame = anchor_.GetTarget(), &credentials] {
-        if (frame.IsAlive() && !isShown_ && credentials.HasSavedLogin()) EnterMainLayout();
+        const bool signsIn = credentials.HasSavedLogin() || !credentials.GetResumeLoginUserId().isEmpty();
+        if (frame.IsAlive() && !isShown_ && signsIn) EnterMainLayout();
     });
 
     // The window comes before the tray, so that the desktop's answers don't hold up the page; unless the

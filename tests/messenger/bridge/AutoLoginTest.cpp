@@ -307,3 +307,19 @@ TEST_F(AutoLogin, IsNeverOfferedWithATokenOfSomebodyElse) {
     EXPECT_THAT(AskForCredential().toStdString(), HasSubstr(R"("autoLogin":false)"));
     EXPECT_FALSE(credentials.HasSavedRefreshToken());
 }
+
+TEST_F(AutoLogin, TakesOverTheLoginOfTheProcessThatRestartedForAnUpdate) {
+    LoadCredentials();
+    const QString argument = SaveRestartResumeLogin(keyring, {"hana", "R-1"});
+    credentials.TakeRestartResumeLogin({argument});
+    AskForCredential();
+    EXPECT_TRUE(WaitUntil([&] { return !page.scripts.isEmpty(); }));
+    EXPECT_EQ(TakeCalls().value(0),
+              R"(_GetCredentialResolve({"autoLogin":true,"password":"","userId":"hana"}))");
+    BeginAutoLogin();
+    EXPECT_EQ(AskedToken(), "R-1");
+    AcceptToken("R-2");
+    CompleteSignIn();
+    EXPECT_EQ(GetAccountUserId(), "hana");
+    EXPECT_FALSE(credentials.HasSavedLogin());
+}

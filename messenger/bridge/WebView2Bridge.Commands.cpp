@@ -25,6 +25,7 @@
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
 #include "messenger/projects/ProjectSync.h"
+#include "messenger/update/UpdateHandler.h"
 #include "messenger/windows/CaptureHandler.h"
 
 void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
@@ -246,6 +247,10 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
         {"fullSync", CommandOf(this, &Bridge::fullSync)},
         {"repairSync", CommandOf(this, &Bridge::repairSync)},
+
+        {"checkForUpdate", CommandOf(update_.get(), &CUpdateHandler::checkForUpdate)},
+        {"applyUpdate", CommandOf(update_.get(), &CUpdateHandler::applyUpdate)},
+        {"getAppVersion", CommandOf(update_.get(), &CUpdateHandler::getAppVersion)},
 
         {"getAppInfo", CommandOf(this, &Bridge::getAppInfo)},
         {"broadcastTheme", CommandOf(this, &Bridge::broadcastTheme)},

@@ -32,6 +32,7 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
+#include "messenger/update/UpdateHandler.h"
 #include "messenger/windows/CaptureHandler.h"
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
@@ -79,6 +80,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
       packetHandler_(
           std::make_unique<CPacketHandler>(session.GetNetworkThread(), session.GetKelClient(), *this)),
+      update_(std::make_unique<CUpdateHandler>()),
       handlers_{login_.get(),          orgSync_.get(),
                 config_.get(),         burn_.get(),
                 retention_.get(),      channelSync_.get(),
@@ -91,7 +93,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                 httpRoute_.get(),      mainWindowHandler_.get(),
                 popupHandler_.get(),   captureHandler_.get(),
                 desktopHandler_.get(), toastHandler_.get(),
-                packetHandler_.get()},
+                packetHandler_.get(),  update_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
@@ -115,6 +117,9 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
         if (eventName == "issueReady") popupHandler_->RefreshIssueWindowTitles();
         EmitReadyEvent(eventName);
     });
+    update_->SetLoginHandoffProvider(
+        {.keep = [this](auto onKept) { login_->GetRestartResumeCredential(std::move(onKept)); },
+         .drop = [&credentials] { credentials.DeleteRestartResumeLogin(); }});
     WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);
@@ -162,6 +167,10 @@ void CWebView2Bridge::Attach(PageHost& mainPage, IMainWindow& mainWindow) {
 
 IPopupWindows& CWebView2Bridge::GetPopups() {
     return popups_;
+}
+
+void CWebView2Bridge::OnAppStart() {
+    update_->OnAppStart();
 }
 
 void CWebView2Bridge::OnAppExit() {

@@ -55,6 +55,7 @@ class CPopupWindowPool;
 class CPresenceMonitor;
 class CProjectSync;
 class CUcHandler;
+class CUpdateHandler;
 class CUploadChunkHandler;
 class CUploadChunkStore;
 class CUrlMetaHandler;
@@ -79,6 +80,9 @@ public:
 
     // The new document may want to know which rooms stand in windows of their own.
     void TellPopupChannels();
+
+    // The first page is there: looks for new versions of the program from now on.
+    void OnAppStart();
 
     // First step of the program's end: closes the other windows, and stops whatever could still begin work or
     // reach the server.
@@ -240,6 +244,7 @@ private:
     const std::unique_ptr<CDesktopHandler> desktopHandler_;
     const std::unique_ptr<CNotificationHandler> toastHandler_;
     const std::unique_ptr<CPacketHandler> packetHandler_;
+    const std::unique_ptr<CUpdateHandler> update_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

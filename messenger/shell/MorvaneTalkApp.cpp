@@ -23,6 +23,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"
+#include "messenger/update/ColdGate.h"
 #include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PagePolicies.h"
@@ -67,12 +68,13 @@ bool CMorvaneTalkApp::InitInstance() {
     DebugLog(QString("[PortalLaunch] InitInstance cmdline(len=%1): ").arg(commandLine.size()) +
              MaskCommandLine(commandLine));
 
-    const QString launchUrl = FindLaunchUrl(arguments);
+    QString launchUrl = FindLaunchUrl(arguments);
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InstallCrashHandler();
     InitSessionLog();
     WebEngine::PrepareEnvironment();
+    ColdGate gate;
     // The keyring answers while the web engine starts.
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
@@ -84,6 +86,8 @@ bool CMorvaneTalkApp::InitInstance() {
         PrepareConfiguration();
         session_->OnConfigReadable();
     });
+    if (EndsForUpdate(gate, arguments, launchUrl)) return false;
+    credentials_->TakeRestartResumeLogin(arguments);
     if (!launchUrl.isEmpty()) {
         const bool parsed = ParsePortalLaunchUrl(launchUrl);
         DebugLog(QString("[PortalLaunch] cold URL 파싱=%1 pending=%2 — FE checkPortalTicket 대기")
@@ -116,6 +120,23 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
             return false;
     }
     return false;
+}
+
+// The new version gets what this start was to open, be it a link that was clicked while the update came.
+bool CMorvaneTalkApp::EndsForUpdate(ColdGate& gate, const QStringList& arguments, QString& launchUrl) {
+    instance_->SetReceiver([&](const QString& url) {
+        if (!url.isEmpty()) launchUrl = url;
+    });
+    const bool ends = gate.Decide(
+        [&] {
+            return launchUrl.isEmpty() ? QStringList(GetResumeArgument(arguments)) : QStringList(launchUrl);
+        },
+        [&] { TouchRestartResumeLogin(GetDesktopKeyring(), arguments); });
+    instance_->SetReceiver({});
+    if (ends)
+        DebugLog(
+            QString("[PortalLaunch] ColdGate TRUE → 종료. cmdline URL 보유=%1").arg(!launchUrl.isEmpty()));
+    return ends;
 }
 
 void CMorvaneTalkApp::StartWebEngine() {

@@ -10,6 +10,7 @@
 class CMainFrame;
 class CNotificationFrame;
 class CPopupWindowPool;
+class ColdGate;
 class CredentialStore;
 class ServerSession;
 class WebEngine;
@@ -31,6 +32,7 @@ protected:
 
 private:
     bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
+    bool EndsForUpdate(ColdGate& gate, const QStringList& arguments, QString& launchUrl);
     void StartWebEngine();
     void CreateMainFrame();
 

@@ -71,7 +71,10 @@ void CMorvaneTalkView::ResetNavLoopGuard() {
 
 void CMorvaneTalkView::OnNavigationCompleted(const NavigationResult& result) {
     firstLoadLimit_.Stop();
-    if (onFirstLoad_) std::exchange(onFirstLoad_, {})();
+    if (onFirstLoad_) {
+        std::exchange(onFirstLoad_, {})();
+        bridge_.OnAppStart();
+    }
     if (result.httpStatus == 404 && RepairFrontendVersion()) return;
 
     const bool isServerError = result.httpStatus >= 500 && result.httpStatus < 600;

@@ -39,12 +39,14 @@ void WebEngine::PrepareEnvironment() {
 }
 
 WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
+    const QByteArray ownSwitches = qgetenv(kSwitches);
     SetSwitches(settings_.switches);
     RegisterScheme(settings_.localScheme,
                    QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
     for (const QByteArray& scheme : settings_.launchSchemes) RegisterScheme(scheme, {});
 
     profile_ = std::make_unique<QWebEngineProfile>("pages");
+    qputenv(kSwitches, ownSwitches);  // the engine has read them; they aren't for what this program starts
     profile_->setPersistentStoragePath(settings_.storageFolder);
     profile_->setCachePath(settings_.storageFolder);
     localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost,

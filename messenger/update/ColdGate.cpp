@@ -1,0 +1,170 @@
+#include "messenger/update/ColdGate.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <atomic>
+#include <utility>
+
+#include "messenger/common/AppSettings.h"
+#include "messenger/common/Version.h"
+#include "messenger/update/UpdateSplash.h"
+#include "messenger/update/UpdateTrace.h"
+#include "messenger/update/UpdaterGuard.h"
+#include "platform/Folders.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// People wait for their messenger, and a server may say nothing at all. The update handler asks again later.
+constexpr auto kPolicyPatience = 2s;
+
+constexpr char kSwapFailed[] =
+    "업데이트 적용에 실패했습니다.\n프로그램은 기존 버전으로 실행됩니다.\n\n"
+    "(백신 격리 또는 파일 잠금이 원인일 수 있습니다.\n문제가 계속되면 관리자에게 문의해 주세요.)";
+constexpr char kNotSupported[] =
+    "이 버전은 더 이상 지원되지 않습니다.\n업데이트가 필요하지만 적용에 실패했습니다.\n\n"
+    "네트워크 연결을 확인한 후 앱을 다시 실행해주세요.\n"
+    "계속 동일한 메시지가 표시되면 설치 파일(Setup.exe)을 다시 실행해주세요.";
+
+void ShowMessage(QMessageBox::Icon icon, const QString& title, const QString& text) {
+    QMessageBox box(icon, title, text);
+    box.addButton("확인", QMessageBox::AcceptRole);
+    box.exec();
+}
+
+// The version that the last update was to bring, beside the program's folder.
+QString GetSwapAttemptMarker(const QString& programDir) {
+    return QFileInfo(programDir).path() + "/mt_swap_attempt.txt";
+}
+
+void WriteSwapAttemptMarker(const QString& programDir, const QString& version) {
+    QFile marker(GetSwapAttemptMarker(programDir));
+    if (marker.open(QIODevice::WriteOnly)) marker.write(version.toUtf8());
+}
+
+// Empty when there was no update.
+QString TakeSwapAttemptMarker(const QString& programDir) {
+    QFile marker(GetSwapAttemptMarker(programDir));
+    if (!marker.open(QIODevice::ReadOnly)) return {};
+    const QString version = QString::fromUtf8(marker.read(63));
+    marker.remove();
+    return version;
+}
+
+}  // namespace
+
+ColdGate::Program ColdGate::Program::Get() {
+    return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager};
+}
+
+ColdGate::ColdGate(Program program)
+    : program_(std::move(program)), config_(UpdateConfig::Read(program_.folder + "/update.json")) {
+    if (config_ && config_->policyUrl.isEmpty()) config_.reset();
+    if (!config_) return;
+    http_ = std::make_unique<HttpPool>();
+    const auto policy = std::make_shared<std::promise<std::optional<std::string>>>();
+    policy_ = policy->get_future();
+    HttpGetText(*http_, config_->policyUrl, kPolicyPatience,
+                [policy](std::optional<std::string> body) { policy->set_value(std::move(body)); });
+    found_ = std::async(std::launch::async, [this] { return LookAround(); });
+}
+
+ColdGate::~ColdGate() = default;
+
+ColdGate::Found ColdGate::LookAround() const {
+    UpdaterGuard(program_.folder);
+    try {
+        const std::unique_ptr<IUpdateManager> manager = program_.makeManager(config_->updateUrl);
+        return {manager->GetCurrentVersion(), manager->GetPendingRestart()};
+    } catch (const std::exception& error) {
+        UpdateTrace(QString("ColdGate: pending check EXCEPTION ") + error.what() + " -> normal flow");
+        return {};
+    }
+}
+
+bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart& beforeRestart) {
+    if (!config_) return false;
+    const Found found = found_.get();
+    if (found.installedVersion.isEmpty()) {
+        UpdateTrace("ColdGate: curVer empty -> normal startup");
+        return false;
+    }
+    const bool mayUpdate = !HasLastUpdateFailed();
+    if (mayUpdate && found.pending && Apply(found.pending, getArguments, beforeRestart)) return true;
+
+    const std::optional<VersionPolicy> policy = GetPolicy();
+    if (!policy) return false;
+    const bool needsUpdate = mayUpdate && policy->HasNewerThan(program_.version);
+    UpdateTrace(QString("ColdGate: needUpdate=%1 (skipGuard=%2)").arg(needsUpdate).arg(!mayUpdate));
+    if (needsUpdate && Apply(Download(), getArguments, beforeRestart)) return true;
+
+    if (policy->Supports(program_.version)) return false;
+    UpdateTrace("ColdGate: BLOCKED -> MessageBox + exit");
+    ShowMessage(QMessageBox::Critical, "MorvaneTalk - 업데이트 필요", kNotSupported);
+    return true;
+}
+
+bool ColdGate::HasLastUpdateFailed() const {
+    const QString target = TakeSwapAttemptMarker(program_.folder);
+    if (target.isEmpty() || IsVersionAtLeast(program_.version, target)) return false;
+    UpdateTrace("ColdGate: SwapLoopGuard HIT (exe=" + program_.version + " < target=" + target +
+                ") -> warn once, skip update this boot");
+    ShowMessage(QMessageBox::Warning, AppSettings::Get().GetDisplayName(), kSwapFailed);
+    return true;
+}
+
+std::optional<VersionPolicy> ColdGate::GetPolicy() {
+    const std::optional<std::string> body = policy_.get();
+    const std::optional<VersionPolicy> policy = body ? VersionPolicy::Parse(*body) : std::nullopt;
+    if (!policy) UpdateTrace("ColdGate: policy fetch FAIL -> normal startup");
+    return policy;
+}
+
+// Nothing when the feed has no newer release, or it couldn't be had.
+std::optional<Release> ColdGate::Download() {
+    std::optional<Release> release;
+    const bool isDownloaded = RunBehindSplash([&](std::atomic<int>& percent) {
+        const std::unique_ptr<IUpdateManager> manager = program_.makeManager(config_->updateUrl);
+        release = manager->CheckForUpdates();
+        if (release) manager->Download(*release, [&](int done) { percent = done; });
+    });
+    return isDownloaded ? release : std::nullopt;
+}
+
+bool ColdGate::Apply(const std::optional<Release>& release, const RestartArguments& getArguments,
+                     const BeforeRestart& beforeRestart) {
+    const bool isApplied =
+        release && RunBehindSplash([&, arguments = getArguments()](std::atomic<int>& percent) {
+            percent = 100;
+            beforeRestart();
+            program_.makeManager(config_->updateUrl)->WaitExitThenApply(*release, arguments);
+        });
+    if (!isApplied) {
+        UpdateTrace("ColdGate: update FAILED");
+        splash_.reset();
+        return false;
+    }
+    UpdateTrace("ColdGate: SUCCESS -> exit app, Update will swap + restart as " + release->version);
+    WriteSwapAttemptMarker(program_.folder, release->version);
+    return true;
+}
+
+bool ColdGate::RunBehindSplash(const std::function<void(std::atomic<int>& percent)>& work) {
+    std::atomic<int> percent = 0;
+    std::future<void> done = std::async(std::launch::async, [&] { work(percent); });
+    if (!splash_) splash_ = std::make_unique<UpdateSplash>(program_.folder);
+    while (done.wait_for(30ms) != std::future_status::ready) {
+        splash_->SetProgress(percent);
+        QCoreApplication::processEvents();
+    }
+    try {
+        done.get();
+        return true;
+    } catch (const std::exception& error) {
+        UpdateTrace(QString("ColdGate: worker EXCEPTION ") + error.what());
+        return false;
+    }
+}

@@ -1,0 +1,64 @@
+// Brings the installation up to date before the program has a window. It asks for the version policy while
+// the rest of the program starts, and decides last of all, so that a start without an update loses no time.
+//
+// With an update, people see the splash until the updater has taken over: it waits for this process to end,
+// exchanges the program and starts it again. One that didn't work is told once, and that start goes on with
+// the old version. A local of the start. UI thread.
+#pragma once
+
+#include <QStringList>
+#include <atomic>
+#include <functional>
+#include <future>
+#include <memory>
+#include <optional>
+
+#include "messenger/update/VersionPolicy.h"
+#include "platform/net/HttpPool.h"
+#include "platform/update/IUpdateManager.h"
+
+class UpdateSplash;
+
+class ColdGate {
+public:
+    // This program, as it is installed.
+    struct Program {
+        QString folder;
+        QString version;
+        UpdateManagerFactory makeManager;
+
+        static Program Get();
+    };
+    // What the new version is started with. Asked for at the last moment.
+    using RestartArguments = std::function<QStringList()>;
+    // Runs on a worker, right before the updater takes over.
+    using BeforeRestart = std::function<void()>;
+
+    // Begins to ask. Without an "update.json" beside the program, nothing happens here or later.
+    explicit ColdGate(Program program = Program::Get());
+    ~ColdGate();
+
+    // True when this process has to end now: for an update, or because its version isn't supported any more.
+    bool Decide(const RestartArguments& getArguments, const BeforeRestart& beforeRestart);
+
+private:
+    struct Found {
+        QString installedVersion;  // empty for a program that nobody has installed
+        std::optional<Release> pending;
+    };
+    Found LookAround() const;
+    bool HasLastUpdateFailed() const;
+    std::optional<VersionPolicy> GetPolicy();
+    std::optional<Release> Download();
+    bool Apply(const std::optional<Release>& release, const RestartArguments& getArguments,
+               const BeforeRestart& beforeRestart);
+    // Works on a thread of its own. False when that failed.
+    bool RunBehindSplash(const std::function<void(std::atomic<int>& percent)>& work);
+
+    const Program program_;
+    std::optional<UpdateConfig> config_;
+    std::future<Found> found_;
+    std::future<std::optional<std::string>> policy_;
+    std::unique_ptr<HttpPool> http_;
+    std::unique_ptr<UpdateSplash> splash_;
+};

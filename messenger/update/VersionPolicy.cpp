@@ -1,0 +1,69 @@
+#include "messenger/update/VersionPolicy.h"
+
+#include <QFile>
+#include <utility>
+
+#include "messenger/common/Json.h"
+#include "messenger/update/UpdateTrace.h"
+#include "platform/net/HttpPool.h"
+#include "platform/net/HttpUrl.h"
+#include "platform/update/IUpdateManager.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+bool IsBelow(const QString& version, const std::string& other) {
+    return !other.empty() && !IsVersionAtLeast(version, QString::fromStdString(other));
+}
+
+}  // namespace
+
+std::optional<UpdateConfig> UpdateConfig::Read(const QString& path) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) {
+        UpdateTrace("LoadUpdateConfig: update.json not found at " + path + " -> disabled");
+        return {};
+    }
+    const Json::Value json = ParseJsonUtf8(file.readAll().toStdString());
+    const UpdateConfig config{JsonGetCString(json, "updateUrl"), JsonGetCString(json, "policyUrl"),
+                              JsonGetCString(json, "vendor", "default")};
+    if (!config.updateUrl.isEmpty()) return config;
+    UpdateTrace("LoadUpdateConfig: updateUrl missing -> disabled");
+    return {};
+}
+
+QString DerivePolicyUrl(const QString& updateUrl) {
+    const qsizetype host = updateUrl.indexOf("://") + 3;
+    const qsizetype folder = updateUrl.lastIndexOf('/', -2);  // the "/" before the last folder's name
+    const bool hasFolder = updateUrl.endsWith('/') && folder >= host;
+    return hasFolder ? updateUrl.left(folder) + "/policy/version.json" : QString();
+}
+
+std::optional<VersionPolicy> VersionPolicy::Parse(const std::string& json) {
+    const Json::Value policy = ParseJsonUtf8(json);
+    if (!policy.isObject()) return {};
+    return VersionPolicy{JsonGetString(policy, "latestVersion"), JsonGetString(policy, "minSupportedVersion"),
+                         JsonGetString(policy, "releaseNotes")};
+}
+
+bool VersionPolicy::HasNewerThan(const QString& version) const {
+    return IsBelow(version, latestVersion);
+}
+bool VersionPolicy::Supports(const QString& version) const {
+    return !IsBelow(version, minSupportedVersion);
+}
+
+void HttpGetText(HttpPool& pool, const QString& url, std::chrono::milliseconds patience,
+                 std::function<void(std::optional<std::string>)> onDone) {
+    const std::optional<HttpUrl> address = SplitUrl(url.toStdString());
+    if (!address) return onDone({});
+    HttpRequest request{.origin = address->origin,
+                        .target = address->target,
+                        .headers = {{"User-Agent", "MorvaneTalk-Update"}},
+                        .limits = {.connect = 10s, .silence = 10s, .whole = patience}};
+    pool.Send(std::move(request), [onDone = std::move(onDone)](HttpAnswer answer) {
+        const bool isGood = answer.status >= 200 && answer.status < 300 && !answer.body.empty();
+        onDone(isGood ? std::optional(std::move(answer.body)) : std::nullopt);
+    });
+}

@@ -1,0 +1,83 @@
+#include "messenger/update/ColdGate.h"
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QTimer>
+
+#include "tests/messenger/update/InstalledProgram.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class Gate : public InstalledProgram {
+protected:
+    Gate() {
+        // The user reads what is shown and closes it.
+        reader.callOnTimeout([this] {
+            if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+                shown += box->text().section('\n', 0, 0);
+                box->close();
+            }
+        });
+        reader.start(5ms);
+    }
+
+    bool Decide() {
+        ColdGate gate({folder, "1.4.2", FakeUpdateManager::MakeFactory(releases)});
+        return gate.Decide([] { return QStringList("--resume=1"); }, [this] { releases.done += "touch"; });
+    }
+
+    QTimer reader;
+    QStringList shown;
+};
+
+}  // namespace
+
+TEST_F(Gate, LetsAnUpToDateProgramPassAndAnyWithoutAPolicy) {
+    for (const auto& [policy, status] : std::vector<std::pair<std::string, std::string>>{
+             {R"({"latestVersion":"1.4.2","minSupportedVersion":"1.4.2"})", "200 OK"},
+             {R"({"latestVersion":"9","minSupportedVersion":"9"})", "503 Busy"},
+             {"<html>", "200 OK"},
+             {"[]", "200 OK"}}) {
+        SetPolicy(policy, status);
+        EXPECT_FALSE(Decide()) << policy;
+    }
+    EXPECT_EQ(releases.done + shown, QStringList());
+}
+
+TEST_F(Gate, AppliesWhatIsDownloadedWithoutAskingAnybody) {
+    releases.pending = {"1.5.0", "p"};
+    SetPolicy("", "503 Busy");
+    EXPECT_TRUE(Decide());
+    EXPECT_EQ(releases.done, QStringList({"touch", "apply 1.5.0 --resume=1"}));
+}
+
+TEST_F(Gate, DownloadsANewerReleaseAndTellsOnceWhenThatDoesNotWork) {
+    releases.offered = {"1.5.0", "p"};
+    SetPolicy(R"({"latestVersion":"1.6.0","minSupportedVersion":"1.4.0"})");
+    EXPECT_TRUE(Decide());
+    EXPECT_EQ(releases.done, QStringList({"check", "download 1.5.0", "touch", "apply 1.5.0 --resume=1"}));
+
+    // The old version has been started again.
+    releases.done.clear();
+    EXPECT_FALSE(Decide());
+    EXPECT_EQ(shown, QStringList("업데이트 적용에 실패했습니다."));
+    EXPECT_EQ(releases.done, QStringList());
+    EXPECT_TRUE(Decide());
+
+    // The feed was a release behind the policy, and its release runs now.
+    Write("mt_swap_attempt.txt", "1.4.2");
+    releases.offered.reset();
+    EXPECT_FALSE(Decide());
+    EXPECT_EQ(shown.size(), 1);
+}
+
+TEST_F(Gate, EndsAVersionThatIsNotSupportedAndCannotBeUpdated) {
+    releases.offered = {"1.5.0", "p"};
+    releases.error = "the disk is full";
+    SetPolicy(R"({"latestVersion":"1.5.0","minSupportedVersion":"1.5.0"})");
+    EXPECT_TRUE(Decide());
+    EXPECT_EQ(shown, QStringList("이 버전은 더 이상 지원되지 않습니다."));
+    EXPECT_FALSE(Exists("mt_swap_attempt.txt"));
+}

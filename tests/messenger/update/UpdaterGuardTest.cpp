@@ -1,0 +1,65 @@
+#include "messenger/update/UpdaterGuard.h"
+
+#include <gtest/gtest.h>
+#include <zip.h>
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+#include "tests/platform/update/SigningKey.h"
+
+namespace {
+
+QByteArray Read(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void Write(const QString& path, const QByteArray& contents) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(contents);
+}
+
+void WritePackage(const QString& path, const QByteArray& updater) {
+    zipFile package = zipOpen64(QFile::encodeName(path).constData(), APPEND_STATUS_CREATE);
+    zipOpenNewFileInZip64(package, "lib/app/Update", nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 1,
+                          0);
+    zipWriteInFileInZip(package, updater.constData(), updater.size());
+    zipCloseFileInZip(package);
+    zipClose(package, nullptr);
+}
+
+}  // namespace
+
+TEST(UpdaterGuard, BringsBackOnlyWhatTheOrganisationHasSigned) {
+    const SigningKey key;
+    const QByteArray good = key.Sign("good");
+    const QByteArray other = SigningKey().Sign("other");
+    struct Case {
+        QByteArray updater;  // empty: missing
+        QByteArray packaged;
+        QByteArray expected;
+    };
+    for (const auto& [updater, packaged, expected] : std::vector<Case>{{good, key.Sign("newer"), good},
+                                                                       {"", good, good},
+                                                                       {"damaged", good, good},
+                                                                       {"", other, ""},
+                                                                       {"damaged", other, "damaged"}}) {
+        const QTemporaryDir folder;
+        for (const char* name : {"current", "packages"}) QDir(folder.path()).mkdir(name);
+        Write(folder.filePath("current/update.json"),
+              "{\"publicKey\":\"" + key.GetPublicKey().toBase64() + "\"}");
+        if (!updater.isEmpty()) Write(folder.filePath("Update"), updater);
+        WritePackage(folder.filePath("packages/MorvaneTalk-1.9-full.nupkg"), key.Sign("old"));
+        WritePackage(folder.filePath("packages/MorvaneTalk-1.10-full.nupkg"), packaged);
+
+        UpdaterGuard(folder.filePath("current"));
+        EXPECT_EQ(Read(folder.filePath("Update")), expected);
+        EXPECT_FALSE(QFile::exists(folder.filePath("Update.new")));
+        if (expected == good && updater != good)
+            EXPECT_TRUE(QFileInfo(folder.filePath("Update")).isExecutable());
+    }
+}

@@ -3,14 +3,15 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QFileInfo>
-#include <QProcess>
 #include <QStringList>
 #include <QUrl>
+
+#include "platform/DetachedProgram.h"
 
 bool OpenWithDesktop(const QString& path) {
     const QFileInfo file(path);
     const QString folder = file.isDir() ? file.absoluteFilePath() : file.absolutePath();
-    return QProcess::startDetached("xdg-open", {file.absoluteFilePath()}, folder);
+    return StartDetached("xdg-open", {file.absoluteFilePath()}, folder);
 }
 
 bool ShowInFolder(const QString& path) {

@@ -1,7 +1,6 @@
 #include "messenger/update/UpdateHandler.h"
 
 #include <QFile>
-#include <QProcess>
 #include <utility>
 
 #include "messenger/common/Instance.h"
@@ -9,6 +8,7 @@
 #include "messenger/common/Version.h"
 #include "messenger/update/UpdateSplash.h"
 #include "messenger/update/UpdateTrace.h"
+#include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
 
 using namespace std::chrono_literals;
@@ -31,9 +31,8 @@ QString GetInstalledVersion(const UpdateManagerFactory& makeManager, const QStri
 }  // namespace
 
 CUpdateHandler::Program CUpdateHandler::Program::Get() {
-    return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager, [](const QStringList& arguments) {
-                return QProcess::startDetached(GetProgramPath(), arguments);
-            }};
+    return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager,
+            [](const QStringList& arguments) { return StartDetached(GetProgramPath(), arguments); }};
 }
 
 CUpdateHandler::CUpdateHandler(Program program) : program_(std::move(program)) {}

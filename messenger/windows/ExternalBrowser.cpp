@@ -1,12 +1,12 @@
 #include "messenger/windows/ExternalBrowser.h"
 
 #include <QDesktopServices>
-#include <QProcess>
 #include <QStandardPaths>
 #include <QUrl>
 #include <map>
 
 #include "messenger/windows/PagePolicies.h"
+#include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -37,7 +37,7 @@ BrowserResult OpenInExternalBrowser(const QString& url, const QString& browser) 
     if (known == programs.end()) return BrowserResult::UnknownBrowser;
     const QString program = FindFirstProgram(known->second);
     if (program.isEmpty()) return BrowserResult::NotInstalled;
-    return started(QProcess::startDetached(program, {url}, GetUserProfileDir()));
+    return started(StartDetached(program, {url}, GetUserProfileDir()));
 }
 
 QString RedactUrlQuery(const QString& url) {

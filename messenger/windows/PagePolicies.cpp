@@ -3,7 +3,6 @@
 #include <QDesktopServices>
 #include <QFileInfo>
 #include <QMessageBox>
-#include <QProcess>
 #include <QPushButton>
 #include <algorithm>
 #include <map>
@@ -15,6 +14,7 @@
 #include "messenger/page/TrustedServers.h"
 #include "messenger/windows/ExternalBrowser.h"
 #include "platform/Clock.h"
+#include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -78,7 +78,7 @@ void OnNewWindowRequested(const QString& url, const QString& tag) {
 bool FindRemoteAppExecutable(const QString& url) {
     const QString folder = GetProgramDir() + "/qz_remote";
     const QString program = folder + "/qz_remote";
-    if (QFileInfo(program).isExecutable()) return QProcess::startDetached(program, {url}, folder);
+    if (QFileInfo(program).isExecutable()) return StartDetached(program, {url}, folder);
     return QDesktopServices::openUrl(QUrl(url));
 }
 

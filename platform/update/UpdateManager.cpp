@@ -3,12 +3,12 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QProcess>
 #include <algorithm>
 #include <atomic>
 #include <future>
 #include <vector>
 
+#include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
 #include "platform/net/HttpPool.h"
 #include "platform/net/HttpUrl.h"
@@ -169,7 +169,7 @@ void UpdateManager::WaitExitThenApply(const Release& release, const QStringList&
         throw;
     }
     UnpackPackage(package, release.version, installation_->GetNextDir());
-    if (!QProcess::startDetached(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {
+    if (!StartDetached(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {
         throw UpdateError("the updater can't start");
     }
 }

@@ -1,0 +1,9 @@
+// Starts programs that go on when this one has ended. Any thread.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+// They get none of our open files and connections: the web engine's own processes would wait for their end.
+// False when the program can't be started.
+bool StartDetached(const QString& program, const QStringList& arguments, const QString& folder = {});

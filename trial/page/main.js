@@ -14,6 +14,7 @@ import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './progra
 import './room-search.js';
 import { closeSession, getMyId, openSession } from './session.js';
 import { offerSignIn, showSignInNotice } from './sign-in.js';
+import './updates.js';
 import { isView, showView } from './views.js';
 
 const startNotice = document.querySelector('#start-notice');

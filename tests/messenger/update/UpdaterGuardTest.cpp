@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr uLong kMadeOnUnix = 3 << 8;
+
 QByteArray Read(const QString& path) {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
@@ -25,8 +27,10 @@ void Write(const QString& path, const QByteArray& contents) {
 
 void WritePackage(const QString& path, const QByteArray& updater) {
     zipFile package = zipOpen64(QFile::encodeName(path).constData(), APPEND_STATUS_CREATE);
-    zipOpenNewFileInZip64(package, "lib/app/Update", nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 1,
-                          0);
+    zip_fileinfo file{};
+    file.external_fa = 0100700u << 16;
+    zipOpenNewFileInZip4_64(package, "lib/app/Update", &file, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 1,
+                            0, -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, kMadeOnUnix, 0, 0);
     zipWriteInFileInZip(package, updater.constData(), updater.size());
     zipCloseFileInZip(package);
     zipClose(package, nullptr);
@@ -59,7 +63,7 @@ TEST(UpdaterGuard, BringsBackOnlyWhatTheOrganisationHasSigned) {
         UpdaterGuard(folder.filePath("current"));
         EXPECT_EQ(Read(folder.filePath("Update")), expected);
         EXPECT_FALSE(QFile::exists(folder.filePath("Update.new")));
-        if (expected == good && updater != good)
-            EXPECT_TRUE(QFileInfo(folder.filePath("Update")).isExecutable());
+        const bool isRestored = expected == good && updater != good;
+        EXPECT_EQ(QFileInfo(folder.filePath("Update")).isExecutable(), isRestored);
     }
 }

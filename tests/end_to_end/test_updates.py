@@ -1,0 +1,74 @@
+import json
+import os
+import shutil
+import signal
+from pathlib import Path
+
+from fixture import EndToEndTest
+from processes import wait_until
+from trial.releases import sign
+
+BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
+
+
+def processes_with(program):
+    """The processes that run this file."""
+    found = []
+    for process in Path("/proc").glob("[0-9]*"):
+        try:
+            if os.readlink(process / "exe") == str(program):
+                found.append(int(process.name))
+        except OSError:
+            continue  # it has just ended
+    return found
+
+
+class Updates(EndToEndTest):
+    def setUp(self):
+        super().setUp()
+        self.desktop = self.open_desktop()
+        self.releases = self.organisation.releases
+        self.program = self.installation.program
+        self.current = self.program.parent
+        (self.current / "update.json").write_text(json.dumps(self.releases.settings))
+        (self.current / "version").write_text("1.0.0")
+        shutil.copy2(BUILD / "Update", self.current)
+        sign(self.current / "Update", self.releases.key)
+        shutil.copy2(self.current / "Update", self.current.parent)
+        self.addCleanup(self.end_program)
+
+    def end_program(self):
+        for process in processes_with(self.program):
+            os.kill(process, signal.SIGTERM)
+        wait_until(lambda: not processes_with(self.program), "the program has ended")
+
+    def publish(self):
+        program = self.folder / "1.1.0"
+        shutil.copytree(self.current, program)
+        shutil.copy2(BUILD / "next_version", program / self.program.name)
+        (program / "version").write_text("1.1.0")
+        return self.releases.publish(program, "1.1.0")
+
+    def page_of(self, messenger, version):
+        """Of the process that the program has become."""
+        page = self.keep(messenger.page())
+        page.wait_for(f"document.querySelector('#version')?.textContent == '버전 {version}'", 60)
+        return page
+
+    def test_a_click_brings_the_new_version_with_its_user_signed_in(self):
+        messenger = self.start_messenger(desktop=self.desktop)
+        page = self.page_of(messenger, "1.0.0")
+        self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        self.publish()
+        page.ask("SetCredential", userId="hana", autoLogin=False)
+        page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'checkForUpdate' }))")
+        page.wait_for("!document.querySelector('#update').hidden")
+        page.run("document.querySelector('#update button').click()")
+        self.assertEqual(messenger.process.wait(20), 0)
+
+        page = self.page_of(messenger, "1.1.0")
+        page.wait_for_view("main")
+        self.assertEqual((self.current / "version").read_text(), "1.1.0")
+        (process,) = processes_with(self.program)
+        variables = Path(f"/proc/{process}/environ").read_bytes().split(b"\0")
+        self.assertNotIn(b"DOMPasteAllowed", b"".join(variables))

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "messenger/common/AppSettings.h"
+#include "platform/TaskBar.h"
 
 namespace {
 
@@ -44,6 +45,8 @@ UpdateSplash::UpdateSplash(const QString& programDir)
       picture_(programDir + "/launcher.png") {
     setFixedSize(picture_.isNull() ? kDesignSize : picture_.size());
     move(QGuiApplication::primaryScreen()->geometry().center() - rect().center());
+    winId();  // makes the window
+    HideFromTaskBar(*windowHandle());
     show();
 }
 

@@ -31,6 +31,7 @@ class Installation:
         self.program.parent.mkdir(parents=True)
         _link_or_copy(Path(build) / "bin" / PROGRAM, self.program)
         shutil.copytree(Path(build) / "bin/Skins", self.program.parent / "Skins")
+        shutil.copy2(SOURCE / "messenger/shell/launcher.png", self.program.parent)
         if (SOURCE / "messenger/html").exists():
             shutil.copytree(SOURCE / "messenger/html", self.program.parent / "html")
         self.program.with_name("app.ini").write_text(

@@ -5,7 +5,7 @@ import signal
 from pathlib import Path
 
 from fixture import EndToEndTest
-from processes import wait_until
+from processes import command_line_of, wait_until
 from trial.releases import sign
 
 BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
@@ -72,3 +72,23 @@ class Updates(EndToEndTest):
         (process,) = processes_with(self.program)
         variables = Path(f"/proc/{process}/environ").read_bytes().split(b"\0")
         self.assertNotIn(b"DOMPasteAllowed", b"".join(variables))
+
+    def test_applies_a_downloaded_package_without_a_network(self):
+        packages = self.current.parent / "packages"
+        packages.mkdir()
+        shutil.copy2(self.publish(), packages)
+        (self.current / "update.json").write_text(json.dumps(
+            self.releases.settings | {"updateUrl": "https://localhost:1/", "policyUrl": "https://localhost:1/policy"}))
+        link = "varnetalk://portal?ticket=1"
+        messenger = self.start_messenger(link, desktop=self.desktop)
+        self.assertEqual(messenger.process.wait(20), 0)
+        self.page_of(messenger, "1.1.0")
+        (process,) = processes_with(self.program)
+        self.assertIn(link.encode(), command_line_of(process))
+
+    def test_ends_below_the_minimum_version_when_there_is_no_package(self):
+        self.releases.policy["minSupportedVersion"] = "2.0"
+        messenger = self.start_messenger(desktop=self.desktop)
+        notice = self.desktop.wait_for_window("MorvaneTalk - 업데이트 필요")
+        self.desktop.run("xdotool", "windowactivate", "--sync", notice, "key", "Return")
+        self.assertEqual(messenger.process.wait(20), 0)

@@ -1,6 +1,7 @@
 #include "messenger/update/ColdGate.h"
 
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QMessageBox>
 #include <QTimer>
 
@@ -44,6 +45,16 @@ TEST_F(Gate, LetsAnUpToDateProgramPassAndAnyWithoutAPolicy) {
         EXPECT_FALSE(Decide()) << policy;
     }
     EXPECT_EQ(releases.done + shown, QStringList());
+}
+
+TEST_F(Gate, DoesNotWaitLongForAServerThatSaysNothing) {
+    LocalServer silent([](LocalServer::Connection& connection) { connection.Read(1 << 20); });
+    Write("current/update.json",
+          R"({"updateUrl":"https://u/","policyUrl":")" + silent.GetOrigin() + R"(/version.json"})");
+    QElapsedTimer time;
+    time.start();
+    EXPECT_FALSE(Decide());
+    EXPECT_LT(time.elapsed(), 4000);
 }
 
 TEST_F(Gate, AppliesWhatIsDownloadedWithoutAskingAnybody) {

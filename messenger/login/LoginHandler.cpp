@@ -170,6 +170,7 @@ void CLoginHandler::SignOutOtherUser(LoginAttempt& attempt) {
 }
 
 void CLoginHandler::EnterAccount(const LoginAttempt& attempt) {
+    credentials_.ClearResumeLogin();
     router_->SetLoginId(attempt.loginId);
     router_->SetUserId(attempt.userId);
     router_->SetDefaultMode(RequestRoad::Rest);

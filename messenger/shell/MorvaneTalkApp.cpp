@@ -24,6 +24,7 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/DbKeyProvider.h"
 #include "messenger/update/ColdGate.h"
+#include "messenger/update/UpdateHandler.h"
 #include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PagePolicies.h"
@@ -68,13 +69,14 @@ bool CMorvaneTalkApp::InitInstance() {
     DebugLog(QString("[PortalLaunch] InitInstance cmdline(len=%1): ").arg(commandLine.size()) +
              MaskCommandLine(commandLine));
 
-    QString launchUrl = FindLaunchUrl(arguments);
+    const QString launchUrl = FindLaunchUrl(arguments);
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InstallCrashHandler();
     InitSessionLog();
     WebEngine::PrepareEnvironment();
-    ColdGate gate;
+    ColdGate gate(arguments.contains(kRestartAfterUpdate) ? ColdGate::Start::ForUpdate
+                                                          : ColdGate::Start::Ordinary);
     // The keyring answers while the web engine starts.
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
@@ -86,7 +88,11 @@ bool CMorvaneTalkApp::InitInstance() {
         PrepareConfiguration();
         session_->OnConfigReadable();
     });
-    if (EndsForUpdate(gate, arguments, launchUrl)) return false;
+    if (gate.Decide([&] { return TakeRestartArguments(arguments); },
+                    [&] { TouchRestartResumeLogin(GetDesktopKeyring(), arguments); })) {
+        DebugLog("[PortalLaunch] ColdGate TRUE → 종료");
+        return false;
+    }
     credentials_->TakeRestartResumeLogin(arguments);
     if (!launchUrl.isEmpty()) {
         const bool parsed = ParsePortalLaunchUrl(launchUrl);
@@ -103,7 +109,7 @@ bool CMorvaneTalkApp::InitInstance() {
 
 bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl) {
     instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
-    if (arguments.contains("--restart-after-update") && instance_->TakeOver()) return true;
+    if (arguments.contains(kRestartAfterUpdate) && instance_->TakeOver()) return true;
     const bool isImport = arguments.contains(kImportPrevData);
     switch (instance_->Claim(isImport ? kImportPrevData : launchUrl)) {
         case SingleInstance::Start::Only:
@@ -122,21 +128,16 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
     return false;
 }
 
-// The new version gets what this start was to open, be it a link that was clicked while the update came.
-bool CMorvaneTalkApp::EndsForUpdate(ColdGate& gate, const QStringList& arguments, QString& launchUrl) {
-    instance_->SetReceiver([&](const QString& url) {
-        if (!url.isEmpty()) launchUrl = url;
+// The new version does what this start was to do, and opens what later ones have handed over meanwhile.
+QStringList CMorvaneTalkApp::TakeRestartArguments(QStringList arguments) {
+    arguments.removeAll(kRestartAfterUpdate);
+    const bool resumesLogin = !GetResumeArgument(arguments).isEmpty();
+    instance_->SetReceiver([&](const QString& message) {
+        // No login is handed over to a start by a link.
+        if (!message.isEmpty() && !resumesLogin) arguments += message;
     });
-    const bool ends = gate.Decide(
-        [&] {
-            return launchUrl.isEmpty() ? QStringList(GetResumeArgument(arguments)) : QStringList(launchUrl);
-        },
-        [&] { TouchRestartResumeLogin(GetDesktopKeyring(), arguments); });
     instance_->SetReceiver({});
-    if (ends)
-        DebugLog(
-            QString("[PortalLaunch] ColdGate TRUE → 종료. cmdline URL 보유=%1").arg(!launchUrl.isEmpty()));
-    return ends;
+    return arguments;
 }
 
 void CMorvaneTalkApp::StartWebEngine() {

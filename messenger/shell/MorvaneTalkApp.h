@@ -10,7 +10,6 @@
 class CMainFrame;
 class CNotificationFrame;
 class CPopupWindowPool;
-class ColdGate;
 class CredentialStore;
 class ServerSession;
 class WebEngine;
@@ -32,7 +31,7 @@ protected:
 
 private:
     bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
-    bool EndsForUpdate(ColdGate& gate, const QStringList& arguments, QString& launchUrl);
+    QStringList TakeRestartArguments(QStringList arguments);
     void StartWebEngine();
     void CreateMainFrame();
 

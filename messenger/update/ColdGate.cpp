@@ -18,8 +18,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// People wait for their messenger, and a server may say nothing at all. The update handler asks again later.
-constexpr auto kPolicyPatience = 2s;
+// A server may say nothing at all. The update handler asks it again when the program runs.
+constexpr auto kPatience = 1s;
+constexpr auto kPatienceForUpdate = 20s;
 
 constexpr char kSwapFailed[] =
     "업데이트 적용에 실패했습니다.\n프로그램은 기존 버전으로 실행됩니다.\n\n"
@@ -60,14 +61,16 @@ ColdGate::Program ColdGate::Program::Get() {
     return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager};
 }
 
-ColdGate::ColdGate(Program program)
-    : program_(std::move(program)), config_(UpdateConfig::Read(program_.folder + "/update.json")) {
+ColdGate::ColdGate(Start start, Program program)
+    : start_(start),
+      program_(std::move(program)),
+      config_(UpdateConfig::Read(program_.folder + "/update.json")) {
     if (config_ && config_->policyUrl.isEmpty()) config_.reset();
     if (!config_) return;
     http_ = std::make_unique<HttpPool>();
     const auto policy = std::make_shared<std::promise<std::optional<std::string>>>();
     policy_ = policy->get_future();
-    HttpGetText(*http_, config_->policyUrl, kPolicyPatience,
+    HttpGetText(*http_, config_->policyUrl, start == Start::ForUpdate ? kPatienceForUpdate : kPatience,
                 [policy](std::optional<std::string> body) { policy->set_value(std::move(body)); });
     found_ = std::async(std::launch::async, [this] { return LookAround(); });
 }
@@ -97,10 +100,15 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
 
     const std::optional<VersionPolicy> policy = GetPolicy();
     if (!policy) return false;
-    const bool needsUpdate = mayUpdate && policy->HasNewerThan(program_.version);
-    UpdateTrace(QString("ColdGate: needUpdate=%1 (skipGuard=%2)").arg(needsUpdate).arg(!mayUpdate));
+    const bool isBehind = policy->HasNewerThan(program_.version);
+    const bool needsUpdate = isBehind && mayUpdate;
+    UpdateTrace(QString("ColdGate: needUpdate=%1 (current<latest? %2, skipGuard=%3)")
+                    .arg(needsUpdate)
+                    .arg(isBehind)
+                    .arg(!mayUpdate));
     if (needsUpdate && Apply(Download(), getArguments, beforeRestart)) return true;
 
+    splash_.reset();
     if (policy->Supports(program_.version)) return false;
     UpdateTrace("ColdGate: BLOCKED -> MessageBox + exit");
     ShowMessage(QMessageBox::Critical, "MorvaneTalk - 업데이트 필요", kNotSupported);
@@ -117,9 +125,11 @@ bool ColdGate::HasLastUpdateFailed() const {
 }
 
 std::optional<VersionPolicy> ColdGate::GetPolicy() {
+    if (start_ == Start::ForUpdate) RunBehindSplash([this](std::atomic<int>&) { policy_.wait(); });
     const std::optional<std::string> body = policy_.get();
     const std::optional<VersionPolicy> policy = body ? VersionPolicy::Parse(*body) : std::nullopt;
-    if (!policy) UpdateTrace("ColdGate: policy fetch FAIL -> normal startup");
+    if (!policy)
+        UpdateTrace(QString("ColdGate: policy %1 FAIL -> normal startup").arg(body ? "parse" : "fetch"));
     return policy;
 }
 
@@ -143,8 +153,7 @@ bool ColdGate::Apply(const std::optional<Release>& release, const RestartArgumen
             program_.makeManager(config_->updateUrl)->WaitExitThenApply(*release, arguments);
         });
     if (!isApplied) {
-        UpdateTrace("ColdGate: update FAILED");
-        splash_.reset();
+        UpdateTrace("ColdGate: update FAILED -> fall through to min gate");
         return false;
     }
     UpdateTrace("ColdGate: SUCCESS -> exit app, Update will swap + restart as " + release->version);

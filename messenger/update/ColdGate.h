@@ -34,8 +34,10 @@ public:
     // Runs on a worker, right before the updater takes over.
     using BeforeRestart = std::function<void()>;
 
-    // Begins to ask. Without an "update.json" beside the program, nothing happens here or later.
-    explicit ColdGate(Program program = Program::Get());
+    // Begins to ask. Without an "update.json" beside the program, nothing happens here or later. Who wants
+    // the update waits longer for a slow server, and sees the splash meanwhile.
+    enum class Start { Ordinary, ForUpdate };
+    explicit ColdGate(Start start, Program program = Program::Get());
     ~ColdGate();
 
     // True when this process has to end now: for an update, or because its version isn't supported any more.
@@ -55,6 +57,7 @@ private:
     // Works on a thread of its own. False when that failed.
     bool RunBehindSplash(const std::function<void(std::atomic<int>& percent)>& work);
 
+    const Start start_;
     const Program program_;
     std::optional<UpdateConfig> config_;
     std::future<Found> found_;

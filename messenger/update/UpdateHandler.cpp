@@ -92,16 +92,16 @@ void CUpdateHandler::OnPolicyFetched(const std::optional<VersionPolicy>& policy,
 }
 
 void CUpdateHandler::EvaluatePolicy(const QString& installedVersion, bool isAskedFor) {
-    // The running program's own version counts, as an update may have stopped half-way.
     const bool isInstalled = !installedVersion.isEmpty();
+    if (!isInstalled) UpdateTrace("EvaluatePolicy: curVer empty (dev mode or unmanaged) -> skip");
+    // The running program's own version counts, as an update may have stopped half-way.
     const bool isMandatory = isInstalled && !policy_.Supports(program_.version);
     const bool hasNewer = isInstalled && policy_.HasNewerThan(program_.version);
-    UpdateTrace(
-        QString("EvaluatePolicy: current=%1 (installed: %2)  latest=%3  min=%4  mandatory=%5  hasNewer=%6")
-            .arg(program_.version, installedVersion, QString::fromStdString(policy_.latestVersion),
-                 QString::fromStdString(policy_.minSupportedVersion))
-            .arg(isMandatory)
-            .arg(hasNewer));
+    UpdateTrace(QString("EvaluatePolicy: current=%1  latest=%2  min=%3  mandatory=%4  hasNewer=%5")
+                    .arg(program_.version, QString::fromStdString(policy_.latestVersion),
+                         QString::fromStdString(policy_.minSupportedVersion))
+                    .arg(isMandatory)
+                    .arg(hasNewer));
     if (isMandatory) return EmitPush("forceUpdate", BuildUpdateInfo(true));
     if (hasNewer) return EmitPush("updateAvailable", BuildUpdateInfo(false));
     if (isAskedFor) EmitPush("updateNotFound", Json::objectValue);
@@ -154,7 +154,7 @@ void CUpdateHandler::Restart(const QString& resumeArgument) {
     UpdateTrace(QString("ApplyUpdate: login handoff=%1").arg(!resumeArgument.isEmpty()));
     IMainWindow* window = bridge_->GetMainWindow();
     if (!window) return;  // the program ends already
-    QStringList arguments("--restart-after-update");
+    QStringList arguments(kRestartAfterUpdate);
     if (!resumeArgument.isEmpty()) arguments += resumeArgument;
     if (program_.start(arguments)) return window->RequestExit();
 

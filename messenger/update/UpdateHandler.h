@@ -17,6 +17,9 @@
 
 class UpdateSplash;
 
+// How it starts the program anew. That start waits until this one has ended.
+inline constexpr char kRestartAfterUpdate[] = "--restart-after-update";
+
 class CUpdateHandler final : public ICommandHandler {
 public:
     // This program, as it is installed. Tests play another one.

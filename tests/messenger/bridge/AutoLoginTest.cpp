@@ -323,3 +323,13 @@ TEST_F(AutoLogin, TakesOverTheLoginOfTheProcessThatRestartedForAnUpdate) {
     EXPECT_EQ(GetAccountUserId(), "hana");
     EXPECT_FALSE(credentials.HasSavedLogin());
 }
+
+TEST_F(AutoLogin, ForgetsTheLoginOfTheEarlierProcessWhenSomebodySignsIn) {
+    const QString argument = SaveRestartResumeLogin(keyring, {"hana", "R-1"});
+    credentials.TakeRestartResumeLogin({argument});
+    LoadCredentials();
+    CompleteLogin();
+    Ask(R"({"action":"logout"})");
+    TakeCalls();
+    EXPECT_EQ(AskForCredential(), R"(_GetCredentialResolve({"autoLogin":false,"password":"","userId":""}))");
+}

@@ -25,7 +25,7 @@ protected:
     }
 
     bool Decide() {
-        ColdGate gate({folder, "1.4.2", FakeUpdateManager::MakeFactory(releases)});
+        ColdGate gate(ColdGate::Start::Ordinary, {folder, "1.4.2", FakeUpdateManager::MakeFactory(releases)});
         return gate.Decide([] { return QStringList("--resume=1"); }, [this] { releases.done += "touch"; });
     }
 

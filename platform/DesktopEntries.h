@@ -9,7 +9,7 @@
 struct DesktopEntry {
     QString name;  // as the user reads it
     QString icon;
-    QString program;
+    QString program;  // its whole path. One with "%" can't be written: desktops don't find it
     QStringList arguments{};
     QStringList schemes{};    // of the links that it opens: "qzremote"
     bool isInMenu = true;     // an entry that only opens links isn't
@@ -28,12 +28,15 @@ struct DesktopEntry {
 // its links. False when it can't be written.
 bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry);
 
-// The program that opens these links now; empty without one.
+// What ends this entry, for others that must end with it; empty without one.
+QString GetNeededProgram(const QString& fileName);
+
+// The program that opens these links now; empty without one, and when it is gone.
 QString FindLinkProgram(const QString& scheme);
 
 // ---- Starting with the session
 
-// False also for an entry that the desktop has switched off.
+// False also for an entry that the desktop has switched off, and for one whose needed program is gone.
 bool HasAutostartEntry(const QString& fileName);
 // 0, or the system's error code.
 int WriteAutostartEntry(const QString& fileName, const DesktopEntry& entry);
@@ -42,5 +45,5 @@ int RemoveAutostartEntry(const QString& fileName);
 // ---- Removing a program
 
 // Every entry, menu and autostart, whose program lies in this folder. Others may begin with the same name:
-// they stay.
+// they stay, and take over the links that they can open.
 void RemoveDesktopEntriesOf(const QString& folder);

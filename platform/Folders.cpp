@@ -43,3 +43,15 @@ void CreateDirectoryTree(const QString& path) {
     }
     mkdir(QFile::encodeName(path).constData(), 0700);
 }
+
+bool DeleteFolderTree(const QString& path) {
+    const QString folder = QDir::cleanPath(path);
+    for (const QString& root : {GetAppDataDir(), GetLocalAppDataDir()}) {
+        if (!folder.startsWith(root + "/")) continue;
+        const QFileInfo found(folder);
+        if (!found.exists() && !found.isSymLink()) return true;
+        const QString whereItShouldBe = QFileInfo(root).canonicalFilePath() + folder.mid(root.size());
+        return found.canonicalFilePath() == whereItShouldBe && QDir(folder).removeRecursively();
+    }
+    return false;
+}

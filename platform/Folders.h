@@ -22,3 +22,8 @@ QString GetProgramDir();
 // Makes every missing folder along the path, readable by this user alone. Failures show when a file in it
 // can't be opened.
 void CreateDirectoryTree(const QString& path);
+
+// Deletes a folder with all that is in it, but nothing that a link in it leads to. Only below the first two
+// folders here, and not through a link: false otherwise, and when something couldn't be deleted. True when
+// there is none.
+bool DeleteFolderTree(const QString& path);

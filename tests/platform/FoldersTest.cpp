@@ -30,3 +30,24 @@ TEST(Folders, FollowTheDesktopsSettingsWhereTheyAreWholePaths) {
     }
     qputenv("XDG_CONFIG_HOME", before);
 }
+
+TEST(Folders, AreDeletedOnlyBelowTheUsersOwnTwoAndNeverThroughALink) {
+    const QTemporaryDir elsewhere;
+    const QString kept = elsewhere.filePath("kept/inner");
+    const QString root = GetLocalAppDataDir();
+    CreateDirectoryTree(kept);
+    CreateDirectoryTree(root + "/app/data");
+    QFile::link(elsewhere.path(), root + "/app/data/link");
+    QFile::link(elsewhere.path(), root + "/link");
+
+    for (const QString& refused : {QString(), QString("/"), root, root + "/", root + "/app/..",
+                                   root + "/../x", elsewhere.path(), root + "/link", root + "/link/kept"}) {
+        EXPECT_FALSE(DeleteFolderTree(refused)) << refused.toStdString();
+    }
+    EXPECT_TRUE(QFile::exists(root + "/app/data"));
+    EXPECT_TRUE(DeleteFolderTree(root + "/app"));
+    EXPECT_FALSE(QFile::exists(root + "/app"));
+    EXPECT_TRUE(DeleteFolderTree(root + "/app"));
+    EXPECT_TRUE(QFile::exists(kept));
+    QFile::remove(root + "/link");
+}

@@ -217,7 +217,8 @@ bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry) {
 }
 
 QString GetNeededProgram(const QString& fileName) {
-    return KeyFile(GetMenuDir() + '/' + fileName).Get(kEntry, "TryExec");
+    const QString needed = KeyFile(GetMenuDir() + '/' + fileName).Get(kEntry, "TryExec");
+    return QFileInfo::exists(needed) ? needed : QString();
 }
 
 QString FindLinkProgram(const QString& scheme) {

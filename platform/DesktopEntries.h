@@ -28,7 +28,7 @@ struct DesktopEntry {
 // its links. False when it can't be written.
 bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry);
 
-// What ends this entry, for others that must end with it; empty without one.
+// What ends this entry, for others that must end with it; empty without one, and when it is gone already.
 QString GetNeededProgram(const QString& fileName);
 
 // The program that opens these links now; empty without one, and when it is gone.

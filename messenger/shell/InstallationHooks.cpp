@@ -21,7 +21,8 @@ UserData AskAboutUserData() {
                          "[예]   모든 데이터 완전 삭제\n"
                          "[아니오] 앱만 제거, 데이터는 보존");
     question.setWindowFlag(Qt::WindowStaysOnTopHint);
-    const QPushButton* yes = question.addButton("예", QMessageBox::YesRole);
+    QPushButton* yes = question.addButton("예", QMessageBox::YesRole);
+    question.setDefaultButton(yes);
     question.setEscapeButton(question.addButton("아니오", QMessageBox::NoRole));
     question.exec();
     return question.clickedButton() == yes ? UserData::Delete : UserData::Keep;

@@ -102,6 +102,7 @@ TEST_F(DesktopEntriesTest, OpenNothingOnceTheirProgramOrTheNeededOneIsGone) {
     EXPECT_TRUE(HasAutostartEntry("A.desktop"));
 
     QFile::remove(package);
+    EXPECT_EQ(GetNeededProgram("A.desktop"), "");
     EXPECT_EQ(FindLinkProgram("varnetalk"), "");
     EXPECT_FALSE(HasAutostartEntry("A.desktop"));
 

@@ -27,6 +27,8 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
+#include "messenger/page/LocalPrefsHandler.h"
+#include "messenger/page/SettingsHandler.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/projects/ProjectSync.h"
 #include "messenger/store/DBQueue.h"
@@ -81,6 +83,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       packetHandler_(
           std::make_unique<CPacketHandler>(session.GetNetworkThread(), session.GetKelClient(), *this)),
       update_(std::make_unique<CUpdateHandler>()),
+      settings_(std::make_unique<CSettingsHandler>([&toast] { toast.Reposition(); })),
+      prefs_(std::make_unique<CLocalPrefsHandler>()),
       handlers_{login_.get(),          orgSync_.get(),
                 config_.get(),         burn_.get(),
                 retention_.get(),      channelSync_.get(),
@@ -93,7 +97,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                 httpRoute_.get(),      mainWindowHandler_.get(),
                 popupHandler_.get(),   captureHandler_.get(),
                 desktopHandler_.get(), toastHandler_.get(),
-                packetHandler_.get(),  update_.get()},
+                packetHandler_.get(),  update_.get(),
+                settings_.get(),       prefs_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

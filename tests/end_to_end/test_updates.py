@@ -6,6 +6,7 @@ from pathlib import Path
 
 from fixture import EndToEndTest
 from processes import command_line_of, wait_until
+from trial.releases import sign
 
 BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
 
@@ -32,7 +33,7 @@ class Updates(EndToEndTest):
         (self.current / "update.json").write_text(json.dumps(self.releases.settings))
         (self.current / "version").write_text("1.0.0")
         shutil.copy2(BUILD / "Update", self.current)
-        self.releases.sign(self.current / "Update")
+        sign(self.current / "Update", self.releases.key)
         shutil.copy2(self.current / "Update", self.current.parent)
         self.addCleanup(self.end_program)
 

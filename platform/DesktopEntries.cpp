@@ -191,7 +191,7 @@ QString FindEntryThatOpens(const QString& type) {
 // A link whose entry is gone would go nowhere, whoever else can open it.
 void HandOverLinks(const QStringList& removedEntries) {
     KeyFile list(GetLinkList());
-    if (!list.IsRead()) return;
+    if (removedEntries.isEmpty() || !list.IsRead()) return;
     for (const char* group : {kDefaults, kAssociations}) {
         for (const QString& type : list.GetKeys(group)) {
             QStringList entries = list.GetList(group, type);

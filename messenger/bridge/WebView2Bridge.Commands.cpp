@@ -24,6 +24,8 @@
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Answers.h"
+#include "messenger/page/LocalPrefsHandler.h"
+#include "messenger/page/SettingsHandler.h"
 #include "messenger/projects/ProjectSync.h"
 #include "messenger/windows/CaptureHandler.h"
 
@@ -73,6 +75,13 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"setPostitWindowsVisible", CommandOf(popupHandler_.get(), &CPopupHandler::setPostitWindowsVisible)},
         {"showNotification", CommandOf(toastHandler_.get(), &CNotificationHandler::showNotification)},
         {"requestAttention", CommandOf(toastHandler_.get(), &CNotificationHandler::requestAttention)},
+
+        {"getAutoStartEnabled", CommandOf(settings_.get(), &CSettingsHandler::getAutoStartEnabled)},
+        {"setAutoStartEnabled", CommandOf(settings_.get(), &CSettingsHandler::setAutoStartEnabled)},
+        {"getNotificationPosition", CommandOf(settings_.get(), &CSettingsHandler::getNotificationPosition)},
+        {"setNotificationPosition", CommandOf(settings_.get(), &CSettingsHandler::setNotificationPosition)},
+        {"getLocalPrefs", CommandOf(prefs_.get(), &CLocalPrefsHandler::getLocalPrefs)},
+        {"setLocalPrefs", CommandOf(prefs_.get(), &CLocalPrefsHandler::setLocalPrefs)},
 
         {"captureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::captureArea)},
         {"cancelCaptureArea", CommandOf(captureHandler_.get(), &CCaptureHandler::cancelCaptureArea)},

@@ -27,6 +27,8 @@
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
+#include "messenger/page/LocalPrefsHandler.h"
+#include "messenger/page/SettingsHandler.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/projects/ProjectSync.h"
 #include "messenger/store/DBQueue.h"
@@ -79,6 +81,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
       packetHandler_(
           std::make_unique<CPacketHandler>(session.GetNetworkThread(), session.GetKelClient(), *this)),
+      settings_(std::make_unique<CSettingsHandler>([&toast] { toast.Reposition(); })),
+      prefs_(std::make_unique<CLocalPrefsHandler>()),
       handlers_{login_.get(),          orgSync_.get(),
                 config_.get(),         burn_.get(),
                 retention_.get(),      channelSync_.get(),
@@ -91,7 +95,8 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                 httpRoute_.get(),      mainWindowHandler_.get(),
                 popupHandler_.get(),   captureHandler_.get(),
                 desktopHandler_.get(), toastHandler_.get(),
-                packetHandler_.get()},
+                packetHandler_.get(),  settings_.get(),
+                prefs_.get()},
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

@@ -39,6 +39,7 @@ class CDesktopHandler;
 class CFileHandler;
 class CHttpRouteHandler;
 class CKelSendHandler;
+class CLocalPrefsHandler;
 class CLocalRetentionHandler;
 class CLoginHandler;
 class CMainWindowHandler;
@@ -54,6 +55,7 @@ class CPopupHandler;
 class CPopupWindowPool;
 class CPresenceMonitor;
 class CProjectSync;
+class CSettingsHandler;
 class CUcHandler;
 class CUploadChunkHandler;
 class CUploadChunkStore;
@@ -240,6 +242,8 @@ private:
     const std::unique_ptr<CDesktopHandler> desktopHandler_;
     const std::unique_ptr<CNotificationHandler> toastHandler_;
     const std::unique_ptr<CPacketHandler> packetHandler_;
+    const std::unique_ptr<CSettingsHandler> settings_;
+    const std::unique_ptr<CLocalPrefsHandler> prefs_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
     CReconnectScheduler reconnect_;
     std::set<QString> readyEvents_;  // that the main page has had in this session

@@ -48,6 +48,9 @@ QString MakeTokenCredentialName() {
 QString MakeRestartCredentialName() {
     return MakeInstanceObjectName("Restart");
 }
+QString MakeStoreKeyName() {
+    return MakeInstanceObjectName("StoreKey");
+}
 
 QString GetInstanceDataDir() {
     const QString folder = GetAppDataDir() + "/" + GetInstanceName();

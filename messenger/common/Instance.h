@@ -15,6 +15,7 @@ QString GetInstanceName();
 QString MakeInstanceObjectName(const QString& suffix);
 QString MakeTokenCredentialName();
 QString MakeRestartCredentialName();
+QString MakeStoreKeyName();
 
 // The instance's data folder, and a file in it. The folder is made when it is missing.
 QString GetInstanceDataDir();

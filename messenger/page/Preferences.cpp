@@ -7,6 +7,7 @@
 
 namespace {
 
+constexpr char kPosition[] = "morvanetalk.notification.position";
 constexpr char kDefaultPosition[] = "bottom-right";
 constexpr char kDeviceId[] = "morvanetalk.deviceid";
 
@@ -21,13 +22,17 @@ double ClampZoomFactor(double factor) {
 }
 
 QString GetNotificationPosition() {
-    const QString position = GetConfig("morvanetalk.notification.position");
+    const QString position = GetConfig(kPosition);
     return IsValidNotificationPosition(position) ? position : kDefaultPosition;
 }
 
 bool IsValidNotificationPosition(const QString& position) {
     return position == kDefaultPosition || position == "top-right" || position == "bottom-left" ||
            position == "top-left";
+}
+
+void SetNotificationPosition(const QString& position) {
+    SetConfig(kPosition, position);
 }
 
 QString GetDeviceId() {

@@ -10,6 +10,7 @@ double ClampZoomFactor(double factor);
 // The corner where notifications appear: "bottom-right", "top-right", "bottom-left" or "top-left".
 QString GetNotificationPosition();
 bool IsValidNotificationPosition(const QString& position);
+void SetNotificationPosition(const QString& position);
 
 // What the server knows this installation by. Made at the first call and kept.
 QString GetDeviceId();

@@ -15,7 +15,7 @@ constexpr char kCapabilities[] =
     "push.all.direct notify.attention chat.search.filter";
 
 // Those that aren't there yet. Whoever builds one takes its name out here; it stays in the list above.
-constexpr char kDisabledCapabilities[] = "prefs.local push.all.direct";
+constexpr char kDisabledCapabilities[] = "push.all.direct";
 
 QStringList SplitNames(const QString& list) {
     static const QRegularExpression separators("[ \t]+");

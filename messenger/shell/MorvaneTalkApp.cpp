@@ -12,6 +12,7 @@
 #include "messenger/files/OriginalFiles.h"
 #include "messenger/login/CredentialStore.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/page/AutoStart.h"
 #include "messenger/page/ExtensionRegistry.h"
 #include "messenger/page/FileFolders.h"
 #include "messenger/page/FrontendUrls.h"
@@ -19,6 +20,7 @@
 #include "messenger/page/Preferences.h"
 #include "messenger/shell/BrowserArguments.h"
 #include "messenger/shell/CommandLine.h"
+#include "messenger/shell/InstallationHooks.h"
 #include "messenger/shell/MainFrame.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
@@ -63,6 +65,8 @@ bool CMorvaneTalkApp::InitInstance() {
     QDir::setCurrent(GetUserProfileDir());
 
     const QStringList arguments = QCoreApplication::arguments().mid(1);
+    if (RunInstallationHook(arguments)) return false;
+
     const QString commandLine = arguments.join(' ');
     DebugLog(QString("[PortalLaunch] InitInstance cmdline(len=%1): ").arg(commandLine.size()) +
              MaskCommandLine(commandLine));
@@ -78,6 +82,10 @@ bool CMorvaneTalkApp::InitInstance() {
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
     CaptureStore::CleanupLeftovers();
     StartDetachedJobThread(DeleteAbandonedTempFiles);
+    StartDetachedJobThread([] {
+        RefreshAutoStartValue();
+        RepairRemoteAppScheme();
+    });
     StartWebEngine();
     session_ = std::make_unique<ServerSession>();
     DBMgr::GetInstance().OpenCommonStore([this] {

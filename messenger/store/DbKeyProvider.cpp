@@ -37,7 +37,7 @@ std::string MakeRandomKey() {
 
 // The key that the keyring holds, else a new one if it may be made, else "". No value without an answer.
 std::optional<std::string> ReadKey(Keyring& keyring, bool mayMakeOne) {
-    const QString name = MakeInstanceObjectName("StoreKey");
+    const QString name = MakeStoreKeyName();
     KeyringItem item;
     const Keyring::Answer answer = keyring.Read(name, item);
     if (answer == Keyring::Answer::NoAnswer) return std::nullopt;

@@ -65,8 +65,7 @@ std::vector<QRect> ReadRects(const Json::Value& rects, double pixelRatio) {
 CNotificationFrame::CNotificationFrame(PageHostFactory createPage)
     : QWidget(nullptr,
               Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus),
-      createPage_(std::move(createPage)),
-      placing_([this] { setGeometry(ComputeRect()); }) {
+      createPage_(std::move(createPage)) {
     setWindowTitle("MorvaneTalk Notification");
     setAttribute(Qt::WA_TranslucentBackground);
     setAttribute(Qt::WA_ShowWithoutActivating);
@@ -115,6 +114,10 @@ void CNotificationFrame::ShowItem(const Json::Value& card) {
                  .arg(Describe(card))
                  .arg(pending_.size()));
     if (pageState_ == PageState::Absent) LoadPage();
+}
+
+void CNotificationFrame::Reposition() {
+    setGeometry(ComputeRect());
 }
 
 void CNotificationFrame::ExecuteScript(const QString& script) {
@@ -198,7 +201,7 @@ void CNotificationFrame::OnMessage(const QString& text) {
 
 // For the next card: the user may have chosen another corner, or changed the desktop.
 void CNotificationFrame::PrepareWindow() {
-    setGeometry(ComputeRect());
+    Reposition();
     page_->SetBackgroundColor(IsCompositorRunning() ? Qt::transparent : Qt::white);
     raise();
 }

@@ -32,6 +32,9 @@ public:
     // What the page's function showNotification() gets. Cards wait for the page, in order.
     void ShowItem(const Json::Value& card);
 
+    // Into the corner that the user has chosen.
+    void Reposition();
+
     // Nothing happens when there is no page.
     void ExecuteScript(const QString& script);
 
@@ -66,5 +69,5 @@ private:
     Timer loadRetry_{[this] {
         if (pageState_ == PageState::Absent && !pending_.empty()) LoadPage();
     }};
-    Timer placing_;  // after the monitors have changed
+    Timer placing_{[this] { Reposition(); }};  // after the monitors have changed
 };

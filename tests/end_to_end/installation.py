@@ -1,4 +1,4 @@
-"""An installation of the messenger in a folder of its own, with a home folder beside it."""
+"""An installation of the messenger where people have it, in a home folder of its own."""
 
 import os
 import shutil
@@ -20,15 +20,15 @@ class Installation:
         """`build` is the folder of a build preset; `settings` are further lines of app.ini."""
         self.folder = Path(folder).resolve()
         self.home = self.folder / "home"
-        self.program = self.folder / "MorvaneTalk/current" / PROGRAM
+        self.program = self.home / ".local/share/MorvaneTalk/current" / PROGRAM
         self.variables = {}  # more of the program's environment
         self._organisation = organisation
 
-        shutil.rmtree(self.program.parent, ignore_errors=True)
-        self.program.parent.mkdir(parents=True)
         self._runtime = self.home / "run"
         for private in (self.home, self._runtime):
-            private.mkdir(mode=0o700, exist_ok=True)
+            private.mkdir(mode=0o700, parents=True, exist_ok=True)
+        shutil.rmtree(self.program.parent, ignore_errors=True)
+        self.program.parent.mkdir(parents=True)
         _link_or_copy(Path(build) / "bin" / PROGRAM, self.program)
         shutil.copytree(Path(build) / "bin/Skins", self.program.parent / "Skins")
         if (SOURCE / "messenger/html").exists():

@@ -23,6 +23,7 @@ import './room-menu.js';
 import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
 import { getMyId } from './session.js';
+import { applyPreferences } from './settings.js';
 import { isView, showPane } from './views.js';
 
 const lists = document.querySelector('#lists');
@@ -35,6 +36,7 @@ export async function openMainView() {
   } else {
     showList('rooms');
     applyRetention();
+    applyPreferences();
   }
   loadPeople();
   loadRooms();

@@ -8,6 +8,7 @@ import { makeMobileField, makeStatusFields } from './own-profile.js';
 import { ask, explain, onPush } from './program.js';
 import { makeRetentionForm } from './retention.js';
 import { getMyId } from './session.js';
+import { makeSettingsForm } from './settings.js';
 import { make, makeButton, showPane } from './views.js';
 
 const FACTS = { mobile: '휴대전화', email: '이메일', companyName: '회사' };
@@ -54,7 +55,7 @@ function describe(person) {
     make('dl', {}, ...facts.map(([key, name]) => (
       make('div', {}, make('dt', {}, name), make('dd', {}, isMe && key === 'mobile' ? makeMobileField(person) : person[key]))
     ))),
-    ...(isMe ? [makeRetentionForm()] : [
+    ...(isMe ? [makeRetentionForm(), makeSettingsForm()] : [
       makeGroupChooser(person),
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),

@@ -30,7 +30,7 @@ export function makeRetentionForm() {
   const choice = loadChoice();
   const keepUnread = make('input', { type: 'checkbox', checked: choice.scope === 'read' });
   keepUnread.addEventListener('change', () => choose({ scope: keepUnread.checked ? 'read' : 'all' }));
-  return make('form', { id: 'retention' },
+  return make('form', { id: 'retention', className: 'settings' },
     make('dl', {}, ...Object.keys(DOMAINS).map((domain) => makePeriod(domain, choice[domain]))),
     make('label', { className: 'choice' }, '읽지 않은 것은 남기기', keepUnread),
     notice);

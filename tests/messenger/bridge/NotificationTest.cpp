@@ -30,6 +30,16 @@ TEST_F(Notification, ShowsWhatAPageAsksForInTheUsersCorner) {
     EXPECT_EQ(TakeCalls(), QStringList());
 }
 
+TEST_F(Notification, MovesToTheCornerThatTheUserChooses) {
+    OpenToast();
+    const QPoint before = toast.pos();
+    Ask(R"({"action":"setNotificationPosition","_callbackId":"c","position":"top-left"})");
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_cResolve({"ok":true}))"));
+    EXPECT_NE(toast.pos(), before);
+    Ask(R"({"action":"setNotificationPosition","position":"bottom-right"})");
+    EXPECT_EQ(toast.pos(), before);
+}
+
 TEST_F(Notification, AsksForAttentionUnlessItIsToldNotTo) {
     for (const auto& [request, asksForAttention] : std::vector<std::pair<const char*, bool>>{
              {R"("showNotification")", true},

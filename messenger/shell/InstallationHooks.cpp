@@ -1,0 +1,61 @@
+#include "messenger/shell/InstallationHooks.h"
+
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "messenger/common/AppSettings.h"
+#include "messenger/common/Instance.h"
+#include "messenger/common/Log.h"
+#include "platform/DesktopEntries.h"
+#include "platform/Folders.h"
+#include "platform/Keyring.h"
+#include "platform/update/Installation.h"
+#include "platform/update/RemoteProgram.h"
+
+namespace {
+
+// Closing the question keeps them.
+UserData AskAboutUserData() {
+    QMessageBox question(QMessageBox::Question, AppSettings::Get().GetDisplayName() + " 제거",
+                         "사용자 데이터(대화/쪽지)도 함께 삭제할까요?\n\n"
+                         "[예]   모든 데이터 완전 삭제\n"
+                         "[아니오] 앱만 제거, 데이터는 보존");
+    question.setWindowFlag(Qt::WindowStaysOnTopHint);
+    QPushButton* yes = question.addButton("예", QMessageBox::YesRole);
+    question.setDefaultButton(yes);
+    question.setEscapeButton(question.addButton("아니오", QMessageBox::NoRole));
+    question.exec();
+    return question.clickedButton() == yes ? UserData::Delete : UserData::Keep;
+}
+
+}  // namespace
+
+bool RunInstallationHook(const QStringList& arguments) {
+    const QString hook = arguments.value(0);
+    if (hook == kBeforeUninstall) RemoveTraces(GetDesktopKeyring(), AskAboutUserData());
+    if (hook == kFirstRun) return AppSettings::Get().IsLaunchAfterInstallDisabled();
+    // After an installation and an update, it is enough that the program starts: that shows that it can. The
+    // desktop sees new entries by itself.
+    return hook == kBeforeUninstall || hook == kAfterInstall || hook == kAfterUpdate;
+}
+
+void RemoveTraces(Keyring& keyring, UserData userData) {
+    const QString folder = GetLocalAppDataDir() + "/" + GetInstanceName();
+    RemoveDesktopEntriesOf(folder);
+    for (const char* webData : {"/WebView2", "/WebView2_Debug"}) DeleteFolderTree(folder + webData);
+    if (userData == UserData::Delete) DeleteFolderTree(GetAppDataDir() + "/" + GetInstanceName());
+
+    // Without the key, chats that stay couldn't be read.
+    QStringList secrets = {GetInstanceName(), MakeTokenCredentialName(), MakeRestartCredentialName()};
+    if (userData == UserData::Delete) secrets.append(MakeStoreKeyName());
+    for (const QString& name : secrets) {
+        if (!keyring.Delete(name)) break;  // its user doesn't unlock it, and isn't asked a second time
+    }
+}
+
+void RepairRemoteAppScheme() {
+    const QString program = FindRemoteProgram(GetProgramDir());
+    if (program.isEmpty() || !FindLinkProgram("qzremote").isEmpty()) return;
+    RegisterRemoteProgram(program, GetNeededProgram(GetInstanceName() + ".desktop"));
+    DebugLog("[RemoteScheme] qzremote:// 등록 복구 → " + program);
+}

@@ -1,0 +1,89 @@
+#include "messenger/shell/InstallationHooks.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "messenger/common/Instance.h"
+#include "platform/DesktopEntries.h"
+#include "platform/Folders.h"
+#include "platform/update/Installation.h"
+#include "tests/platform/FakeKeyring.h"
+
+namespace {
+
+void Write(const QString& path) {
+    CreateDirectoryTree(path.section('/', 0, -2));
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly)) << path.toStdString();
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+}
+
+}  // namespace
+
+TEST(InstallationHooks, EndTheStartsThatAreOnlyForThem) {
+    for (const auto& [arguments, ends] :
+         std::vector<std::pair<QStringList, bool>>{{{kAfterInstall}, true},
+                                                   {{kAfterUpdate}, true},
+                                                   {{kFirstRun}, false},
+                                                   {{}, false},
+                                                   {{"varnetalk://open", kAfterUpdate}, false}}) {
+        EXPECT_EQ(RunInstallationHook(arguments), ends) << arguments.join(' ').toStdString();
+    }
+}
+
+TEST(InstallationHooks, RemoveWhatTheUserDoesNotKeepAndLeaveTheNeighbourAlone) {
+    const QString name = GetInstanceName();
+    const QString folder = GetLocalAppDataDir() + "/" + name;
+    const QString chats = GetAppDataDir() + "/" + name + "/users/chats.db";
+    const QString neighboursChats = GetAppDataDir() + "/" + name + "2/users/chats.db";
+    for (const UserData userData : {UserData::Keep, UserData::Delete}) {
+        FakeKeyring keyring;
+        for (const char* secret : {"", "_Token", "_Restart", "_StoreKey", "2", "2_StoreKey"})
+            keyring.Write(name + secret, "x");
+        for (const QString& file : {chats, neighboursChats, folder + "/WebView2/Cookies"}) Write(file);
+        for (const QString& installation : {folder, folder + "2"}) {
+            const QString program = installation + "/current/Morvane-Talk";
+            Write(program);
+            const QString file = QFileInfo(installation).fileName() + ".desktop";
+            const DesktopEntry entry = {.name = "x", .icon = "", .program = program};
+            ASSERT_TRUE(WriteDesktopEntry(file, entry));
+            ASSERT_EQ(WriteAutostartEntry(file, entry), 0);
+        }
+
+        RemoveTraces(keyring, userData);
+
+        const bool isKept = userData == UserData::Keep;
+        QStringList secrets;
+        for (const auto& [secret, item] : keyring.items) secrets.append(secret);
+        EXPECT_EQ(secrets, isKept ? QStringList({name + "2", name + "2_StoreKey", name + "_StoreKey"})
+                                  : QStringList({name + "2", name + "2_StoreKey"}));
+        EXPECT_EQ(QFile::exists(chats), isKept);
+        EXPECT_TRUE(QFile::exists(neighboursChats));
+        EXPECT_FALSE(QFile::exists(folder + "/WebView2"));
+        EXPECT_FALSE(HasAutostartEntry(name + ".desktop"));
+        EXPECT_TRUE(HasAutostartEntry(name + "2.desktop"));
+    }
+}
+
+TEST(InstallationHooks, LeadRemoteControlLinksToTheProgramBesideThisOneOnlyWhenNobodyElseOpensThem) {
+    const QString program = GetProgramDir() + "/qz_remote/qz_remote";
+    const QString other = GetLocalAppDataDir() + "/other/qz_remote";
+    RepairRemoteAppScheme();
+    EXPECT_EQ(FindLinkProgram("qzremote"), "") << "there is none";
+
+    Write(program);
+    Write(other);
+    ASSERT_TRUE(WriteDesktopEntry("other.desktop",
+                                  {.name = "x", .icon = "", .program = other, .schemes = {"qzremote"}}));
+    RepairRemoteAppScheme();
+    EXPECT_EQ(FindLinkProgram("qzremote"), other);
+
+    QFile::remove(other);
+    RepairRemoteAppScheme();
+    EXPECT_EQ(FindLinkProgram("qzremote"), program);
+    DeleteFolderTree(GetLocalAppDataDir() + "/other");
+    QFile::remove(program);
+    QDir().rmdir(GetProgramDir() + "/qz_remote");
+}

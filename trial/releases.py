@@ -31,7 +31,8 @@ class Releases:
     @property
     def settings(self):
         """For the messenger's update.json."""
-        return {"updateUrl": self._address + FEED, "policyUrl": self._address + POLICY, "publicKey": public_key(self.key)}
+        return {"updateUrl": self._address + FEED, "policyUrl": self._address + POLICY,
+                "publicKey": public_key(self.key)}
 
     def publish(self, program, version, key=None):
         """Offers the program in this folder, which says itself which version it is. Returns the package."""

@@ -1,4 +1,4 @@
-"""Setup program, updater and updates, with a small program in the messenger's place: test_updates.py has the real one."""
+"""Setup program, updater and updates, with a small program in the messenger's place."""
 
 import contextlib
 import filecmp
@@ -17,7 +17,7 @@ from pathlib import Path
 from desktop import Desktop
 from processes import wait_until
 from trial.organisation import Organisation
-from trial.releases import make_key, sign
+from trial.releases import make_key, public_key, sign
 from trial.web import Answer
 
 BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
@@ -33,20 +33,22 @@ class InstallingTest(unittest.TestCase):
         self.notes = self.home / "notes"
         self.home.mkdir(mode=0o700)
         self.environment = {
-            "PATH": os.environ["PATH"], "HOME": str(self.home), "LANG": "C.UTF-8", "XDG_RUNTIME_DIR": str(self.home), "QT_QPA_PLATFORM": "offscreen",
+            "PATH": os.environ["PATH"], "HOME": str(self.home), "LANG": "C.UTF-8", "XDG_RUNTIME_DIR": str(self.home),
+            "QT_QPA_PLATFORM": "offscreen",
             "SSL_CERT_FILE": str(self.organisation.authority.certificate)}
         self.started = []
         self.addCleanup(self.kill_programs)
 
-    def make_program(self, version):
-        """The folder with all that belongs to this version."""
+    def make_program(self, version, key=None):
+        """The folder with all that belongs to this version, which trusts the key, else that of the organisation."""
+        key = key or self.releases.key
         program = self.folder / "versions" / version
         program.mkdir(parents=True)
         shutil.copy(BUILD / "self_updating", program / "Morvane-Talk")
         shutil.copy(BUILD / "Update", program)
-        sign(program / "Update", self.releases.key)
+        sign(program / "Update", key)
         (program / "version").write_text(version)
-        (program / "update.json").write_text(json.dumps(self.releases.settings))
+        (program / "update.json").write_text(json.dumps(self.releases.settings | {"publicKey": public_key(key)}))
         (program / "html").mkdir()
         (program / "html/page.html").write_bytes(version.encode() + random.randbytes(3 << 20))
         return program
@@ -174,6 +176,24 @@ class InstallingTest(unittest.TestCase):
         self.start()
         self.wait_for_note("2.0 runs")
 
+    def test_a_release_can_bring_the_next_key(self):
+        self.install()
+        next_key = self.folder / "next-key.pem"
+        make_key(next_key)
+        self.releases.publish(self.make_program("2.0", next_key), "2.0")
+        self.start()
+        self.wait_for_note("2.0 runs")
+        self.kill_programs()
+
+        program = self.make_program("3.0", next_key)
+        self.releases.publish(program, "3.0")
+        self.start()
+        self.assertRegex(self.wait_for_note("2.0 runs")[0], "^error ")
+        self.kill_programs()
+        self.releases.publish(program, "3.0", key=next_key)
+        self.start()
+        self.wait_for_note("3.0 runs")
+
     def test_a_full_disk_leaves_the_old_version_running_and_no_rest(self):
         """A limit for the size of files stands in for the end of the disk: writing fails in the same way."""
         self.install()
@@ -209,7 +229,8 @@ class InstallingTest(unittest.TestCase):
         (program / "Morvane-Talk").write_bytes(binary.replace(b"libplatform_update.so", b"libplatform_absent.so"))
         self.releases.publish(program, "2.0")
         self.start()
-        wait_until(lambda: not (self.installation / "next").exists() and self.list_programs(), "the exchange is undone", 60)
+        wait_until(
+            lambda: not (self.installation / "next").exists() and self.list_programs(), "the exchange is undone", 60)
         self.assertEqual(self.assert_whole(), "1.0")
 
     def test_whenever_it_is_killed_a_whole_version_starts(self):

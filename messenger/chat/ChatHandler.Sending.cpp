@@ -39,6 +39,10 @@ Json::Value WithStoredState(CChatDB& store, Json::Value chat) {
     chat["contents"] = stored["contents"];
     if (!stored["additional"].empty()) chat["additional"] = stored["additional"];
     if (stored["state"] != 0) chat["state"] = stored["state"];
+    if (stored["state"] == kChatDeleted) {
+        chat["contents"] = "";
+        chat.removeMember("additional");
+    }
     return chat;
 }
 

@@ -79,8 +79,9 @@ bool ChatUpsert::Write(const Json::Value& chat) {
     if (channelCode.empty() || chatCode.empty()) return false;
     if (!windows_.Admits(channelCode, JsonNumberMember(chat, "sendDate"))) return false;
     const bool isDeleted = JsonNumberMember(chat, "state") == kChatDeleted;
-    if (isDeleted) NoteGoneChat(store_, channelCode, chatCode);
-    if (isDeleted && IsBurnChat(ChatTypeFromJson(chat))) {
+    const bool disappears = IsBurnChat(ChatTypeFromJson(chat));
+    if (isDeleted || disappears) NoteGoneChat(store_, channelCode, chatCode);
+    if (isDeleted && disappears) {
         store_.RedactChat(channelCode, chatCode);
         return false;
     }

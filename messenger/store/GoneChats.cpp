@@ -1,6 +1,7 @@
 #include "messenger/store/GoneChats.h"
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -27,52 +28,72 @@ constexpr char kInstall[] = R"(
     CREATE TRIGGER IF NOT EXISTS qzGoneChats_ad AFTER DELETE ON chats
         BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (old.channelCode, old.chatCode); END)";
 
-// Without those that have come back: a room that is received anew, say. No value when they couldn't be read.
-std::optional<std::vector<std::string>> ListGone(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
-    std::vector<CChatDB::ChatKey> chatKeys;
+// What chats.db says of the chats in the queue by now. Some have come back: a room that is received anew,
+// say.
+struct Fates {
     std::set<std::string> gone;
+    std::map<std::string, int64_t> disappearing;  // with their type
+};
+
+// No value when they couldn't be read.
+std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
+    std::vector<CChatDB::ChatKey> chatKeys;
+    Fates fates;
     for (const IndexDirtyKey& key : keys) {
         chatKeys.emplace_back(key.k1, key.k2);
-        gone.insert(key.k2);
+        fates.gone.insert(key.k2);
     }
     const auto stored = chats.GetChatsByKeys(chatKeys);
     if (!stored) return {};
     for (const Json::Value& chat : *stored) {
-        if (chat["state"] != kChatDeleted) gone.erase(chat["chatCode"].asString());
+        if (chat["state"] == kChatDeleted) continue;
+        const std::string chatCode = chat["chatCode"].asString();
+        const int64_t chatType = chat["chatType"].asInt64();
+        fates.gone.erase(chatCode);
+        if (IsBurnChat(chatType)) fates.disappearing[chatCode] = chatType;
     }
-    return std::vector(gone.begin(), gone.end());
+    return fates;
 }
+
+bool ClearThreads(CProjectDB& projects, const Fates& fates) {
+    const bool isDone = projects.RunInTransaction([&] {
+        const int token = projects.GetBatchToken();
+        projects.MarkChatThreadsDeleted({fates.gone.begin(), fates.gone.end()});
+        for (const auto& [chatCode, chatType] : fates.disappearing) {
+            projects.MarkChatThreadsDisappearing(chatCode, chatType);
+        }
+        return projects.IsTransactionStillOpen(token);
+    });
+    projects.CheckpointIfRequested();
+    return isDone;
+}
+
+}  // namespace
 
 void ForgetGoneChats() {
     CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>();
     CProjectDB* const projects = DBMgr::GetInstance().Get<CProjectDB>();
     if (!chats || !projects) return;
-    { const auto behindTheirTransaction = chats->LockStore(); }
     while (true) {
         const auto keys = chats->ReadDirtyBatch(kBatch, kQueue);
         if (!keys || keys->empty()) return;
-        const auto gone = ListGone(*chats, *keys);
-        if (!gone) return;
-        const bool isDone = projects->RunInTransaction([&] {
-            const int token = projects->GetBatchToken();
-            projects->MarkChatThreadsDeleted(*gone);
-            return projects->IsTransactionStillOpen(token);
-        });
-        projects->CheckpointIfRequested();
-        if (!isDone || !chats->AckDirtyBatch(*keys, kQueue)) return;  // the next one tries again
+        const auto fates = ReadFates(*chats, *keys);
+        if (!fates || !ClearThreads(*projects, *fates)) return;
+        const auto acknowledge = [&] { return chats->AckDirtyBatch(*keys, kQueue); };
+        if (!chats->RunRepeatableTransaction(acknowledge)) return;
     }
 }
-
-}  // namespace
 
 void InstallGoneChats(CChatDB& store) {
     store.Exec(kInstall);
     const auto isJobPosted = std::make_shared<std::atomic<bool>>(false);
     const auto postJob = [isJobPosted] {
         if (isJobPosted->exchange(true)) return;
-        PostDbJob(CProjectDB::kLane, [isJobPosted] {
+        // Waits for the end of their transaction here: pages read projects on the other lane.
+        PostDbJob(CChatDB::kLane, [isJobPosted] {
             *isJobPosted = false;
-            ForgetGoneChats();
+            if (CChatDB* chats = DBMgr::GetInstance().Get<CChatDB>()) const auto lock = chats->LockStore();
+            PostDbJob(CProjectDB::kLane, ForgetGoneChats);
         });
     };
     store.SetChangeListener(kQueue, [postJob](std::string_view table) {

@@ -2,11 +2,16 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+#include <thread>
+
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "tests/messenger/projects/ProjectFixture.h"
 #include "tests/messenger/store/StoreTools.h"
+
+using namespace std::chrono_literals;
 
 class GoneChats : public ProjectFixture {
 protected:
@@ -29,14 +34,14 @@ protected:
             KelPush::ModThreadEvent,
             ParseJsonUtf8(R"({"eventType": "CREATE_CHAT_THREAD", "channelCode": "r", "chatCode": ")" +
                           chatCode + R"(", "threadCode": "t-)" + chatCode +
-                          R"(", "chatContents": "비밀", "chatPreview": "비밀"})"),
+                          R"(", "chatContents": "비밀", "chatPreview": "비", "additional": "밀"})"),
             [] {});
         SettleDbJobs();
     }
     static std::string Texts() {
         SettleDbJobs();
         return SelectValues(*DBMgr::GetInstance().Get<CProjectDB>(),
-                            "chatCode || '=' || chatContents || chatPreview", "chatThreads");
+                            "chatCode || '=' || chatContents || chatPreview || additional", "chatThreads");
     }
 };
 
@@ -93,4 +98,32 @@ TEST_F(GoneChats, AndThoseThatDisappearGiveNoTextToAThreadThatComesLater) {
     SettleDbJobs();
     for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
     EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= ");
+}
+
+TEST_F(GoneChats, AndThoseThatDisappearLeaveAThreadThatCameFirst) {
+    OpenThread("c2");
+    Receive("c2", 32769);
+    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= ");
+    EXPECT_EQ(store().GetChatThreadOfChatJson("c2")[0]["chatDeleted"], 0);
+}
+
+TEST_F(GoneChats, LetPagesReadProjectsWhileManyAreDeleted) {
+    std::promise<void> read;
+    Chats().RunInTransaction([&] {
+        Chats().MarkChatDeleted("r", "c1");
+        std::this_thread::sleep_for(50ms);
+        PostDbJob(CProjectDB::kLane, [&] { read.set_value(); });
+        EXPECT_EQ(read.get_future().wait_for(3s), std::future_status::ready);
+        return true;
+    });
+    EXPECT_EQ(Texts(), "c1= ");
+}
+
+TEST_F(GoneChats, LeaveTheirThreadsAtTheNextSignInWhenTheyCouldNotBefore) {
+    BreakWrites(store(), "chatThreads", "UPDATE");
+    Chats().MarkChatDeleted("r", "c1");
+    ASSERT_EQ(Texts(), "c1=비밀비밀 ");
+    MendWrites(store());
+    projects.SyncAll();
+    EXPECT_EQ(Texts(), "c1= ");
 }

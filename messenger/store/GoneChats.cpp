@@ -22,9 +22,6 @@ constexpr int kBatch = 1000;
 constexpr char kInstall[] = R"(
     CREATE TABLE IF NOT EXISTS qzGoneChats
         (seq INTEGER PRIMARY KEY AUTOINCREMENT, k1 TEXT NOT NULL, k2 TEXT NOT NULL);
-    CREATE TRIGGER IF NOT EXISTS qzGoneChats_au AFTER UPDATE OF state ON chats
-        WHEN new.state = -1 AND old.state IS NOT -1
-        BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (new.channelCode, new.chatCode); END;
     CREATE TRIGGER IF NOT EXISTS qzGoneChats_ad AFTER DELETE ON chats
         BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (old.channelCode, old.chatCode); END)";
 

@@ -52,6 +52,11 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
         [] { Chats().DeleteChannelCascade("r"); },
         [] { Chats().UpdateChatFromJson("r", "c1", ParseJsonUtf8(R"({"state": -1})")); },
         [] {
+            Chats().UpsertChatsJson(
+                ParseJsonUtf8(R"([{"channelCode": "r", "chatCode": "c1", "sendDate": 100, "state": -1}])"),
+                "kim");
+        },
+        [] {
             Chats().ApplyChatEvents(
                 ParseJsonUtf8(R"([{"eventType": "DEL", "chat": {"channelCode": "r", "chatCode": "c1"}}])"),
                 "kim");
@@ -104,7 +109,18 @@ TEST_F(GoneChats, AndThoseThatDisappearLeaveAThreadThatCameFirst) {
     OpenThread("c2");
     Receive("c2", 32769);
     EXPECT_EQ(Texts(), "c1=비밀비밀 c2= ");
-    EXPECT_EQ(store().GetChatThreadOfChatJson("c2")[0]["chatDeleted"], 0);
+    const auto isMarked = [&](const char* chatCode) {
+        SettleDbJobs();
+        return store().GetChatThreadOfChatJson(chatCode)[0]["chatDeleted"] == 1;
+    };
+    EXPECT_FALSE(isMarked("c2"));
+    Chats().PurgeExpiredBurnChats({{"r", "c2"}});
+    EXPECT_TRUE(isMarked("c2"));
+
+    Receive("c3", 32769);
+    OpenThread("c3");
+    Chats().MarkChatDeleted("r", "c3");
+    EXPECT_TRUE(isMarked("c3"));
 }
 
 TEST_F(GoneChats, LetPagesReadProjectsWhileManyAreDeleted) {

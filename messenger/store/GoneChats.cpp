@@ -17,7 +17,7 @@
 namespace {
 
 constexpr char kQueue[] = "qzGoneChats";  // (seq, room, chat)
-constexpr int kBatch = 1000;
+constexpr int kBatch = 400;
 
 constexpr char kInstall[] = R"(
     CREATE TABLE IF NOT EXISTS qzGoneChats
@@ -53,7 +53,7 @@ std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>&
 }
 
 bool ClearThreads(CProjectDB& projects, const Fates& fates) {
-    const bool isDone = projects.RunInTransaction([&] {
+    return projects.RunInTransaction([&] {
         const int token = projects.GetBatchToken();
         projects.MarkChatThreadsDeleted({fates.gone.begin(), fates.gone.end()});
         for (const auto& [chatCode, chatType] : fates.disappearing) {
@@ -61,8 +61,6 @@ bool ClearThreads(CProjectDB& projects, const Fates& fates) {
         }
         return projects.IsTransactionStillOpen(token);
     });
-    projects.CheckpointIfRequested();
-    return isDone;
 }
 
 }  // namespace
@@ -71,14 +69,13 @@ void ForgetGoneChats() {
     CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>();
     CProjectDB* const projects = DBMgr::GetInstance().Get<CProjectDB>();
     if (!chats || !projects) return;
-    while (true) {
-        const auto keys = chats->ReadDirtyBatch(kBatch, kQueue);
-        if (!keys || keys->empty()) return;
-        const auto fates = ReadFates(*chats, *keys);
-        if (!fates || !ClearThreads(*projects, *fates)) return;
-        const auto acknowledge = [&] { return chats->AckDirtyBatch(*keys, kQueue); };
-        if (!chats->RunRepeatableTransaction(acknowledge)) return;
-    }
+    const auto keys = chats->ReadDirtyBatch(kBatch, kQueue);
+    if (!keys) return;
+    if (keys->empty()) return void(projects->CheckpointIfRequested());
+    const auto fates = ReadFates(*chats, *keys);
+    if (!fates || !ClearThreads(*projects, *fates)) return;
+    // That changes the queue, too, so the next batch follows in a job of its own: pages may ask between them.
+    chats->RunRepeatableTransaction([&] { return chats->AckDirtyBatch(*keys, kQueue); });
 }
 
 void InstallGoneChats(CChatDB& store) {
@@ -88,8 +85,10 @@ void InstallGoneChats(CChatDB& store) {
         if (isJobPosted->exchange(true)) return;
         // Waits for the end of their transaction here: pages read projects on the other lane.
         PostDbJob(CChatDB::kLane, [isJobPosted] {
-            *isJobPosted = false;
-            if (CChatDB* chats = DBMgr::GetInstance().Get<CChatDB>()) const auto lock = chats->LockStore();
+            if (CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>()) {
+                const auto lock = chats->LockStore();
+                *isJobPosted = false;
+            }
             PostDbJob(CProjectDB::kLane, ForgetGoneChats);
         });
     };

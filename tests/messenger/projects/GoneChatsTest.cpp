@@ -8,6 +8,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/GoneChats.h"
 #include "tests/messenger/projects/ProjectFixture.h"
 #include "tests/messenger/store/StoreTools.h"
 
@@ -133,6 +134,18 @@ TEST_F(GoneChats, LetPagesReadProjectsWhileManyAreDeleted) {
         return true;
     });
     EXPECT_EQ(Texts(), "c1= ");
+}
+
+TEST_F(GoneChats, LetPagesReadProjectsWhileTheThreadsOfManyAreCleared) {
+    Chats().Exec(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000) "
+        "INSERT INTO qzGoneChats (k1, k2) SELECT 'r', i FROM n");
+    std::string left;
+    PostDbJob(CProjectDB::kLane, ForgetGoneChats);
+    PostDbJob(CProjectDB::kLane, [&] { left = SelectValues(Chats(), "COUNT(*)", "qzGoneChats"); });
+    SettleDbJobs();
+    EXPECT_NE(left, "0 ");
+    EXPECT_EQ(SelectValues(Chats(), "COUNT(*)", "qzGoneChats"), "0 ");
 }
 
 TEST_F(GoneChats, LeaveTheirThreadsAtTheNextSignInWhenTheyCouldNotBefore) {

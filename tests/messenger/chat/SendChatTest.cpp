@@ -103,6 +103,16 @@ TEST_F(SendChat, ShowsTheChatAsItIsByNowWhenItsAnswerIsLate) {
     EXPECT_THAT(TakeHeard().front(), HasSubstr(R"("additional":{"vote":{"votes":{"0":["kim"]}}})"));
 }
 
+TEST_F(SendChat, ShowsTheTextThatItsPushWithheld) {
+    MakeRoom("r");
+    Send(R"(,"chatType":32769)");
+    Push(KelPush::SendChatEvent, R"({"channelCode":"r","chatCode":"c1","contents":"","redacted":true,
+                                     "sendUserId":"me","sendDate":100,"chatType":32769})");
+    TakeHeard();
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_THAT(TakeHeard().front(), HasSubstr("안녕"));
+}
+
 TEST_F(SendChat, ShowsNothingOfAChatThatIsDeletedBeforeItsAnswer) {
     MakeRoom("r");
     for (const char* chatType : {"1", "32769"}) {

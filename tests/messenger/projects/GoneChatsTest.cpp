@@ -76,6 +76,7 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
         ASSERT_EQ(Texts(), "c1=비밀비밀 ") << road;
         roads[road]();
         EXPECT_EQ(Texts(), "c1= ") << road;
+        EXPECT_FALSE(store().CheckpointIfRequested()) << road;  // it has left the log, too
     }
 }
 

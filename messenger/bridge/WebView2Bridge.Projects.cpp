@@ -7,7 +7,9 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/store/GoneChats.h"
 #include "messenger/store/ProjectDB.h"
+#include "messenger/store/StoreJson.h"
 
 namespace {
 
@@ -38,8 +40,9 @@ Json::Value FindChatThread(const Json::Value& push) {
 // The text of a chat that disappears or is deleted reaches no page under these names, which the redaction of
 // chats doesn't know.
 void HideChatText(Json::Value& push, const Json::Value& thread) {
-    const bool hasNoText = IsBurnChat(ChatTypeFromJson(push)) || IsBurnChat(ChatTypeFromJson(thread)) ||
-                           JsonGetInt(thread, "chatDeleted") == 1;
+    const Json::Value known = CompleteThreadEvents(JsonArrayOf(push))[0];
+    const bool hasNoText = IsBurnChat(ChatTypeFromJson(known)) || IsBurnChat(ChatTypeFromJson(thread)) ||
+                           JsonGetBool(known, "chatDeleted") || JsonGetInt(thread, "chatDeleted") == 1;
     if (!hasNoText) return;
     for (const char* member : {"chatContents", "chatPreview", "additional"}) {
         if (push.isMember(member)) push[member] = "";

@@ -3,6 +3,7 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
 #include "messenger/store/StoreJobs.h"
 
 void CChatHandler::modChat(const JsRequestContext& context, const Json::Value& request) {
@@ -25,11 +26,11 @@ void CChatHandler::modChat(const JsRequestContext& context, const Json::Value& r
 // The server tells the others; here it is as if it had told us.
 void CChatHandler::OnModChatResponse(const JsRequestContext& context, const Json::Value& body,
                                      const CHttpResponse& response) {
-    constexpr char kFailure[] = "modChat 요청 실패";
-    if (!response.HasJsonResult()) return AnswerPost(context, response, kFailure);
+    if (!response.HasJsonResult()) return Refuse(context, response.GetFailureCode(), "modChat 요청 실패");
     // Only an explicit 0 says that it is done.
-    if (!response.body.isMember("errorCode")) return Refuse(context, -1, {});
-    if (response.GetErrorCode() != 0) return AnswerPost(context, response, kFailure);
+    if (const int code = JsonGetInt(response.body, "errorCode", -1)) {
+        return Refuse(context, code, JsonGetCString(response.body, "errorMessage"));
+    }
 
     Json::Value edit;
     for (const char* member : {"channelCode", "chatCode", "contents", "additional"}) {
@@ -46,6 +47,8 @@ void CChatHandler::OnModChatResponse(const JsRequestContext& context, const Json
             return found && !found->empty() ? (*found)[0] : Json::Value();
         },
         [=, this](const Json::Value& stored) mutable {
+            // Deleted meanwhile, it has no text any more.
+            if (JsonGetInt(stored, "state") == kChatDeleted) return Answer(context, response.body);
             // Its kind says whether every window may show it.
             for (const char* member : {"sendDate", "chatType"}) {
                 if (JsonGetInt64(stored, member) > 0) edit[member] = stored[member];

@@ -36,9 +36,14 @@ Json::Value WithStoredState(CChatDB& store, Json::Value chat) {
         store.GetChatsByKeys({{JsonGetString(chat, "channelCode"), JsonGetString(chat, "chatCode")}});
     if (!found || found->empty()) return chat;
     const Json::Value& stored = (*found)[0];
-    chat["contents"] = stored["contents"];
+    // What disappears may be stored without its text, from a push that withheld it.
+    if (stored["contents"] != "") chat["contents"] = stored["contents"];
     if (!stored["additional"].empty()) chat["additional"] = stored["additional"];
     if (stored["state"] != 0) chat["state"] = stored["state"];
+    if (stored["state"] == kChatDeleted) {
+        chat["contents"] = "";
+        chat.removeMember("additional");
+    }
     return chat;
 }
 

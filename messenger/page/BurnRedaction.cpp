@@ -24,6 +24,13 @@ void RedactChat(Json::Value& chat) {
     for (const char* member : kTellingMembers) chat.removeMember(member);
 }
 
+// What a thread says of the chat that it is about.
+void RedactThread(Json::Value& thread) {
+    for (const char* member : {"chatContents", "chatPreview", "additional"}) {
+        if (thread.isMember(member)) thread[member] = "";
+    }
+}
+
 // A disappearing image or file has its own bit beside that of disappearing, so any number may be one.
 bool HasBurnChatType(QStringView json) {
     constexpr QStringView kKey = u"\"chatType\"";
@@ -51,9 +58,13 @@ bool MayContainBurnContent(QStringView json) {
 
 bool RedactBurnContents(Json::Value& value) {
     if (!value.isArray() && !value.isObject()) return false;
-    bool isRedacted = value.isObject() && value.isMember("contents") && IsBurnMessage(value) &&
-                      JsonGetInt(value, "state") != kChatDeleted;
-    if (isRedacted) RedactChat(value);
+    const bool isBurnMessage = value.isObject() && IsBurnMessage(value);
+    const bool isThread = isBurnMessage && (value.isMember("chatContents") || value.isMember("chatPreview"));
+    if (isThread) RedactThread(value);
+    const bool isChat =
+        isBurnMessage && value.isMember("contents") && JsonGetInt(value, "state") != kChatDeleted;
+    if (isChat) RedactChat(value);
+    bool isRedacted = isThread || isChat;
     for (Json::Value& member : value) isRedacted |= RedactBurnContents(member);
     return isRedacted;
 }

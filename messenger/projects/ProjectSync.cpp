@@ -126,6 +126,7 @@ void CProjectSync::SyncAll() {
         const bool areAhead = store.GetSyncVersion("project") == 0 && store.GetSyncVersion("issue") > 0;
         if (areAhead) store.SetSyncVersion(1, kIssuesAhead);
     });
+    PostDbJob(CProjectDB::kLane, ForgetGoneChats);
     for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Run();
     FetchJoinedIssues();
 }

@@ -11,6 +11,7 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatSql.h"
 #include "messenger/store/ChatUpsert.h"
+#include "messenger/store/GoneChats.h"
 #include "platform/Clock.h"
 
 namespace {
@@ -54,6 +55,7 @@ bool CChatDB::RedactChat(std::string_view channelCode, std::string_view chatCode
     if (channelCode.empty() || chatCode.empty()) return false;
     static const std::string kEraseOne = kErase + "channelCode=? AND chatCode=? AND " + kIsBurnChatSql;
     if (Write(kEraseOne, channelCode, chatCode) <= 0) return false;
+    NoteGoneChat(*this, channelCode, chatCode);
     RequestCheckpoint();
     CheckpointIfRequested();
     return true;
@@ -103,6 +105,7 @@ std::optional<std::vector<CChatDB::BurnKey>> CChatDB::PurgeExpiredBurnChats(
         while (erase.NextRow()) {
             erased.push_back({std::string(erase.GetText(0)), std::string(erase.GetText(1))});
         }
+        for (const BurnKey& chat : erased) NoteGoneChat(*this, chat.channelCode, chat.chatCode);
         return erase.IsComplete() && token == GetBatchToken();
     });
     if (!done) return {};

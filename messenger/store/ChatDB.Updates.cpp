@@ -12,9 +12,8 @@
 
 void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view chatCode) {
     if (RedactChat(channelCode, chatCode)) return;
-    const int marked =
-        Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
-    if (marked == 0) NoteGoneChat(*this, channelCode, chatCode);
+    Write("UPDATE chats SET state=-1 WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    NoteGoneChat(*this, channelCode, chatCode);
 }
 
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {
@@ -91,7 +90,9 @@ bool CChatDB::UpdateChatFromJson(std::string_view channelCode, std::string_view 
     change("additional", isJson ? JsonToUtf8(additional) : JsonGetString(chat, "additional"));
     change("chatType", std::to_string(ChatTypeFromJson(chat)));
     change("state", std::to_string(JsonNumberMember(chat, "state")));
-    return columns.empty() || UpdateChatColumns(channelCode, chatCode, columns);
+    const bool isDone = columns.empty() || UpdateChatColumns(channelCode, chatCode, columns);
+    if (JsonNumberMember(chat, "state") == kChatDeleted) NoteGoneChat(*this, channelCode, chatCode);
+    return isDone;
 }
 
 bool CChatDB::EditChatContents(std::string_view channelCode, std::string_view chatCode,

@@ -79,18 +79,21 @@ bool ChatUpsert::Write(const Json::Value& chat) {
     if (channelCode.empty() || chatCode.empty()) return false;
     if (!windows_.Admits(channelCode, JsonNumberMember(chat, "sendDate"))) return false;
     const bool isDeleted = JsonNumberMember(chat, "state") == kChatDeleted;
-    if (isDeleted) NoteGoneChat(store_, channelCode, chatCode);
-    if (isDeleted && IsBurnChat(ChatTypeFromJson(chat))) {
-        store_.RedactChat(channelCode, chatCode);
+    const bool disappears = IsBurnChat(ChatTypeFromJson(chat));
+    if (isDeleted && disappears) {
+        if (!store_.RedactChat(channelCode, chatCode)) NoteGoneChat(store_, channelCode, chatCode);
         return false;
     }
 
     Bind(insert_, chat);
-    if (insert_.Execute() && insert_.GetChanges() > 0) return true;
-    Bind(replace_, chat);
-    if (replace_.Execute()) return true;
-    store_.NoteWriteFailure();
-    return false;
+    bool isStored = insert_.Execute() && insert_.GetChanges() > 0;
+    if (!isStored) {
+        Bind(replace_, chat);
+        isStored = replace_.Execute();
+    }
+    if (!isStored) store_.NoteWriteFailure();
+    if (isDeleted || disappears) NoteGoneChat(store_, channelCode, chatCode);
+    return isStored;
 }
 
 void ChatUpsert::Bind(SqlStatement& statement, const Json::Value& chat) {

@@ -1,6 +1,7 @@
 #include "messenger/store/GoneChats.h"
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -16,63 +17,79 @@
 namespace {
 
 constexpr char kQueue[] = "qzGoneChats";  // (seq, room, chat)
-constexpr int kBatch = 1000;
+constexpr int kBatch = 400;
 
 constexpr char kInstall[] = R"(
     CREATE TABLE IF NOT EXISTS qzGoneChats
         (seq INTEGER PRIMARY KEY AUTOINCREMENT, k1 TEXT NOT NULL, k2 TEXT NOT NULL);
-    CREATE TRIGGER IF NOT EXISTS qzGoneChats_au AFTER UPDATE OF state ON chats
-        WHEN new.state = -1 AND old.state IS NOT -1
-        BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (new.channelCode, new.chatCode); END;
     CREATE TRIGGER IF NOT EXISTS qzGoneChats_ad AFTER DELETE ON chats
         BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (old.channelCode, old.chatCode); END)";
 
-// Without those that have come back: a room that is received anew, say. No value when they couldn't be read.
-std::optional<std::vector<std::string>> ListGone(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
-    std::vector<CChatDB::ChatKey> chatKeys;
+// What chats.db says of the chats in the queue by now. Some have come back: a room that is received anew,
+// say.
+struct Fates {
     std::set<std::string> gone;
+    std::map<std::string, int64_t> disappearing;  // with their type
+};
+
+// No value when they couldn't be read.
+std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
+    std::vector<CChatDB::ChatKey> chatKeys;
+    Fates fates;
     for (const IndexDirtyKey& key : keys) {
         chatKeys.emplace_back(key.k1, key.k2);
-        gone.insert(key.k2);
+        fates.gone.insert(key.k2);
     }
     const auto stored = chats.GetChatsByKeys(chatKeys);
     if (!stored) return {};
     for (const Json::Value& chat : *stored) {
-        if (chat["state"] != kChatDeleted) gone.erase(chat["chatCode"].asString());
+        if (chat["state"] == kChatDeleted) continue;
+        const std::string chatCode = chat["chatCode"].asString();
+        const int64_t chatType = chat["chatType"].asInt64();
+        fates.gone.erase(chatCode);
+        if (IsBurnChat(chatType)) fates.disappearing[chatCode] = chatType;
     }
-    return std::vector(gone.begin(), gone.end());
+    return fates;
 }
+
+bool ClearThreads(CProjectDB& projects, const Fates& fates) {
+    return projects.RunInTransaction([&] {
+        const int token = projects.GetBatchToken();
+        projects.MarkChatThreadsDeleted({fates.gone.begin(), fates.gone.end()});
+        for (const auto& [chatCode, chatType] : fates.disappearing) {
+            projects.MarkChatThreadsDisappearing(chatCode, chatType);
+        }
+        return projects.IsTransactionStillOpen(token);
+    });
+}
+
+}  // namespace
 
 void ForgetGoneChats() {
     CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>();
     CProjectDB* const projects = DBMgr::GetInstance().Get<CProjectDB>();
     if (!chats || !projects) return;
-    { const auto behindTheirTransaction = chats->LockStore(); }
-    while (true) {
-        const auto keys = chats->ReadDirtyBatch(kBatch, kQueue);
-        if (!keys || keys->empty()) return;
-        const auto gone = ListGone(*chats, *keys);
-        if (!gone) return;
-        const bool isDone = projects->RunInTransaction([&] {
-            const int token = projects->GetBatchToken();
-            projects->MarkChatThreadsDeleted(*gone);
-            return projects->IsTransactionStillOpen(token);
-        });
-        projects->CheckpointIfRequested();
-        if (!isDone || !chats->AckDirtyBatch(*keys, kQueue)) return;  // the next one tries again
-    }
+    const auto keys = chats->ReadDirtyBatch(kBatch, kQueue);
+    if (!keys) return;
+    if (keys->empty()) return void(projects->CheckpointIfRequested());
+    const auto fates = ReadFates(*chats, *keys);
+    if (!fates || !ClearThreads(*projects, *fates)) return;
+    // That changes the queue, too, so the next batch follows in a job of its own: pages may ask between them.
+    chats->RunRepeatableTransaction([&] { return chats->AckDirtyBatch(*keys, kQueue); });
 }
-
-}  // namespace
 
 void InstallGoneChats(CChatDB& store) {
     store.Exec(kInstall);
     const auto isJobPosted = std::make_shared<std::atomic<bool>>(false);
     const auto postJob = [isJobPosted] {
         if (isJobPosted->exchange(true)) return;
-        PostDbJob(CProjectDB::kLane, [isJobPosted] {
-            *isJobPosted = false;
-            ForgetGoneChats();
+        // Waits for the end of their transaction here: pages read projects on the other lane.
+        PostDbJob(CChatDB::kLane, [isJobPosted] {
+            if (CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>()) {
+                const auto lock = chats->LockStore();
+                *isJobPosted = false;
+            }
+            PostDbJob(CProjectDB::kLane, ForgetGoneChats);
         });
     };
     store.SetChangeListener(kQueue, [postJob](std::string_view table) {

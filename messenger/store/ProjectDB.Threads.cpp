@@ -21,7 +21,7 @@ const std::string kUpdate = QString(R"(
         createdDate = COALESCE(?7, createdDate), chatDate = COALESCE(?8, chatDate),
         participants = COALESCE(?9, participants), chatDeleted = COALESCE(?10, chatDeleted),
         chatType = IIF(%1, chatType, COALESCE(?11, chatType)),
-        additional = IIF(%1, '', COALESCE(?12, additional)),
+        additional = IIF(chatDeleted = 1 OR %1, '', COALESCE(?12, additional)),
         chatContents = IIF(chatDeleted = 1 OR %1, '', COALESCE(?13, chatContents)),
         chatPreview = IIF(chatDeleted = 1 OR %1, '', COALESCE(?14, chatPreview))
     WHERE threadCode = ?1)")
@@ -105,9 +105,8 @@ bool CProjectDB::IsChatTextStored(std::string_view threadCode) {
 int CProjectDB::UpdateChatThreads(std::string_view sql, const Json::Value& threads) {
     return UpsertRows(sql, threads, [this](SqlStatement& statement, const Json::Value& thread) {
         const int64_t chatType = ChatTypeFromJson(thread);
-        const bool disappears = IsBurnChat(chatType);
         const bool isDeleted = JsonGetBool(thread, "chatDeleted");
-        const bool hasNoText = disappears || isDeleted;
+        const bool hasNoText = isDeleted || IsBurnChat(chatType);
         if (hasNoText && IsChatTextStored(JsonTextMember(thread, "threadCode"))) RequestCheckpoint();
 
         int index = 0;
@@ -116,7 +115,7 @@ int CProjectDB::UpdateChatThreads(std::string_view sql, const Json::Value& threa
         statement.Bind(++index, ListOrNull(thread, "participants"));
         statement.Bind(++index, isDeleted ? std::optional(1) : std::nullopt);
         statement.Bind(++index, JsonHasNonNull(thread, "chatType") ? std::optional(chatType) : std::nullopt);
-        statement.Bind(++index, disappears ? "" : AdditionalOrNull(thread));
+        statement.Bind(++index, hasNoText ? "" : AdditionalOrNull(thread));
         for (const char* member : {"chatContents", "chatPreview"}) {
             BindTextOrNull(statement, ++index, thread, member);
             if (hasNoText) statement.Bind(index, "");
@@ -179,12 +178,20 @@ void CProjectDB::LinkIssueThread(std::string_view issueCode, std::string_view th
 int CProjectDB::MarkChatThreadsDeleted(const std::vector<std::string>& chatCodes) {
     int marked = 0;
     for (const std::string& chatCode : chatCodes) {
-        marked += std::max(0, Write("UPDATE chatThreads SET chatDeleted=1, chatContents='', chatPreview='' "
-                                    "WHERE chatCode=? AND COALESCE(chatDeleted,0)<>1",
+        marked += std::max(0, Write("UPDATE chatThreads SET chatDeleted=1, chatContents='', chatPreview='', "
+                                    "additional='' WHERE chatCode=? AND COALESCE(chatDeleted,0)<>1",
                                     chatCode));
     }
     if (marked > 0) RequestCheckpoint();
     return marked;
+}
+
+void CProjectDB::MarkChatThreadsDisappearing(std::string_view chatCode, int64_t chatType) {
+    static const std::string kMark =
+        "UPDATE chatThreads SET chatType=?, chatContents='', chatPreview='', additional='' WHERE chatCode=? "
+        "AND NOT COALESCE(" +
+        kIsBurnChatSql + ", 0)";
+    if (Write(kMark, chatType, chatCode) > 0) RequestCheckpoint();
 }
 
 void CProjectDB::DeleteChatThreadCascade(std::string_view threadCode) {

@@ -103,6 +103,8 @@ public:
 
     // The chats are deleted: their threads stay, without their text. The number of threads changed.
     int MarkChatThreadsDeleted(const std::vector<std::string>& chatCodes);
+    // The chat is one that disappears, which its thread may not have known.
+    void MarkChatThreadsDisappearing(std::string_view chatCode, int64_t chatType);
 
     void DeleteChatThreadCascade(std::string_view threadCode);
     void DeleteChatThreadsOfChat(std::string_view chatCode);

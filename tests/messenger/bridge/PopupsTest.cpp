@@ -241,4 +241,12 @@ TEST_F(Popups, HearOfACommentBeforeItsThreadAndNothingOfWhatDisappears) {
                            R"("eventType":"ADD_COMMENT","issueCode":"","threadCode":"t"}})",
                            R"({"command":"ModThreadEvent","data":{"chatPreview":"","commentContents":"네",)"
                            R"("commentId":1,"eventType":"ADD_COMMENT","threadCode":"t"}})"}));
+
+    // Neither its thread is known nor what the chat is, but for the chats' own store.
+    DBMgr::GetInstance().Get<CChatDB>()->UpsertChatsJson(
+        ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c2","chatType":32769,"sendDate":1}])"), "");
+    EXPECT_FALSE(push(R"({"eventType":"ADD_COMMENT","threadCode":"t2","chatCode":"c2","channelCode":"r",
+                          "chatPreview":"비밀"})")
+                     .join("")
+                     .contains("비밀"));
 }

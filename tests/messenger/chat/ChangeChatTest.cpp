@@ -223,3 +223,11 @@ TEST_F(ChangeChat, StoresAnEditThatTheServerTookAndTellsTheWindows) {
     EXPECT_EQ(StoredChats(), "c1=c1 c2=고침 ");
     EXPECT_EQ(CachedRoom("r"), "고침 @200 unread 0");
 }
+
+TEST_F(ChangeChat, TellsNobodyOfTheNewTextOfAChatThatIsDeletedMeanwhile) {
+    Ask(&CChatHandler::modChat, R"({"channelCode":"r","chatCode":"c2","contents":"고침"})");
+    Push(KelPush::DeleteChatEvent, R"({"channelCode":"r","chatCode":"c2"})");
+    TakeHeard();
+    Answer("ModChat", R"({"errorCode":0})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":0}))"));
+}

@@ -103,6 +103,33 @@ TEST_F(SendChat, ShowsTheChatAsItIsByNowWhenItsAnswerIsLate) {
     EXPECT_THAT(TakeHeard().front(), HasSubstr(R"("additional":{"vote":{"votes":{"0":["kim"]}}})"));
 }
 
+TEST_F(SendChat, ShowsTheTextThatItsPushWithheld) {
+    MakeRoom("r");
+    Send(R"(,"chatType":32769)");
+    Push(KelPush::SendChatEvent, R"({"channelCode":"r","chatCode":"c1","contents":"","redacted":true,
+                                     "sendUserId":"me","sendDate":100,"chatType":32769})");
+    TakeHeard();
+    Answer("SendChat", R"({"chatCode":"c1","dateTime":100})");
+    EXPECT_THAT(TakeHeard().front(), HasSubstr("안녕"));
+}
+
+TEST_F(SendChat, ShowsNothingOfAChatThatIsDeletedBeforeItsAnswer) {
+    MakeRoom("r");
+    for (const char* chatType : {"1", "32769"}) {
+        Send(R"(,"additional":{"link":"비밀"},"chatType":)" + std::string(chatType));
+        const std::string codes = R"({"channelCode":"r","chatCode":"c)" + std::string(chatType) + R"(")";
+        Push(KelPush::SendChatEvent,
+             codes + R"(,"contents":"안녕","sendUserId":"me","sendDate":100,"chatType":)" + chatType +
+                 R"(,"additional":{"link":"비밀"}})");
+        Push(KelPush::DeleteChatEvent, codes + "}");
+        TakeHeard();
+        Answer("SendChat", R"({"dateTime":100,"chatCode":"c)" + std::string(chatType) + R"("})");
+        const std::string event = TakeHeard().front();
+        EXPECT_THAT(event, HasSubstr(R"("state":-1)"));
+        EXPECT_THAT(event, testing::Not(testing::AnyOf(HasSubstr("안녕"), HasSubstr("비밀"))));
+    }
+}
+
 // The sender has read the room by writing into it: the server need not be told, but the badge must go.
 TEST_F(SendChat, TakesTheBadgeFromTheRoom) {
     MakeRoom("r");

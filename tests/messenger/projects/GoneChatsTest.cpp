@@ -2,11 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+#include <thread>
+
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/GoneChats.h"
 #include "tests/messenger/projects/ProjectFixture.h"
 #include "tests/messenger/store/StoreTools.h"
+
+using namespace std::chrono_literals;
 
 class GoneChats : public ProjectFixture {
 protected:
@@ -29,14 +35,14 @@ protected:
             KelPush::ModThreadEvent,
             ParseJsonUtf8(R"({"eventType": "CREATE_CHAT_THREAD", "channelCode": "r", "chatCode": ")" +
                           chatCode + R"(", "threadCode": "t-)" + chatCode +
-                          R"(", "chatContents": "비밀", "chatPreview": "비밀"})"),
+                          R"(", "chatContents": "비밀", "chatPreview": "비", "additional": "밀"})"),
             [] {});
         SettleDbJobs();
     }
     static std::string Texts() {
         SettleDbJobs();
         return SelectValues(*DBMgr::GetInstance().Get<CProjectDB>(),
-                            "chatCode || '=' || chatContents || chatPreview", "chatThreads");
+                            "chatCode || '=' || chatContents || chatPreview || additional", "chatThreads");
     }
 };
 
@@ -46,6 +52,11 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
         [] { Chats().DeleteChat("r", "c1"); },
         [] { Chats().DeleteChannelCascade("r"); },
         [] { Chats().UpdateChatFromJson("r", "c1", ParseJsonUtf8(R"({"state": -1})")); },
+        [] {
+            Chats().UpsertChatsJson(
+                ParseJsonUtf8(R"([{"channelCode": "r", "chatCode": "c1", "sendDate": 100, "state": -1}])"),
+                "kim");
+        },
         [] {
             Chats().ApplyChatEvents(
                 ParseJsonUtf8(R"([{"eventType": "DEL", "chat": {"channelCode": "r", "chatCode": "c1"}}])"),
@@ -65,6 +76,7 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
         ASSERT_EQ(Texts(), "c1=비밀비밀 ") << road;
         roads[road]();
         EXPECT_EQ(Texts(), "c1= ") << road;
+        EXPECT_FALSE(store().CheckpointIfRequested()) << road;  // it has left the log, too
     }
 }
 
@@ -93,4 +105,55 @@ TEST_F(GoneChats, AndThoseThatDisappearGiveNoTextToAThreadThatComesLater) {
     SettleDbJobs();
     for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
     EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= ");
+}
+
+TEST_F(GoneChats, AndThoseThatDisappearLeaveAThreadThatCameFirst) {
+    OpenThread("c2");
+    Receive("c2", 32769);
+    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= ");
+    const auto isMarked = [&](const char* chatCode) {
+        SettleDbJobs();
+        return store().GetChatThreadOfChatJson(chatCode)[0]["chatDeleted"] == 1;
+    };
+    EXPECT_FALSE(isMarked("c2"));
+    Chats().PurgeExpiredBurnChats({{"r", "c2"}});
+    EXPECT_TRUE(isMarked("c2"));
+
+    Receive("c3", 32769);
+    OpenThread("c3");
+    Chats().MarkChatDeleted("r", "c3");
+    EXPECT_TRUE(isMarked("c3"));
+}
+
+TEST_F(GoneChats, LetPagesReadProjectsWhileManyAreDeleted) {
+    std::promise<void> read;
+    Chats().RunInTransaction([&] {
+        Chats().MarkChatDeleted("r", "c1");
+        std::this_thread::sleep_for(50ms);
+        PostDbJob(CProjectDB::kLane, [&] { read.set_value(); });
+        EXPECT_EQ(read.get_future().wait_for(3s), std::future_status::ready);
+        return true;
+    });
+    EXPECT_EQ(Texts(), "c1= ");
+}
+
+TEST_F(GoneChats, LetPagesReadProjectsWhileTheThreadsOfManyAreCleared) {
+    Chats().Exec(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000) "
+        "INSERT INTO qzGoneChats (k1, k2) SELECT 'r', i FROM n");
+    std::string left;
+    PostDbJob(CProjectDB::kLane, ForgetGoneChats);
+    PostDbJob(CProjectDB::kLane, [&] { left = SelectValues(Chats(), "COUNT(*)", "qzGoneChats"); });
+    SettleDbJobs();
+    EXPECT_NE(left, "0 ");
+    EXPECT_EQ(SelectValues(Chats(), "COUNT(*)", "qzGoneChats"), "0 ");
+}
+
+TEST_F(GoneChats, LeaveTheirThreadsAtTheNextSignInWhenTheyCouldNotBefore) {
+    BreakWrites(store(), "chatThreads", "UPDATE");
+    Chats().MarkChatDeleted("r", "c1");
+    ASSERT_EQ(Texts(), "c1=비밀비밀 ");
+    MendWrites(store());
+    projects.SyncAll();
+    EXPECT_EQ(Texts(), "c1= ");
 }

@@ -96,7 +96,7 @@ TEST_F(ProjectDBThreadsTest, ForgetsTheTextOfDeletedChats) {
         EXPECT_TRUE(store->CheckpointIfRequested());
         Apply(again);
         Apply(kCreate);
-        EXPECT_EQ(Thread(), R"(0///{"파일":1}/["kim"] )");
+        EXPECT_EQ(Thread(), R"(0////["kim"] )");
         EXPECT_EQ(store->GetChatThreadJson("t1")[0]["chatDeleted"], 1);
     }
     EXPECT_EQ(Thread("t2"), "0/text/// ");

@@ -98,7 +98,7 @@ private:
         uint16_t command;
         Json::Value body;
     };
-    using StoreQuery = std::function<std::optional<Json::Value>(CProjectDB& store)>;
+    using StoreQuery = std::function<std::optional<std::string>(CProjectDB& store)>;
 
     // The page gets what the query gives, and `otherwise` is called when that is nothing.
     void AnswerFromStore(const JsRequestContext& context, StoreQuery query, std::function<void()> otherwise);

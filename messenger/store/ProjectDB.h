@@ -62,7 +62,8 @@ public:
 
     // ---- Issues (ProjectDB.Issues.cpp). "assigneeUserIds" is an array, or missing.
 
-    Json::Value GetIssuesJson();  // of all stored projects
+    // Of all stored projects, as a text: it takes a tenth of the time, and there may be a hundred thousand.
+    std::string GetIssuesJson();
     Json::Value GetProjectIssuesJson(std::string_view projectCode);
     Json::Value GetAssignedIssuesJson(std::string_view userId);
     Json::Value GetSubIssuesJson(std::string_view parentIssueCode);

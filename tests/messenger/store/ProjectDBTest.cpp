@@ -133,7 +133,7 @@ TEST_F(ProjectDBTest, FindsIssues) {
         for (const Json::Value& issue : issues) found += issue["issueCode"].asString() + " ";
         return found;
     };
-    EXPECT_EQ(codes(store->GetIssuesJson()), "i1 i2 ");
+    EXPECT_EQ(codes(ParseJsonUtf8(store->GetIssuesJson())), "i1 i2 ");
     EXPECT_EQ(codes(store->GetAssignedIssuesJson("kim")), "i1 i2 ");
     EXPECT_EQ(codes(store->GetAssignedIssuesJson("lee")), "i2 ");
     EXPECT_EQ(codes(store->GetProjectIssuesJson("unknown")), "i3 ");
@@ -142,6 +142,16 @@ TEST_F(ProjectDBTest, FindsIssues) {
     EXPECT_EQ(store->CountProjectIssues("p1"), 2);
     EXPECT_EQ(store->GetIssueTitle("i1"), "제목");
     EXPECT_EQ(store->GetIssueTitle("i4"), "");
+}
+
+TEST_F(ProjectDBTest, GivesEachOfAllIssuesAsItGivesItAlone) {
+    store->Exec("INSERT INTO projects (projectCode) VALUES ('p1')");
+    UpsertIssues(R"([{"issueCode": "i1", "projectCode": "p1", "title": "\"제목\"\\\n\u001f", "dueDate": 5},
+                     {"issueCode": "i2", "projectCode": "p1", "assigneeUserIds": ["l\"ee", "kim"]}])");
+    const Json::Value issues = ParseJsonStrict(store->GetIssuesJson());
+    ASSERT_EQ(issues.size(), 2);
+    EXPECT_EQ(issues[0], store->GetIssueJson("i1")[0]);
+    EXPECT_EQ(issues[1], store->GetIssueJson("i2")[0]);
 }
 
 TEST_F(ProjectDBTest, RemembersWhoseIssuesAreStillToBeFetched) {

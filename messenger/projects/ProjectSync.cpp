@@ -133,6 +133,7 @@ void CProjectSync::SyncAll() {
 void CProjectSync::OnReset() {
     for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Reset();
     joined_.clear();
+    outdatedAnswers_ = 0;
     joinedRepetition_.Reset();
 }
 

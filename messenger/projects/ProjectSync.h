@@ -122,5 +122,6 @@ private:
 
     std::deque<std::string> joined_;  // projects whose issues are fetched, the first one now
     int changesBefore_ = 0;           // it was asked for
+    int outdatedAnswers_ = 0;         // that have come for it
     RetryTimer joinedRepetition_{[this] { FetchJoinedIssues(); }};
 };

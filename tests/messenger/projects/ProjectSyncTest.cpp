@@ -136,6 +136,31 @@ TEST_F(ProjectFixture, BringsNoDeletedIssueBackWithTheOlderOnes) {
     EXPECT_THAT(ListTitles("p2"), IsEmpty());
 }
 
+TEST_F(ProjectFixture, LetsTheServerRestWhenChangesKeepOvertakingTheOlderIssues) {
+    Synchronise(kProjects, kIssues);
+    Push(KelPush::ModProjectEvent, kJoining);
+    int answers = 0;
+    for (; answers < 10 && servers.IsWaiting("GetIssues"); ++answers) {
+        Push(KelPush::ModIssueEvent, R"({"eventType": "DELETE_ISSUE", "issueCode": "other"})");
+        Answer("GetIssues", kOlderIssues);
+    }
+    EXPECT_EQ(answers, 3);
+    Wait(std::chrono::seconds(5));
+    Answer("GetIssues", kOlderIssues);
+    EXPECT_THAT(ListTitles("p2"), ElementsAre("지난 이슈"));
+}
+
+TEST_F(ProjectFixture, BeginsWithAShortPauseAgainOnceTheOlderIssuesWereThere) {
+    Synchronise(kProjects, kIssues);
+    for (int joining = 0; joining < 2; ++joining) {
+        Push(KelPush::ModProjectEvent, kJoining);
+        Answer("GetIssues", "{}", 503);
+        Wait(std::chrono::seconds(5));
+        Answer("GetIssues", kOlderIssues);
+        EXPECT_THAT(store().ListIssuesPending(), IsEmpty());
+    }
+}
+
 TEST_F(ProjectFixture, AsksForOneProjectAfterTheOtherAlsoWhenOneIsRefused) {
     Synchronise(kProjects, kIssues);
     projects.SyncAll();

@@ -90,6 +90,8 @@ void CProjectDB::ApplyIssueEvent(const Json::Value& event) {
     const Subject issue(event, "issue", "issueCode");
     if (type == "CREATE_ISSUE" || type == "MOD_ISSUE") {
         UpsertIssueJson(issue.rows);
+        // Its comments have a stream of their own, which may be ahead: the event counts those of its time.
+        LinkIssueThread(issue.code, JsonTextMember(JsonGetMember(event, "issue"), "threadCode"));
     } else if (type == "DELETE_ISSUE") {
         DeleteIssueCascade(issue.code);
     }

@@ -127,6 +127,19 @@ TEST_F(ProjectFixture, FetchesThemAlsoWhenOnlyTheProjectsWereRefusedTheFirstTime
     EXPECT_EQ(servers.GetWaiting("GetIssues")["projectCode"], "p2");
 }
 
+TEST_F(ProjectFixture, FetchesThemForAProjectThatWasJoinedBeforeTheFirstSynchronisationWasOver) {
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue", kIssues);
+    Answer("SyncProject", R"({"lastEventId": 5, "hasMore": true, "events": [
+                              {"eventType": "CREATE_PROJECT", "project": {"projectCode": "p1"}}]})");
+    projects.SyncAll();  // the line was lost, and the push with it
+    SettleDbJobs();
+    Answer("SyncProject", R"({"lastEventId": 6})");
+    Answer("SyncProject", (R"({"lastEventId": 7, "events": [)" + std::string(kJoining) + "]}"));
+    EXPECT_TRUE(servers.IsWaiting("GetIssues"));
+}
+
 TEST_F(ProjectFixture, BringsNoDeletedIssueBackWithTheOlderOnes) {
     Synchronise(kProjects, kIssues);
     Push(KelPush::ModProjectEvent, kJoining);

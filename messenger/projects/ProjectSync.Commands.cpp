@@ -57,7 +57,12 @@ std::optional<std::string> ReadThreadOfChat(CProjectDB& store, const Json::Value
 
 void CProjectSync::AnswerFromStore(const JsRequestContext& context, StoreQuery query,
                                    std::function<void()> otherwise) {
-    AskStore<CProjectDB>(GetSession(), std::move(query), [=, this](const std::optional<std::string>& answer) {
+    const auto read = [query = std::move(query)](CProjectDB& store) {
+        std::optional<std::string> answer = query(store);
+        if (store.IsDamaged()) answer.reset();  // it may lack rows
+        return answer;
+    };
+    AskStore<CProjectDB>(GetSession(), read, [=, this](const std::optional<std::string>& answer) {
         answer ? bridge_->ResolveRaw(context, *answer) : otherwise();
     });
 }

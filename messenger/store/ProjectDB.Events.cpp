@@ -75,7 +75,9 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
     const std::string userId = UserOf(event);
     const bool isOwn = !ownUserId.empty() && userId == ownUserId;
     if (type == "REMOVE_MEMBER") {
-        isOwn ? deleteProject() : DeleteProjectMember(project.code, userId);
+        if (!isOwn) return DeleteProjectMember(project.code, userId);
+        deleteProject();
+        MarkIssuesPending(project.code);  // the stream has told them already, should the user come back
     } else if (isOwn && !std::ranges::count(outcome.joinedProjects, project.code)) {
         outcome.joinedProjects.push_back(project.code);
     }

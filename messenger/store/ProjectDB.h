@@ -55,7 +55,7 @@ public:
     void DeleteProjectCascade(std::string_view projectCode);
 
     // Projects that the user has joined, whose older issues must still be fetched: the stream of issues
-    // doesn't bring them.
+    // doesn't bring them. The mark of one that he has left waits until he comes back, and isn't listed.
     void MarkIssuesPending(std::string_view projectCode);
     void ClearIssuesPending(std::string_view projectCode);
     std::vector<std::string> ListIssuesPending();

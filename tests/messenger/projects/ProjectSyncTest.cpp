@@ -140,6 +140,19 @@ TEST_F(ProjectFixture, FetchesThemForAProjectThatWasJoinedBeforeTheFirstSynchron
     EXPECT_TRUE(servers.IsWaiting("GetIssues"));
 }
 
+TEST_F(ProjectFixture, FetchesTheIssuesAgainThatWentWithAProjectWhichTheUserHadLeftForATime) {
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue", kIssues);
+    Answer("SyncProject", R"({"lastEventId": 6, "hasMore": true, "events": [
+        {"eventType": "CREATE_PROJECT", "project": {"projectCode": "p1"}},
+        {"eventType": "REMOVE_MEMBER", "projectCode": "p1", "userId": "kim"}]})");
+    EXPECT_FALSE(servers.IsWaiting("GetIssues"));
+    Answer("SyncProject", R"({"lastEventId": 7, "events": [
+        {"eventType": "ADD_MEMBER", "project": {"projectCode": "p1"}, "userId": "kim"}]})");
+    EXPECT_EQ(servers.GetWaiting("GetIssues")["projectCode"], "p1");
+}
+
 TEST_F(ProjectFixture, BringsNoDeletedIssueBackWithTheOlderOnes) {
     Synchronise(kProjects, kIssues);
     Push(KelPush::ModProjectEvent, kJoining);

@@ -55,7 +55,6 @@ private:
 
     struct Change;
 
-    std::vector<int64_t> ListRowids(const std::string& table);
     int MergeRowids(const Change& change, Rowids rowids);
     int RunFor(const Change& change, Rowids rowids);
     void ExpectUnreadable(const std::string& table, int64_t rowid);

@@ -103,6 +103,16 @@ TEST_F(ChatMerge, LosesNoMoreWhereverThePageIs) {
     }
 }
 
+TEST_F(ChatMerge, GivesBackWhatLiesBetweenDestroyedPages) {
+    constexpr int kChats = 5000;
+    constexpr int kPages = 12;
+    AddChats(*former, kChats);
+    present->Exec(kRoom);
+    const QString file = CloseFormer();
+    for (int page = 1; page <= kPages; ++page) DestroyPage(file, page / (kPages + 1.0));
+    EXPECT_GT(present->MergeBackupFile(file, "kim"), kChats - 25 * kPages);
+}
+
 TEST_F(ChatMerge, BringsBackNothingThatTheUserMayNotSee) {
     AddChats(*former, 9);
     former->Exec(

@@ -155,6 +155,18 @@ TEST_F(ChatMerge, FillsInWhatRoomsLack) {
     EXPECT_EQ(Select("channelCode || userId || unregistDate", "channelMembers"), "alee2 blee0 ");
 }
 
+TEST_F(ChatMerge, BringsBackNoPinsFromBeforeTheUserLeft) {
+    former->Exec(
+        R"(INSERT INTO channels (channelCode, pinnedDate, additional) VALUES
+           ('back', 7, '{"localPins":[{"contents":"text","pinnedDate":7}]}'),
+           ('same', 9, '{"localPins":[{"contents":"text","pinnedDate":9}]}');)");
+    present->Exec(
+        "INSERT INTO channels (channelCode) VALUES ('back'), ('same');"
+        "INSERT INTO channelMembers VALUES ('back', 'kim', 8, 0), ('same', 'kim', 8, 0);");
+    EXPECT_EQ(present->MergeBackupFile(CloseFormer(), "kim"), 2);
+    EXPECT_EQ(Select("channelCode", "channels WHERE pinnedDate > 0 AND additional LIKE '%text%'"), "same ");
+}
+
 TEST_F(NoteMerge, LeavesOutDeletedAndRecalledNotes) {
     former->Exec(
         "INSERT INTO messages (messageCode, state) VALUES ('kept', 4), ('deleted', 0), ('recalled', 0), "

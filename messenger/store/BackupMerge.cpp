@@ -101,6 +101,22 @@ void DeletionLog::CreateIndex(Database& store) const {
                JoinNames(keyColumns) + ") WHERE " + isDeletion);
 }
 
+void DeletionLog::Note(Database& store, const std::vector<std::string_view>& key) const {
+    std::string places;
+    std::string isLogged = isDeletion;
+    for (size_t i = 0; i < key.size(); ++i) {
+        const std::string place = "?" + std::to_string(i + 1);
+        places += ", " + place;
+        isLogged += " AND " + keyColumns[i] + " = " + place;
+    }
+    SqlStatement insert = store.Prepare(
+        "INSERT INTO " + table + " (eventId, command, " + JoinNames(keyColumns) +
+        ") SELECT (SELECT MIN(COALESCE(MIN(eventId), 0), 0) - 1 FROM " + table + "), '" + deletion + "'" +
+        places + " WHERE NOT EXISTS (SELECT 1 FROM " + table + " WHERE " + isLogged + ")");
+    for (size_t i = 0; i < key.size(); ++i) insert.Bind(static_cast<int>(i + 1), key[i]);
+    if (!insert.Execute()) store.NoteWriteFailure();
+}
+
 BackupMerge::BackupMerge(Database& store, const QString& file, std::string ownUserId)
     : store_(store), ownUserId_(std::move(ownUserId)) {
     DbKeyProvider& keys = DbKeyProvider::GetInstance();

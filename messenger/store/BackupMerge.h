@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "messenger/store/SqliteConnection.h"
@@ -20,11 +21,15 @@ class Database;
 // A store's log of events, and which of its rows tell of a deletion.
 struct DeletionLog {
     std::string table;
+    std::string deletion;    // the command of one
     std::string isDeletion;  // SQL
     std::vector<std::string> keyColumns;
 
     // When the store opens: a merge looks every row up in the log.
     void CreateIndex(Database& store) const;
+
+    // For a row that is deleted without an event of the server's. The number of such an entry is below 0.
+    void Note(Database& store, const std::vector<std::string_view>& key) const;
 };
 
 class BackupMerge {

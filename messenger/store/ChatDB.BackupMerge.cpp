@@ -7,7 +7,7 @@
 
 namespace {
 
-const DeletionLog kDeletions = {"chatEvents", "command = 'DEL'", {"channelCode", "chatCode"}};
+const DeletionLog kDeletions = {"chatEvents", "DEL", "command = 'DEL'", {"channelCode", "chatCode"}};
 
 // The user has left rooms that aren't there.
 const std::string kRoomIsThere = "b.channelCode IN (SELECT channelCode FROM main.channels)";
@@ -20,9 +20,14 @@ std::string IsSinceJoining(const std::string& date) {
            ", 0) <= own.unregistDate)))";
 }
 
+// Other deleted chats leave a trace in their room.
+const std::string kIsDeletedWithoutTrace =
+    "EXISTS (SELECT 1 FROM main.chatEvents WHERE command = 'DEL' AND channelCode = b.channelCode AND "
+    "chatCode = b.chatCode AND eventId < 0)";
+
 // Neither does what has disappeared: the server still has what may be read.
-const std::string kMayComeBack =
-    kRoomIsThere + " AND NOT COALESCE(" + kIsBurnChatSql + ", 0) AND " + IsSinceJoining("b.sendDate");
+const std::string kMayComeBack = kRoomIsThere + " AND NOT COALESCE(" + kIsBurnChatSql + ", 0) AND NOT " +
+                                 kIsDeletedWithoutTrace + " AND " + IsSinceJoining("b.sendDate");
 
 // The properties of a room, whatever the column holds.
 std::string AdditionalOf(const std::string& room) {
@@ -66,6 +71,10 @@ int MergeBackupOffsets(BackupMerge& merge) {
 
 void CChatDB::IndexDeletions() {
     kDeletions.CreateIndex(*this);
+}
+
+void CChatDB::NoteDeletion(std::string_view channelCode, std::string_view chatCode) {
+    kDeletions.Note(*this, {channelCode, chatCode});
 }
 
 int CChatDB::MergeBackupFile(const QString& file, const std::string& ownUserId) {

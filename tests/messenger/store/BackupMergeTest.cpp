@@ -135,6 +135,14 @@ TEST_F(ChatMerge, BringsBackNothingThatTheUserMayNotSee) {
     EXPECT_EQ(Select("contents", "chats WHERE chatCode = '9'"), "newer ");
 }
 
+TEST_F(ChatMerge, BringsBackNothingThatTheUserHasDeletedHereAlone) {
+    AddChats(*former, 3);
+    AddChats(*present, 3);
+    for (const char* chat : {"1", "2"}) present->DeleteChat("a", chat);
+    present->MergeBackupFile(CloseFormer(), "kim");
+    EXPECT_EQ(Select("chatCode", "chats"), "3 ");
+}
+
 TEST_F(ChatMerge, FillsInWhatRoomsLack) {
     for (CChatDB* store : {&*former, &*present}) {
         store->Exec("INSERT INTO channels (channelCode) VALUES ('a'), ('b');");
@@ -180,6 +188,15 @@ TEST_F(NoteMerge, LeavesOutDeletedAndRecalledNotes) {
                               ParseJsonUtf8(R"({"messageCode":"recalled","eventId":2})"), {}, effects);
     EXPECT_EQ(present->MergeBackupMessages(CloseFormer()), 2);
     EXPECT_EQ(Select("messageCode", "messages") + Select("messageCode", "attachs"), "kept kept ");
+}
+
+TEST_F(NoteMerge, LeavesOutWhatTheUserHasDeletedBeforeTheServerTellsOfIt) {
+    for (CMessageDB* store : {&*former, &*present}) {
+        store->Exec("INSERT INTO messages (messageCode) VALUES ('kept'), ('deleted')");
+    }
+    present->DeleteMessage("deleted");
+    present->MergeBackupMessages(CloseFormer());
+    EXPECT_EQ(Select("messageCode", "messages"), "kept ");
 }
 
 TEST_F(NotiMerge, LeavesOutDeletedNotifications) {

@@ -10,10 +10,14 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/Database.h"
 #include "messenger/store/DbKeyProvider.h"
+#include "platform/Clock.h"
 
 namespace {
 
-constexpr size_t kSliceRows = 1000;
+// Rows to a statement: fewer where they take longer, for others who write wait meanwhile.
+constexpr size_t kMaxSlice = 1000;
+constexpr size_t kMinSlice = 50;
+constexpr int64_t kPatienceMs = 30;
 
 using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
 
@@ -173,9 +177,13 @@ int BackupMerge::MergeBackupRows(const std::string& table, const std::string& ch
 
     const RowidList rowids(connection_, table);
     int merged = 0;
+    size_t sliceRows = kMaxSlice;
     for (Rowids rest = rowids.Get(); !rest.empty();) {
-        const Rowids slice = rest.first(std::min(kSliceRows, rest.size()));
+        const Rowids slice = rest.first(std::min(sliceRows, rest.size()));
+        const int64_t startedMs = TickMs();
         merged += MergeRowids(prepared, slice);
+        const bool isSlow = TickMs() - startedMs > kPatienceMs;
+        sliceRows = isSlow ? std::max(sliceRows / 2, kMinSlice) : std::min(sliceRows * 2, kMaxSlice);
         rest = rest.subspan(slice.size());
         // Without the store's lock.
         sqlite3_wal_checkpoint_v2(connection_.GetHandle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr,

@@ -1,7 +1,7 @@
 // Brings back what a moved-aside store file still holds: the rows that the store lacks, for its own always
 // win. One object for each file.
 //
-// It works over a connection of its own, on which the store is "main" and the other file "bak", a thousand
+// It works over a connection of its own, on which the store is "main" and the other file "bak", some
 // rows at a time: nobody waits long for the store meanwhile. Rows on damaged pages are left out.
 //
 // One thread. Every operation throws SqliteException when it can't be done now; what was brought back before

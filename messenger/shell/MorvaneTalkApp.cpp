@@ -111,7 +111,8 @@ bool CMorvaneTalkApp::InitInstance() {
     CDocStoreHandler::Instance().RegisterExtensions(CExtensionRegistry::Instance());
     CreateMainFrame();
     TranslateDialogs();
-    if (arguments.contains(kImportPrevData)) DBMgr::GetInstance().ImportPrevData();
+    DBMgr& stores = DBMgr::GetInstance();
+    arguments.contains(kImportPrevData) ? stores.ImportPrevData() : stores.ResumePrevDataImport();
     return true;
 }
 

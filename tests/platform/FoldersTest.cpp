@@ -51,3 +51,12 @@ TEST(Folders, AreDeletedOnlyBelowTheUsersOwnTwoAndNeverThroughALink) {
     EXPECT_TRUE(QFile::exists(kept));
     QFile::remove(root + "/link");
 }
+
+TEST(Folders, AreDeletedWhateverTheNamesInThem) {
+    const QString folder = GetLocalAppDataDir() + "/app";
+    CreateDirectoryTree(folder + "/\n* -rf");
+    const QByteArray korean = QFile::encodeName(folder) + "/\xb0\xa1.txt";  // as older programs wrote it
+    ASSERT_EQ(mkfifo(korean.constData(), 0600), 0);
+    EXPECT_TRUE(DeleteFolderTree(folder));
+    EXPECT_FALSE(QFile::exists(folder));
+}

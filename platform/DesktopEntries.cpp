@@ -162,6 +162,7 @@ QStringList GetSpellings(const QString& path) {
 }
 
 bool LiesIn(const QString& program, const QString& folder) {
+    if (!QDir::isAbsolutePath(program)) return false;  // one that the desktop looks for in $PATH
     for (const QString& programPath : GetSpellings(program)) {
         for (const QString& folderPath : GetSpellings(folder)) {
             if (programPath.startsWith(folderPath + '/')) return true;

@@ -23,7 +23,7 @@ bool DeleteTree(const QString& folder) {
         remove(path);
         return 0;  // what can't be deleted doesn't save the rest
     };
-    nftw(QFile::encodeName(folder).constData(), deleteOne, kOpenFolders, FTW_DEPTH | FTW_PHYS | FTW_MOUNT);
+    nftw(QFile::encodeName(folder).constData(), deleteOne, kOpenFolders, FTW_DEPTH | FTW_PHYS);
     return !QFile::exists(folder);
 }
 

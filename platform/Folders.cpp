@@ -6,7 +6,9 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QSaveFile>
 #include <QStandardPaths>
+#include <cerrno>
 #include <cstdio>
 
 namespace {
@@ -55,6 +57,17 @@ void CreateDirectoryTree(const QString& path) {
         mkdir(QFile::encodeName(path.left(end)).constData(), 0700);
     }
     mkdir(QFile::encodeName(path).constData(), 0700);
+}
+
+int ReplaceFile(const QString& path, QByteArrayView content) {
+    QSaveFile file(path);
+    errno = 0;
+    // commit() alone would put a part in the file's place when the disk is full.
+    const bool isReplaced = file.open(QIODevice::WriteOnly) &&
+                            file.write(content.data(), content.size()) == content.size() && file.flush() &&
+                            file.commit();
+    if (isReplaced) return 0;
+    return errno != 0 ? errno : EIO;
 }
 
 bool DeleteFolderTree(const QString& path) {

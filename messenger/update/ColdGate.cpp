@@ -1,6 +1,7 @@
 #include "messenger/update/ColdGate.h"
 
 #include <QCoreApplication>
+#include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
 #include <QMessageBox>
@@ -56,6 +57,13 @@ QString TakeSwapAttemptMarker(const QString& programDir) {
 }
 
 }  // namespace
+
+bool IsUpdaterAtWork(const QString& programDir) {
+    constexpr int kLongestUpdateSeconds = 60;
+    const QFileInfo marker(GetSwapAttemptMarker(programDir));
+    return marker.exists() &&
+           marker.lastModified().secsTo(QDateTime::currentDateTime()) < kLongestUpdateSeconds;
+}
 
 ColdGate::Program ColdGate::Program::Get() {
     return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager};

@@ -144,7 +144,7 @@ bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QStr
     const bool isExpected = arguments.contains(kStartedByUpdater) || !IsUpdaterAtWork(GetProgramDir());
     if (successor.isEmpty() && isExpected) return false;
     if (instance_->GiveWay(message)) return true;
-    if (successor.isEmpty()) return !instance_->TakeOver();
+    if (successor.isEmpty()) return instance_->Claim(message) != SingleInstance::Start::Only;
     QProcess::startDetached(successor, arguments);
     return true;
 }

@@ -108,6 +108,8 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
 
     const std::optional<VersionPolicy> policy = GetPolicy();
     if (!policy) return false;
+    UpdateTrace("ColdGate: policy  latest=" + QString::fromStdString(policy->latestVersion) +
+                "  min=" + QString::fromStdString(policy->minSupportedVersion));
     const bool isBehind = policy->HasNewerThan(program_.version);
     const bool needsUpdate = isBehind && mayUpdate;
     UpdateTrace(QString("ColdGate: needUpdate=%1 (current<latest? %2, skipGuard=%3)")

@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QLockFile>
@@ -37,6 +38,7 @@ public:
 
 private:
     void CleanUninstallLeftovers();
+    void DeleteOldInstallation(const QString& aside) const;
     bool IsInstalled() const;
     bool AskForReinstall() const;
     QString ExtractPayload() const;
@@ -73,7 +75,7 @@ int Bootstrapper::Run() {
 
     const int exitCode = RunUpdater(updater);
     if (exitCode == 0) {
-        if (!aside_.isEmpty()) DeleteFolderTree(aside_);
+        if (!aside_.isEmpty()) DeleteOldInstallation(aside_);
         RegisterPrograms();
     } else {
         DeleteFolderTree(installation_.folder);
@@ -85,6 +87,8 @@ int Bootstrapper::Run() {
 
 // Of earlier runs. One that was killed half-way may have left the user without a messenger.
 void Bootstrapper::CleanUninstallLeftovers() {
+    // Does nothing where there is a program. Else an updater was killed.
+    QDir().rename(installation_.GetReplacedDir(), installation_.GetCurrentDir());
     const QDir root(GetLocalAppDataDir());
     for (const QString& name : root.entryList({"MorvaneTalk" + QString(kAside) + "*"}, QDir::Dirs)) {
         const QString leftover = root.filePath(name);
@@ -93,9 +97,19 @@ void Bootstrapper::CleanUninstallLeftovers() {
         if (isNeeded && DeleteFolderTree(installation_.folder)) {
             QFile::rename(leftover, installation_.folder);
         } else {
-            DeleteFolderTree(leftover);
+            DeleteOldInstallation(leftover);
         }
     }
+}
+
+// What the program has stored beside itself goes over to the new one: the pages' data, with the login.
+void Bootstrapper::DeleteOldInstallation(const QString& aside) const {
+    const Installation old{aside};
+    for (const QString& folder : {old.GetNextDir(), old.GetReplacedDir()}) DeleteFolderTree(folder);
+    for (const QString& name : QDir(aside).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
+        QDir().rename(aside + "/" + name, installation_.folder + "/" + name);  // replaces nothing
+    }
+    DeleteFolderTree(aside);
 }
 
 bool Bootstrapper::IsInstalled() const {
@@ -189,7 +203,8 @@ void Bootstrapper::StartPrograms() const {
     }
     for (const QString& program :
          {installation_.GetProgram(), FindRemoteProgram(installation_.GetCurrentDir())}) {
-        if (wereRunning_.contains(program)) QProcess::startDetached(program, {});
+        const QString resolved = QFileInfo(program).canonicalFilePath();  // as the system names what runs
+        if (!resolved.isEmpty() && wereRunning_.contains(resolved)) QProcess::startDetached(program, {});
     }
 }
 

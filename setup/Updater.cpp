@@ -36,8 +36,9 @@ bool ExchangeVersions(const Installation& installation) {
     if (errno != EINVAL) return false;
 
     // Some file systems can't do that.
-    const QString aside = current + ".old";
-    if (!Rename(current, aside)) return false;
+    const QString aside = installation.GetReplacedDir();
+    const bool isFree = QFile::exists(current) && DeleteFolderTree(aside);  // one that was killed has left it
+    if (!isFree || !Rename(current, aside)) return false;
     const bool isExchanged = Rename(next, current);
     return Rename(aside, isExchanged ? next : current) && isExchanged;
 }
@@ -94,7 +95,7 @@ int Install(const Installation& installation, const QString& package) {
         qWarning("%s", error.what());
         return 1;
     }
-    const bool isDone = Rename(installation.GetNextDir(), installation.GetCurrentDir(), RENAME_NOREPLACE) &&
+    const bool isDone = Rename(installation.GetNextDir(), installation.GetCurrentDir()) &&
                         TakeUpdater(installation) && RunHook(installation, kAfterInstall, kHookPatienceMs);
     return isDone ? 0 : 1;
 }

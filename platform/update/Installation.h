@@ -19,6 +19,8 @@ struct Installation {
     QString GetCurrentDir() const { return folder + "/current"; }
     QString GetProgram() const { return GetCurrentDir() + "/Morvane-Talk"; }
     QString GetNextDir() const { return folder + "/next"; }
+    // "current", for a moment, where the disk can't exchange two folders in one step.
+    QString GetReplacedDir() const { return folder + "/current.old"; }
     QString GetPackagesDir() const { return folder + "/packages"; }
     QString GetUpdater() const { return folder + "/Update"; }
 

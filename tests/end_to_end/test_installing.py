@@ -86,7 +86,7 @@ class InstallingTest(unittest.TestCase):
         found = []
         for link in Path("/proc").glob("[0-9]*/exe"):
             try:
-                if str(link.readlink()).startswith(str(self.home)):
+                if str(link.readlink()).startswith(str(self.home.resolve())):
                     found.append(int(link.parent.name))
             except OSError:
                 continue  # it has just ended
@@ -133,6 +133,36 @@ class InstallingTest(unittest.TestCase):
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertEqual(self.read_notes(), ["1.10 --before-uninstall"])
         self.assertEqual((self.list_programs(), self.installation.exists(), menu_entry.exists()), ([], False, False))
+
+    def test_a_home_folder_behind_a_link_is_like_any_other(self):
+        self.home.rename(self.folder / "disk")
+        self.home.symlink_to(self.folder / "disk")
+        self.environment["XDG_RUNTIME_DIR"] = str(self.folder / "disk")
+        self.install()
+        self.start()
+        self.wait_for_note("1.0 runs")
+        self.assertEqual(self.run_program(self.make_setup("2.0"), "/SILENT"), 0)
+        self.wait_for_note("2.0 runs")
+        self.kill_programs()
+
+        self.publish("3.0")
+        self.start()
+        self.wait_for_note("3.0 runs")
+        self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
+        self.assertFalse(self.installation.exists())
+
+    def test_a_file_system_that_cannot_exchange_folders_is_enough(self):
+        self.environment |= {"LD_PRELOAD": str(BUILD.parent / "lib/libplain_renames.so"),
+                             "ASAN_OPTIONS": "verify_asan_link_order=0"}
+        self.install()
+        for version in ("2.0", "3.0"):
+            self.publish(version)
+            self.start()
+            self.wait_for_note(f"{version} runs")
+            self.kill_programs()
+            self.assertEqual(self.assert_whole(), version)
+            # As if the updater had been killed before its last step.
+            (self.installation / "next").rename(self.installation / "current.old")
 
     def test_a_release_that_cannot_be_had_leaves_the_old_version_running(self):
         self.install()
@@ -285,6 +315,15 @@ class InstallingTest(unittest.TestCase):
         self.assertEqual(self.assert_whole(), "2.0")
         self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])
 
+    def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
+        self.install()
+        login = self.installation / "WebView2/Default/login"
+        login.parent.mkdir(parents=True)
+        login.write_text("kim")
+        self.assertEqual(self.run_program(self.make_setup("2.0"), "/SILENT"), 0)
+        self.assertEqual((self.assert_whole(), login.read_text()), ("2.0", "kim"))
+        self.assertFalse((self.installation / "packages/MorvaneTalk-1.0-full.nupkg").exists())
+
     def test_a_setup_that_fails_leaves_the_old_installation_as_it_was(self):
         self.install()
         damaged = self.make_setup("2.0")
@@ -351,5 +390,9 @@ class InstallingTest(unittest.TestCase):
         damaged = self.make_setup("2.0")
         with damaged.open("ab") as file:
             file.write(b"!")
+        self.assertEqual(self.run_program(damaged, "/SILENT"), 1)
+        self.assertEqual(self.assert_whole(), "1.0")
+
+        (self.installation / "current").rename(self.installation / "current.old")
         self.assertEqual(self.run_program(damaged, "/SILENT"), 1)
         self.assertEqual(self.assert_whole(), "1.0")

@@ -15,6 +15,7 @@ TEST(UserSettings, LoseTheSessionLogAndNothingElse) {
     for (const auto& [before, after] : std::vector<std::pair<QByteArray, QByteArray>>{
              {"[dev]\r\na=b\r\nsessionLog=1", "[dev]\r\na=b\r\nsessionLog=0"},
              {"[Dev]\n SessionLog = 25", "[Dev]\n SessionLog =0"},
+             {"\xEF\xBB\xBF[dev]\nsessionLog=1\n;\xC7\xD1", "\xEF\xBB\xBF[dev]\nsessionLog=0\n;\xC7\xD1"},
              {"[dev]\na=sessionLog=1", "[dev]\na=sessionLog=1"},
              {"[dev]", "[dev]"}}) {
         QFile file(path);

@@ -80,6 +80,7 @@ int Bootstrapper::Run() {
     } else {
         DeleteFolderTree(installation_.folder);
         if (!aside_.isEmpty()) QFile::rename(aside_, installation_.folder);
+        ShowError("설치 파일 실행에 실패했습니다.");
     }
     if (exitCode == 0 || isSilent_) StartPrograms();
     return exitCode;
@@ -106,7 +107,8 @@ void Bootstrapper::CleanUninstallLeftovers() {
 void Bootstrapper::DeleteOldInstallation(const QString& aside) const {
     const Installation old{aside};
     for (const QString& folder : {old.GetNextDir(), old.GetReplacedDir()}) DeleteFolderTree(folder);
-    for (const QString& name : QDir(aside).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
+    const auto kind = QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot;
+    for (const QString& name : QDir(aside).entryList(kind)) {
         QDir().rename(aside + "/" + name, installation_.folder + "/" + name);  // replaces nothing
     }
     DeleteFolderTree(aside);
@@ -172,12 +174,8 @@ int Bootstrapper::RunUpdater(const QString& updater) const {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedChannels);
     process.start(updater, {kInstall, GetProgramPath()});
-    if (!process.waitForStarted()) {
-        ShowError("설치 파일 실행에 실패했습니다.");
-        return 1;
-    }
-    process.waitForFinished(-1);
-    return process.exitStatus() == QProcess::NormalExit ? process.exitCode() : 1;
+    const bool hasEnded = process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit;
+    return hasEnded ? process.exitCode() : 1;
 }
 
 void Bootstrapper::RegisterPrograms() const {

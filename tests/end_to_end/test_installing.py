@@ -317,11 +317,12 @@ class InstallingTest(unittest.TestCase):
 
     def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
         self.install()
-        login = self.installation / "WebView2/Default/login"
-        login.parent.mkdir(parents=True)
-        login.write_text("kim")
+        stored = [self.installation / name for name in ("WebView2/Default/login", "update.log")]
+        stored[0].parent.mkdir(parents=True)
+        for file in stored:
+            file.write_text("kim")
         self.assertEqual(self.run_program(self.make_setup("2.0"), "/SILENT"), 0)
-        self.assertEqual((self.assert_whole(), login.read_text()), ("2.0", "kim"))
+        self.assertEqual((self.assert_whole(), [file.read_text() for file in stored]), ("2.0", ["kim", "kim"]))
         self.assertFalse((self.installation / "packages/MorvaneTalk-1.0-full.nupkg").exists())
 
     def test_a_setup_that_fails_leaves_the_old_installation_as_it_was(self):
@@ -382,6 +383,17 @@ class InstallingTest(unittest.TestCase):
         answer(in_the_way, "Return")
         self.assertEqual(setup.wait(20), 0)
         self.wait_for_note("2.0 runs --first-run")
+        self.kill_programs()
+
+        program = self.make_program("3.0")
+        (program / "Morvane-Talk").write_text("#!/bin/sh\nexit 3\n")
+        cannot_start = self.releases.make_setup(BUILD / "MorvaneTalk-Setup", program, self.folder / "setup")
+        setup = self.enterContext(subprocess.Popen([cannot_start], env=self.environment))
+        answer(question, "Return")
+        desktop.wait_for_window(in_the_way)
+        self.assertEqual(self.assert_whole(), "2.0")
+        answer(in_the_way, "Return")
+        self.assertEqual(setup.wait(20), 1)
 
     def test_a_setup_that_was_killed_is_made_good_by_the_next_one(self):
         self.install()

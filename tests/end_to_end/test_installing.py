@@ -106,6 +106,9 @@ class InstallingTest(unittest.TestCase):
         with contextlib.suppress(FileNotFoundError):
             return (self.installation / folder / "version").read_text()
 
+    def list_packages(self):
+        return {file.name for file in (self.installation / "packages").iterdir()} - {"refused"}
+
     def assert_whole(self):
         """The program in its place is one of the versions, to the last byte. Returns which."""
         version = self.read_version("current")
@@ -127,8 +130,7 @@ class InstallingTest(unittest.TestCase):
         self.start("--a", "b c")
         self.assertEqual(self.wait_for_note("1.10 runs --a b c"), ["1.10 --after-update", "1.10 runs --a b c"])
         self.assertEqual(self.assert_whole(), "1.10")
-        self.assertEqual({file.name for file in (self.installation / "packages").iterdir()},
-                         {"MorvaneTalk-1.0-full.nupkg", "MorvaneTalk-1.10-full.nupkg"})
+        self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg", "MorvaneTalk-1.10-full.nupkg"})
 
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertEqual(self.read_notes(), ["1.10 --before-uninstall"])
@@ -197,8 +199,7 @@ class InstallingTest(unittest.TestCase):
                 notes = self.wait_for_note("1.0 runs")
                 self.assertRegex(notes[0], "^error ")
                 self.assertEqual(self.assert_whole(), "1.0")
-                self.assertEqual([file.name for file in (self.installation / "packages").iterdir()],
-                                 ["MorvaneTalk-1.0-full.nupkg"])
+                self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg"})
             self.kill_programs()
             package.write_bytes(good_package)
             self.organisation.web.serve("/releases/linux/", serve)
@@ -224,6 +225,17 @@ class InstallingTest(unittest.TestCase):
         self.start()
         self.wait_for_note("3.0 runs")
 
+    def test_who_missed_a_change_of_keys_takes_the_release_that_brings_the_next_one(self):
+        self.install()
+        next_key = self.folder / "next-key.pem"
+        make_key(next_key)
+        self.releases.publish(self.make_program("2.0", next_key), "2.0")
+        self.releases.publish(self.make_program("3.0", next_key), "3.0", key=next_key)
+        for running in ("1.0", "3.0"):
+            self.start()
+            self.wait_for_note(f"{running} runs")
+            self.kill_programs()
+
     def test_a_full_disk_leaves_the_old_version_running_and_no_rest(self):
         """A limit for the size of files stands in for the end of the disk: writing fails in the same way."""
         self.install()
@@ -238,8 +250,7 @@ class InstallingTest(unittest.TestCase):
         self.start(preexec_fn=end_disk_at(1 << 20))
         self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error ")
         self.kill_programs()
-        self.assertEqual([file.name for file in (self.installation / "packages").iterdir()],
-                         ["MorvaneTalk-1.0-full.nupkg"])
+        self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg"})
 
         shutil.copy(package, self.installation / "packages")
         self.start(preexec_fn=end_disk_at(1 << 20))

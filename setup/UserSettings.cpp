@@ -16,5 +16,5 @@ void ResetSessionLog(const QString& settingsFile) {
     QSaveFile changed(settingsFile);
     if (after == before || !changed.open(QIODevice::WriteOnly)) return;
     changed.write(after.toLatin1());
-    changed.commit();
+    if (changed.flush()) changed.commit();  // which alone would put a part in the file's place on a full disk
 }

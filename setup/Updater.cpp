@@ -21,7 +21,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kExitPatience = 60s;
-constexpr int kHookPatienceMs = 60000;
 
 bool Rename(const QString& from, const QString& to, unsigned flags = 0) {
     return renameat2(AT_FDCWD, QFile::encodeName(from).constData(), AT_FDCWD,
@@ -43,15 +42,6 @@ bool ExchangeVersions(const Installation& installation) {
     return Rename(aside, isExchanged ? next : current) && isExchanged;
 }
 
-// Whether the program could start, and did its part.
-bool RunHook(const Installation& installation, const char* hook, int patienceMs) {
-    QProcess program;
-    program.setProcessChannelMode(QProcess::ForwardedChannels);
-    program.start(installation.GetProgram(), {hook});
-    return program.waitForFinished(patienceMs) && program.exitStatus() == QProcess::NormalExit &&
-           program.exitCode() == 0;
-}
-
 // The release's own updater does the next update.
 bool TakeUpdater(const Installation& installation) {
     const QString taken = installation.GetUpdater() + ".new";
@@ -65,7 +55,7 @@ void ExchangeForNext(const Installation& installation) {
     const QString version = installation.GetNextVersion();
     if (version.isEmpty() || IsVersionAtLeast(installation.GetCurrentVersion(), version)) return;
     if (!ExchangeVersions(installation)) return;
-    if (RunHook(installation, kAfterUpdate, kHookPatienceMs)) {
+    if (RunHook(installation.GetProgram(), kAfterUpdate)) {
         TakeUpdater(installation);
     } else if (ExchangeVersions(installation)) {
         DeleteFolderTree(installation.GetNextDir());
@@ -96,7 +86,7 @@ int Install(const Installation& installation, const QString& package) {
         return 1;
     }
     const bool isDone = Rename(installation.GetNextDir(), installation.GetCurrentDir()) &&
-                        TakeUpdater(installation) && RunHook(installation, kAfterInstall, kHookPatienceMs);
+                        TakeUpdater(installation) && RunHook(installation.GetProgram(), kAfterInstall);
     return isDone ? 0 : 1;
 }
 
@@ -107,7 +97,7 @@ int Uninstall(const Installation& installation) {
                               BuildLockedFolderMessage(DropChildLockers(lockers), EBUSY));
         return 1;
     }
-    RunHook(installation, kBeforeUninstall, -1);  // the user may take any time for the answer
+    RunHook(installation.GetProgram(), kBeforeUninstall);
     RemoveDesktopEntriesOf(installation.folder);  // of a program that can't start, too
     return DeleteFolderTree(installation.folder) ? 0 : 1;
 }

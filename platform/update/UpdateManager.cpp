@@ -187,6 +187,11 @@ void UpdateManager::WaitExitThenApply(const Release& release, const QStringList&
         throw;
     }
     UnpackPackage(package, release.version, installation_->GetNextDir());
+    // It may need what this machine hasn't got yet. Then this program just goes on.
+    if (!RunHook(installation_->GetNextProgram(), kAfterUpdate)) {
+        DeleteFolderTree(installation_->GetNextDir());
+        throw UpdateError("the release can't start here");
+    }
     if (!StartDetached(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {
         throw UpdateError("the updater can't start");
     }

@@ -128,7 +128,7 @@ class InstallingTest(unittest.TestCase):
         self.publish("1.2")
         self.publish("1.10")
         self.start("--a", "b c")
-        self.assertEqual(self.wait_for_note("1.10 runs --a b c"), ["1.10 --after-update", "1.10 runs --a b c"])
+        self.assertEqual(self.wait_for_note("1.10 runs --a b c"), ["1.10 --after-update"] * 2 + ["1.10 runs --a b c"])
         self.assertEqual(self.assert_whole(), "1.10")
         self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg", "MorvaneTalk-1.10-full.nupkg"})
 
@@ -269,6 +269,14 @@ class InstallingTest(unittest.TestCase):
         binary = (program / "Morvane-Talk").read_bytes()
         (program / "Morvane-Talk").write_bytes(binary.replace(b"libplatform_update.so", b"libplatform_absent.so"))
         self.releases.publish(program, "2.0")
+        self.start()
+        self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error .*can't start here")
+        self.kill_programs()
+
+        # Starts until it lies in its place.
+        (program / "Morvane-Talk").write_text('#!/bin/sh\n[ "${0%/next/*}" != "$0" ]\n')
+        self.releases.publish(program, "2.0")
+        (self.installation / "packages/MorvaneTalk-2.0-full.nupkg").unlink()
         self.start()
         wait_until(
             lambda: not (self.installation / "next").exists() and self.list_programs(), "the exchange is undone", 60)

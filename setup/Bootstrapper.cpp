@@ -53,7 +53,7 @@ private:
     const Installation installation_ = Installation::GetDefault();
     const QTemporaryDir extracted_;
     QString aside_;            // where the old installation is meanwhile; empty without one
-    QStringList wereRunning_;  // programs of the old installation
+    QStringList wereRunning_;  // file names: an update may have moved what runs
 };
 
 int Bootstrapper::Run() {
@@ -140,7 +140,7 @@ QString Bootstrapper::ExtractPayload() const {
 bool Bootstrapper::ClearInstallFolder() {
     if (isSilent_) {
         for (const FolderLocker& locker : ListFolderLockers(installation_.folder)) {
-            if (!locker.program.isEmpty()) wereRunning_ += locker.program;
+            if (!locker.program.isEmpty()) wereRunning_ += locker.label;
         }
         EndProgramsIn(installation_.folder);
     }
@@ -201,8 +201,7 @@ void Bootstrapper::StartPrograms() const {
     }
     for (const QString& program :
          {installation_.GetProgram(), FindRemoteProgram(installation_.GetCurrentDir())}) {
-        const QString resolved = QFileInfo(program).canonicalFilePath();  // as the system names what runs
-        if (!resolved.isEmpty() && wereRunning_.contains(resolved)) QProcess::startDetached(program, {});
+        if (wereRunning_.contains(QFileInfo(program).fileName())) QProcess::startDetached(program, {});
     }
 }
 

@@ -334,6 +334,23 @@ class InstallingTest(unittest.TestCase):
         self.assertEqual(self.assert_whole(), "2.0")
         self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])
 
+    def test_a_silent_setup_starts_the_remote_control_again_also_from_before_an_update(self):
+        for version in ("1.0", "2.0"):
+            program = self.make_program(version)
+            remote = program / "qz_remote/qz_remote"
+            remote.parent.mkdir()
+            shutil.copy(BUILD / "self_updating", remote)
+            setup = self.releases.make_setup(BUILD / "MorvaneTalk-Setup", program, self.folder / f"setup-{version}")
+            self.assertEqual(self.run_program(setup, "/SILENT"), 0)
+            if version == "1.0":
+                remote = self.installation / "current/qz_remote/qz_remote"
+                self.started.append(subprocess.Popen([remote], env=self.environment))
+                self.wait_for_note("runs")
+                # An update exchanges the folders below it.
+                (self.installation / "current").rename(self.installation / "next")
+                shutil.copytree(self.installation / "next", self.installation / "current")
+        self.wait_for_note("runs")
+
     def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
         self.install()
         stored = [self.installation / name for name in ("WebView2/Default/login", "update.log")]

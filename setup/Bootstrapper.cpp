@@ -51,14 +51,14 @@ private:
 
     const bool isSilent_;
     const Installation installation_ = Installation::GetDefault();
-    const QTemporaryDir extracted_;
+    // Not where temporary files lie: organisations may let no program start from there.
+    const QTemporaryDir extracted_{GetLocalAppDataDir() + "/MorvaneTalk-Setup-XXXXXX"};
     QString aside_;            // where the old installation is meanwhile; empty without one
     QStringList wereRunning_;  // file names: an update may have moved what runs
 };
 
 int Bootstrapper::Run() {
     QLockFile onlyOne(installation_.folder + "-setup.lock");
-    CreateDirectoryTree(GetLocalAppDataDir());
     if (!onlyOne.tryLock()) return 1;
 
     CleanUninstallLeftovers();
@@ -212,5 +212,6 @@ void Bootstrapper::ShowError(const QString& text) const {
 }  // namespace
 
 int RunBootstrapper(const QStringList& arguments) {
+    CreateDirectoryTree(GetLocalAppDataDir());
     return Bootstrapper(arguments.contains("/SILENT")).Run();
 }

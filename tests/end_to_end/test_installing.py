@@ -136,6 +136,10 @@ class InstallingTest(unittest.TestCase):
         self.assertEqual(self.read_notes(), ["1.10 --before-uninstall"])
         self.assertEqual((self.list_programs(), self.installation.exists(), menu_entry.exists()), ([], False, False))
 
+    def test_a_setup_starts_nothing_from_the_folder_for_temporary_files(self):
+        self.environment["TMPDIR"] = "/proc"  # no program can be put there, as none starts from one that is "noexec"
+        self.install()
+
     def test_a_home_folder_behind_a_link_is_like_any_other(self):
         self.home.rename(self.folder / "disk")
         self.home.symlink_to(self.folder / "disk")

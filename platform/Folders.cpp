@@ -46,16 +46,15 @@ void CreateDirectoryTree(const QString& path) {
 
 bool DeleteFolderTree(const QString& path) {
     const QString folder = QDir::cleanPath(path);
-    const QFileInfo found(folder);
-    for (const QString& root : {GetAppDataDir(), GetLocalAppDataDir()}) {
-        const QString resolvedRoot = QFileInfo(root).canonicalFilePath();
-        // A running program knows its own folder by the resolved path.
-        for (const QString& start : {root, resolvedRoot}) {
-            if (start.isEmpty() || !folder.startsWith(start + "/")) continue;
-            if (!found.exists() && !found.isSymLink()) return true;
-            const QString whereItShouldBe = resolvedRoot + folder.mid(start.size());
-            return found.canonicalFilePath() == whereItShouldBe && QDir(folder).removeRecursively();
-        }
+    // A running program knows its own folder by the path without links.
+    const auto resolve = [](const QString& root) { return QFileInfo(root).canonicalFilePath(); };
+    for (const QString& root :
+         {GetAppDataDir(), GetLocalAppDataDir(), resolve(GetAppDataDir()), resolve(GetLocalAppDataDir())}) {
+        if (root.isEmpty() || !folder.startsWith(root + "/")) continue;
+        const QFileInfo found(folder);
+        if (!found.exists() && !found.isSymLink()) return true;
+        const QString whereItShouldBe = QFileInfo(root).canonicalFilePath() + folder.mid(root.size());
+        return found.canonicalFilePath() == whereItShouldBe && QDir(folder).removeRecursively();
     }
     return false;
 }

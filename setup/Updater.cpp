@@ -99,5 +99,12 @@ int Uninstall(const Installation& installation) {
     }
     RunHook(installation.GetProgram(), kBeforeUninstall);
     RemoveDesktopEntriesOf(installation.folder);  // of a program that can't start, too
-    return DeleteFolderTree(installation.folder) ? 0 : 1;
+    if (GetAppDataDir() != GetLocalAppDataDir()) return DeleteFolderTree(installation.folder) ? 0 : 1;
+    // The user keeps both kinds of data in one place, and the chats lie here, too.
+    bool isDone = QFile::remove(installation.GetUpdater());
+    for (const QString& folder : {installation.GetCurrentDir(), installation.GetNextDir(),
+                                  installation.GetReplacedDir(), installation.GetPackagesDir()}) {
+        isDone = DeleteFolderTree(folder) && isDone;
+    }
+    return isDone ? 0 : 1;
 }

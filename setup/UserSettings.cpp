@@ -2,7 +2,8 @@
 
 #include <QFile>
 #include <QRegularExpression>
-#include <QSaveFile>
+
+#include "platform/Folders.h"
 
 void ResetSessionLog(const QString& settingsFile) {
     QFile file(settingsFile);
@@ -13,8 +14,5 @@ void ResetSessionLog(const QString& settingsFile) {
         R"(^(?:\xEF\xBB\xBF)?\s*\[dev\][^\[]*?^\s*sessionLog\s*=\K[^\r\n]*)",
         QRegularExpression::MultilineOption | QRegularExpression::CaseInsensitiveOption);
     const QString after = QString(before).replace(setting, "0");
-    QSaveFile changed(settingsFile);
-    if (after == before || !changed.open(QIODevice::WriteOnly)) return;
-    changed.write(after.toLatin1());
-    if (changed.flush()) changed.commit();  // which alone would put a part in the file's place on a full disk
+    if (after != before) ReplaceFile(settingsFile, after.toLatin1());
 }

@@ -5,7 +5,6 @@
 
 #include <QDir>
 #include <QRegularExpression>
-#include <QSaveFile>
 
 #include "platform/Folders.h"
 #include "platform/update/IUpdateManager.h"
@@ -88,9 +87,7 @@ void UnpackPackage(const QString& package, const QString& version, const QString
         if (!archive) Fail("no package: " + package);
         UnpackProgram(*archive, folder);
         WaitForDisk(folder);
-        QSaveFile versionFile(folder + "/" + kVersionFile);
-        if (!versionFile.open(QIODevice::WriteOnly) || versionFile.write(version.toUtf8()) < 0 ||
-            !versionFile.flush() || !versionFile.commit()) {
+        if (ReplaceFile(folder + "/" + kVersionFile, version.toUtf8()) != 0) {
             Fail("the version can't be written");
         }
     } catch (const UpdateError&) {

@@ -136,6 +136,14 @@ class InstallingTest(unittest.TestCase):
         self.assertEqual(self.read_notes(), ["1.10 --before-uninstall"])
         self.assertEqual((self.list_programs(), self.installation.exists(), menu_entry.exists()), ([], False, False))
 
+    def test_removing_the_program_leaves_the_data_that_lie_beside_it(self):
+        self.environment["XDG_CONFIG_HOME"] = self.environment["XDG_DATA_HOME"] = str(self.installation.parent)
+        self.install()
+        chats = self.installation / "chats.db"
+        chats.write_text("kept", encoding="utf-8")
+        self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
+        self.assertEqual(list(self.installation.iterdir()), [chats])
+
     def test_a_setup_starts_nothing_from_the_folder_for_temporary_files(self):
         self.environment["TMPDIR"] = "/proc"  # no program can be put there, as none starts from one that is "noexec"
         self.install()

@@ -1,26 +1,9 @@
 import json
-import os
 import shutil
-import signal
 from pathlib import Path
 
 from fixture import EndToEndTest
-from processes import command_line_of, wait_until
-from trial.releases import sign
-
-BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
-
-
-def processes_with(program):
-    """The processes that run this file."""
-    found = []
-    for process in Path("/proc").glob("[0-9]*"):
-        try:
-            if os.readlink(process / "exe") == str(program):
-                found.append(int(process.name))
-        except OSError:
-            continue  # it has just ended
-    return found
+from processes import command_line_of, processes_with
 
 
 class Updates(EndToEndTest):
@@ -30,24 +13,9 @@ class Updates(EndToEndTest):
         self.releases = self.organisation.releases
         self.program = self.installation.program
         self.current = self.program.parent
-        (self.current / "update.json").write_text(json.dumps(self.releases.settings))
-        (self.current / "version").write_text("1.0.0")
-        shutil.copy2(BUILD / "Update", self.current)
-        sign(self.current / "Update", self.releases.key)
-        shutil.copy2(self.current / "Update", self.current.parent)
-        self.addCleanup(self.end_program)
-
-    def end_program(self):
-        for process in processes_with(self.program):
-            os.kill(process, signal.SIGTERM)
-        wait_until(lambda: not processes_with(self.program), "the program has ended")
-
-    def publish(self):
-        program = self.folder / "1.1.0"
-        shutil.copytree(self.current, program)
-        shutil.copy2(BUILD / "next_version", program / self.program.name)
-        (program / "version").write_text("1.1.0")
-        return self.releases.publish(program, "1.1.0")
+        self.installation.accept_updates()
+        self.publish = self.installation.publish_next_version
+        self.addCleanup(self.installation.stop)
 
     def page_of(self, messenger, version):
         """Of the process that the program has become."""

@@ -70,7 +70,7 @@ class Portal(EndToEndTest):
         self.wait_for_me(page, "김하나")
 
     def test_refused_ticket_leads_to_the_usual_sign_in(self):
-        page = self.start_page("morvanetalk://open?t=invented")
+        page = self.start_page("varnetalk://open?t=invented")
         page.sign_in("hana")
         self.wait_for_me(page, "김하나")
 

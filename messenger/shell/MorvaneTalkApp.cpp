@@ -31,6 +31,7 @@
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PagePolicies.h"
 #include "messenger/windows/PopupWindowPool.h"
+#include "platform/DesktopEntries.h"
 #include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
@@ -74,6 +75,7 @@ bool CMorvaneTalkApp::InitInstance() {
              MaskCommandLine(commandLine));
 
     const QString launchUrl = FindLaunchUrl(arguments);
+    if (!launchUrl.isEmpty() && HasEntryEnded(GetInstanceName() + ".desktop")) return false;
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     InstallCrashHandler();

@@ -6,7 +6,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStandardPaths>
 #include <cerrno>
 #include <memory>
@@ -81,12 +80,7 @@ public:
         const std::unique_ptr<char, decltype(&g_free)> text(g_key_file_to_data(file_.get(), &length, nullptr),
                                                             g_free);
         CreateDirectoryTree(QFileInfo(path).path());
-        QSaveFile file(path);
-        errno = 0;
-        if (file.open(QIODevice::WriteOnly) && file.write(text.get(), static_cast<qint64>(length)) >= 0 &&
-            file.commit())
-            return 0;
-        return errno != 0 ? errno : EIO;
+        return ReplaceFile(path, {text.get(), static_cast<qsizetype>(length)});
     }
 
 private:
@@ -165,6 +159,7 @@ QStringList GetSpellings(const QString& path) {
 }
 
 bool LiesIn(const QString& program, const QString& folder) {
+    if (!QDir::isAbsolutePath(program)) return false;  // one that the desktop looks for in $PATH
     for (const QString& programPath : GetSpellings(program)) {
         for (const QString& folderPath : GetSpellings(folder)) {
             if (programPath.startsWith(folderPath + '/')) return true;

@@ -3,7 +3,11 @@
 
 #include <QString>
 #include <QStringList>
+#include <QUrl>
 
 // They get none of our open files and connections: the web engine's own processes would wait for their end.
 // False when the program can't be started.
 bool StartDetached(const QString& program, const QStringList& arguments, const QString& folder = {});
+
+// Opens an address in the program that this desktop has for it.
+bool OpenAddress(const QUrl& address);

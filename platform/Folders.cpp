@@ -1,17 +1,32 @@
 #include "platform/Folders.h"
 
+#include <ftw.h>
 #include <sys/stat.h>
 
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QSaveFile>
 #include <QStandardPaths>
+#include <cerrno>
+#include <cstdio>
 
 namespace {
 
 QString FolderFrom(const char* variable, const char* belowHome) {
     const QString folder = qEnvironmentVariable(variable);
     return QDir::isAbsolutePath(folder) ? QDir::cleanPath(folder) : QDir::homePath() + belowHome;
+}
+
+// Qt would leave files whose names aren't UTF-8, and the folders that they lie in.
+bool DeleteTree(const QString& folder) {
+    constexpr int kOpenFolders = 16;
+    const auto deleteOne = [](const char* path, const struct stat*, int, FTW*) {
+        remove(path);
+        return 0;  // what can't be deleted doesn't save the rest
+    };
+    nftw(QFile::encodeName(folder).constData(), deleteOne, kOpenFolders, FTW_DEPTH | FTW_PHYS);
+    return !QFile::exists(folder);
 }
 
 }  // namespace
@@ -44,6 +59,17 @@ void CreateDirectoryTree(const QString& path) {
     mkdir(QFile::encodeName(path).constData(), 0700);
 }
 
+int ReplaceFile(const QString& path, QByteArrayView content) {
+    QSaveFile file(path);
+    errno = 0;
+    // commit() alone would put a part in the file's place when the disk is full.
+    const bool isReplaced = file.open(QIODevice::WriteOnly) &&
+                            file.write(content.data(), content.size()) == content.size() && file.flush() &&
+                            file.commit();
+    if (isReplaced) return 0;
+    return errno != 0 ? errno : EIO;
+}
+
 bool DeleteFolderTree(const QString& path) {
     const QString folder = QDir::cleanPath(path);
     for (const QString& root : {GetAppDataDir(), GetLocalAppDataDir()}) {
@@ -51,7 +77,7 @@ bool DeleteFolderTree(const QString& path) {
         const QFileInfo found(folder);
         if (!found.exists() && !found.isSymLink()) return true;
         const QString whereItShouldBe = QFileInfo(root).canonicalFilePath() + folder.mid(root.size());
-        return found.canonicalFilePath() == whereItShouldBe && QDir(folder).removeRecursively();
+        return found.canonicalFilePath() == whereItShouldBe && DeleteTree(folder);
     }
     return false;
 }

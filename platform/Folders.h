@@ -2,6 +2,7 @@
 // trailing one. Any thread.
 #pragma once
 
+#include <QByteArrayView>
 #include <QString>
 
 // What follows the user from machine to machine: $XDG_CONFIG_HOME, else ~/.config.
@@ -22,6 +23,10 @@ QString GetProgramDir();
 // Makes every missing folder along the path, readable by this user alone. Failures show when a file in it
 // can't be opened.
 void CreateDirectoryTree(const QString& path);
+
+// Gives a file new content, whole: when that fails, and for whoever reads meanwhile, it has the old one. 0,
+// or the system's error code.
+int ReplaceFile(const QString& path, QByteArrayView content);
 
 // Deletes a folder with all that is in it, but nothing that a link in it leads to. Only below the first two
 // folders here, and not through a link: false otherwise, and when something couldn't be deleted. True when

@@ -82,7 +82,19 @@ bool SingleInstance::TryLock() {
     return flock(lockFile_, LOCK_EX | LOCK_NB) == 0;
 }
 
+bool SingleInstance::GiveWay(const QString& message, std::chrono::milliseconds patience) {
+    StopListening();
+    flock(lockFile_, LOCK_UN);
+    const QDeadlineTimer deadline(patience);
+    while (!TryHandOver(GetSocketPath(), message, deadline)) {
+        if (deadline.hasExpired()) return false;
+        QThread::msleep(kPauseMs);
+    }
+    return true;
+}
+
 void SingleInstance::Listen() {
+    if (server_.isListening()) return;
     QLocalServer::removeServer(GetSocketPath());  // left by a crash
     if (!server_.listen(GetSocketPath())) {
         qWarning("Later starts can't reach this one: %s", qPrintable(server_.errorString()));

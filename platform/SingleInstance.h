@@ -38,12 +38,17 @@ public:
     // Who takes the messages of later starts. What arrived before is delivered now, in order.
     void SetReceiver(std::function<void(const QString& message)> receiver);
 
-    // First step of the way out: later starts find nobody listening and wait for the lock.
+    // First step of the way out: later starts find nobody listening and wait for the lock. Who stays after
+    // all listens again.
     void StopListening();
+    void Listen();
+
+    // For a process that finds itself outdated while another one starts in its place: makes room for that one
+    // and hands the message over. False when none came.
+    bool GiveWay(const QString& message, std::chrono::milliseconds patience = std::chrono::seconds(5));
 
 private:
     bool TryLock();
-    void Listen();
     void Receive(QLocalSocket& sender);
     QString GetSocketPath() const;
 

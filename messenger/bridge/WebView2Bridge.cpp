@@ -112,6 +112,9 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     config_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
     channelSync_->SetReadyCallback([this](const QString& eventName) {
+        // Notes of a moved-aside store may be there before the server's: they aren't complete then.
+        const bool isOfRooms = eventName == "channelReady" || eventName == "chatReady";
+        if (!isOfRooms && !readyEvents_.contains(eventName)) return;
         // At the first sign-in the buddy list comes before the rooms that it names.
         if (eventName == "channelReady") COrgSyncHandler::ApplyFavouriteChannels();
         EmitReadyEvent(eventName);

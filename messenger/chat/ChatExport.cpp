@@ -138,5 +138,6 @@ QString WriteChatExport(const ChatExport& wanted) {
     QSaveFile file(wanted.path);
     if (!file.open(QIODevice::WriteOnly)) return "file open failed";
     const qint64 size = text.size();
-    return file.write(text.data(), size) == size && file.commit() ? "" : "file write failed";
+    // commit() alone doesn't notice that the disk is full.
+    return file.write(text.data(), size) == size && file.flush() && file.commit() ? "" : "file write failed";
 }

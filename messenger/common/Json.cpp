@@ -155,6 +155,20 @@ QString JsonToCString(const Json::Value& value) {
     return Utf8ToCStringJson(JsonToUtf8(value));
 }
 
+void AppendJsonString(std::string& json, std::string_view text) {
+    static constexpr char kDigits[] = "0123456789abcdef";
+    json += '"';
+    for (const char byte : text) {
+        if (0 <= byte && byte < ' ') {
+            json.append("\\u00").append({kDigits[byte >> 4], kDigits[byte & 15]});
+        } else {
+            if (byte == '"' || byte == '\\') json += '\\';
+            json += byte;
+        }
+    }
+    json += '"';
+}
+
 QString JsStringLiteral(const QString& text) {
     QString literal = "\"";
     for (const QChar unit : text) {

@@ -22,6 +22,9 @@ Json::Value ParseJsonStrict(std::string_view text, JsonMembers members = {});
 std::string JsonToUtf8(const Json::Value& value);
 QString JsonToCString(const Json::Value& value);
 
+// A string, for who writes JSON by hand because there is so much of it.
+void AppendJsonString(std::string& json, std::string_view text);
+
 // A JavaScript string literal in double quotes that says exactly this text, wherever a script holds it.
 QString JsStringLiteral(const QString& text);
 

@@ -68,8 +68,10 @@ void CLoginHandler::GetRestartResumeCredential(std::function<void(const QString&
     if (isSaved || login.refreshToken.isEmpty() || login.userId.isEmpty()) return onDone({});
     credentials_.SaveRestartResumeLogin(
         login, WhileAlive(anchor_.GetTarget(), [=, this](const QString& argument) {
-            // The keyring may have taken its time, and the session new tokens.
+            // The keyring may have taken its time: the session has new tokens since, or is over.
             const bool isNewest = exchangedToken_.isEmpty() && sessionRefreshToken_ == login.refreshToken;
-            isNewest ? onDone(argument) : GetRestartResumeCredential(onDone);
+            if (isNewest) return onDone(argument);
+            credentials_.DeleteRestartResumeLogin();
+            GetRestartResumeCredential(onDone);
         }));
 }

@@ -4,7 +4,6 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QThreadPool>
 #include <algorithm>
 #include <utility>
@@ -13,6 +12,7 @@
 #include "messenger/common/Instance.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Version.h"
+#include "platform/Folders.h"
 
 namespace {
 
@@ -67,10 +67,9 @@ std::vector<CrashReport> ReadReports(const QString& deviceId) {
 void KeepOnly(const QByteArray& lines) {
     if (lines.isEmpty()) {
         QFile::remove(GetCrashBufferPath());
-        return;
+    } else {
+        ReplaceFile(GetCrashBufferPath(), lines);
     }
-    QSaveFile file(GetCrashBufferPath());
-    if (file.open(QIODevice::WriteOnly) && file.write(lines) == lines.size()) file.commit();
 }
 
 // Something in between may answer with a page for people.

@@ -1,7 +1,6 @@
 #include "messenger/page/TrustedServers.h"
 
 #include <QFile>
-#include <QSaveFile>
 #include <algorithm>
 #include <string>
 #include <vector>
@@ -31,16 +30,12 @@ std::vector<std::string> ReadServers(const QString& path) {
     return servers;
 }
 
-// Whoever reads meanwhile sees the old file or the new one, never a part.
 bool WriteServers(const QString& path, const std::vector<std::string>& servers) {
     Json::Value content;
     content["version"] = 1;
     content["servers"] = Json::arrayValue;
     for (const std::string& server : servers) content["servers"].append(server);
-    const std::string bytes = JsonToUtf8(content);
-
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(bytes.data(), bytes.size()) >= 0 && file.commit();
+    return ReplaceFile(path, JsonToUtf8(content)) == 0;
 }
 
 }  // namespace

@@ -119,16 +119,8 @@ void StoreComment(CProjectDB& store, const Json::Value& body, const Json::Value&
     store.AddThreadParticipant(threadCode, ownUserId);
 }
 
-}  // namespace
-
-Json::Value AnswerWith(const char* member, Json::Value rows) {
-    Json::Value answer = SuccessAnswer();
-    answer[member] = std::move(rows);
-    return answer;
-}
-
-std::optional<Json::Value> AnswerLocally(CProjectDB& store, uint16_t command, const Json::Value& body,
-                                         const std::string& ownUserId) {
+std::optional<Json::Value> ReadAnswer(CProjectDB& store, uint16_t command, const Json::Value& body,
+                                      const std::string& ownUserId) {
     const std::string userId = UserIdOf(body, ownUserId);
     switch (command) {
         case KelCommand::GetProjects:
@@ -137,8 +129,6 @@ std::optional<Json::Value> AnswerLocally(CProjectDB& store, uint16_t command, co
             return ReadProject(store, JsonTextMember(body, "projectCode"));
         case KelCommand::GetIssues:
             return ReadIssues(store, body);
-        case KelCommand::GetAllIssues:
-            return AnswerWith("issues", store.GetIssuesJson());
         case KelCommand::GetMyIssues:
             return AnswerWith("issues", store.GetAssignedIssuesJson(userId));
         case KelCommand::GetChatThreads:
@@ -152,6 +142,25 @@ std::optional<Json::Value> AnswerLocally(CProjectDB& store, uint16_t command, co
         default:
             return {};
     }
+}
+
+}  // namespace
+
+Json::Value AnswerWith(const char* member, Json::Value rows) {
+    Json::Value answer = SuccessAnswer();
+    answer[member] = std::move(rows);
+    return answer;
+}
+
+std::string AnswerWithAllIssues(CProjectDB& store) {
+    return R"({"errorCode":0,"issues":)" + store.GetIssuesJson() + "}";
+}
+
+std::optional<std::string> AnswerLocally(CProjectDB& store, uint16_t command, const Json::Value& body,
+                                         const std::string& ownUserId) {
+    if (command == KelCommand::GetAllIssues) return AnswerWithAllIssues(store);
+    const auto answer = ReadAnswer(store, command, body, ownUserId);
+    return answer ? std::optional(JsonToUtf8(*answer)) : std::nullopt;
 }
 
 void ApplyApiResult(CProjectDB& store, uint16_t command, const Json::Value& body, const Json::Value& result,

@@ -12,8 +12,11 @@
 // {"errorCode": 0} with these rows.
 Json::Value AnswerWith(const char* member, Json::Value rows);
 
+// {"errorCode": 0} with the issues of all projects.
+std::string AnswerWithAllIssues(CProjectDB& store);
+
 // The answer to a project command, as the server would give it. No value when the store can't tell.
-std::optional<Json::Value> AnswerLocally(CProjectDB& store, uint16_t command, const Json::Value& body,
+std::optional<std::string> AnswerLocally(CProjectDB& store, uint16_t command, const Json::Value& body,
                                          const std::string& ownUserId = {});
 
 // Stores what the command has changed. In the caller's transaction.

@@ -20,37 +20,37 @@ Json::Value MakeBody(const char* member, const std::string& value) {
     return body;
 }
 
-std::optional<Json::Value> ReadThreadFeed(CProjectDB& store, int limit, int offset) {
+std::optional<std::string> ReadThreadFeed(CProjectDB& store, int limit, int offset) {
     if (store.GetSyncVersion("thread") == 0 && !store.AreThreadsSynced()) return {};
     auto feed = store.GetThreadFeedJson(limit, offset);
     if (!feed) return {};
     Json::Value answer = AnswerWith("events", std::move(feed->rows));
     answer["hasMore"] = feed->hasMore;
-    return answer;
+    return JsonToUtf8(answer);
 }
 
-std::optional<Json::Value> ReadThreadByCode(CProjectDB& store, const std::string& threadCode) {
+std::optional<std::string> ReadThreadByCode(CProjectDB& store, const std::string& threadCode) {
     const Json::Value rows = store.GetChatThreadJson(threadCode);
     if (rows.empty()) return {};
-    return AnswerWith("thread", rows[0]);
+    return JsonToUtf8(AnswerWith("thread", rows[0]));
 }
 
 // With the chat itself when the page wants it.
-std::optional<Json::Value> ReadThreadOfChat(CProjectDB& store, const Json::Value& body,
+std::optional<std::string> ReadThreadOfChat(CProjectDB& store, const Json::Value& body,
                                             const std::string& ownUserId) {
     const std::string chatCode = JsonTextMember(body, "chatCode");
     const Json::Value rows = store.GetChatThreadOfChatJson(chatCode);
     if (rows.empty()) return {};
     Json::Value thread = rows[0];
     thread["errorCode"] = 0;
-    if (!JsonGetBool(body, "includeRoot")) return thread;
+    if (!JsonGetBool(body, "includeRoot")) return JsonToUtf8(thread);
 
     CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>();
     if (!chats) return {};
     auto root = chats->GetChatDetailJson(JsonTextMember(thread, "channelCode"), chatCode, ownUserId);
     if (!root) return {};
     thread["root"] = std::move(*root);
-    return thread;
+    return JsonToUtf8(thread);
 }
 
 }  // namespace
@@ -58,8 +58,9 @@ std::optional<Json::Value> ReadThreadOfChat(CProjectDB& store, const Json::Value
 void CProjectSync::AnswerFromStore(const JsRequestContext& context, StoreQuery query,
                                    std::function<void()> otherwise) {
     const auto read = [query = std::move(query)](CProjectDB& store) {
-        const std::optional<Json::Value> answer = query(store);
-        return answer ? std::optional(JsonToUtf8(*answer)) : std::nullopt;
+        std::optional<std::string> answer = query(store);
+        if (store.IsDamaged()) answer.reset();  // it may lack rows
+        return answer;
     };
     AskStore<CProjectDB>(GetSession(), read, [=, this](const std::optional<std::string>& answer) {
         answer ? bridge_->ResolveRaw(context, *answer) : otherwise();
@@ -67,9 +68,9 @@ void CProjectSync::AnswerFromStore(const JsRequestContext& context, StoreQuery q
 }
 
 void CProjectSync::getAllIssues(const JsRequestContext& context, const Json::Value&) {
-    const auto read = [](CProjectDB& store) -> std::optional<Json::Value> {
+    const auto read = [](CProjectDB& store) -> std::optional<std::string> {
         if (store.GetSyncVersion("issue") == 0) return {};
-        return AnswerWith("issues", store.GetIssuesJson());
+        return AnswerWithAllIssues(store);
     };
     const PageRequest request{context, AskedBy::Name, KelCommand::GetAllIssues,
                               MakeBody("userId", GetOwnUserId().toStdString())};
@@ -87,7 +88,7 @@ void CProjectSync::syncThread(const JsRequestContext& context, const Json::Value
 void CProjectSync::getThreadsByChannel(const JsRequestContext& context, const Json::Value& request) {
     const std::string channelCode = JsonGetString(request, "channelCode");
     const auto read = [channelCode](CProjectDB& store) {
-        return std::optional(AnswerWith("threads", store.GetChannelThreadsJson(channelCode)));
+        return std::optional(JsonToUtf8(AnswerWith("threads", store.GetChannelThreadsJson(channelCode))));
     };
     AnswerFromStore(context, read, [=, this] {
         AnswerByServer(
@@ -194,9 +195,7 @@ void CProjectSync::AnswerWithComments(const PageRequest& request, Attempt attemp
         Json::Value digest;
     };
     const auto read = [=](CProjectDB& store) -> Stored {
-        if (const auto answer = AnswerLocally(store, request.command, request.body)) {
-            return {JsonToUtf8(*answer), {}};
-        }
+        if (const auto answer = AnswerLocally(store, request.command, request.body)) return {answer, {}};
         return {{}, store.GetThreadCommentDigestJson(JsonTextMember(request.body, "threadCode"))};
     };
     AskStore<CProjectDB>(GetSession(), read, [=, this](const Stored& stored) {

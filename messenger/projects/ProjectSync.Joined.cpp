@@ -10,6 +10,14 @@
 #include "messenger/projects/ProjectSync.h"
 #include "messenger/store/StoreJobs.h"
 
+namespace {
+
+// So many answers in a row may be outdated before the server has a rest: somebody may import issues for
+// hours.
+constexpr int kPatience = 3;
+
+}  // namespace
+
 void CProjectSync::FetchJoinedIssues() {
     AskStore<CProjectDB>(
         GetSession(), [](CProjectDB& store) { return store.ListIssuesPending(); },
@@ -31,8 +39,9 @@ void CProjectSync::FetchNextProject() {
     Post(KelCommand::GetIssues, body, [this](const Reply& reply) {
         const Json::Value& issues = JsonGetMember(reply->body, "issues");
         if (!IsSuccess(*reply) || !(issues.isArray() || issues.isNull())) return EndProject(false);
+        if (CountChanges() == changesBefore_) return StoreJoinedIssues(reply);
         // What was deleted meanwhile would come back with this answer.
-        CountChanges() != changesBefore_ ? FetchNextProject() : StoreJoinedIssues(reply);
+        ++outdatedAnswers_ < kPatience ? FetchNextProject() : EndProject(false);
     });
 }
 
@@ -51,5 +60,7 @@ void CProjectSync::StoreJoinedIssues(const Reply& reply) {
 void CProjectSync::EndProject(bool isStored) {
     isStored ? RaiseReady("issue") : joinedRepetition_.Schedule();
     joined_.pop_front();
+    outdatedAnswers_ = 0;
+    if (joined_.empty() && !joinedRepetition_.IsWaiting()) joinedRepetition_.Reset();  // all is well again
     FetchNextProject();
 }

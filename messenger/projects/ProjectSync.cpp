@@ -84,14 +84,13 @@ OrdinarySync::Stored CProjectSync::ApplyProjects(CProjectDB& store, const Json::
     const auto outcome = store.ApplyProjectEvents(
         events, ownUserId, isPush ? CProjectDB::Members::Keep : CProjectDB::Members::Prune);
     const bool isBehind = receive != OrdinarySync::Receive::AllAnew || store.GetSyncVersion(kIssuesAhead) > 0;
-    const bool fetchesIssues = isBehind && !outcome.joinedProjects.empty();
-    if (fetchesIssues) {
+    if (isBehind) {
         for (const std::string& projectCode : outcome.joinedProjects) store.MarkIssuesPending(projectCode);
     }
-    return [=, this, issuesChanged = outcome.issuesChanged] {
+    return [this, issuesChanged = outcome.issuesChanged, hasJoined = !outcome.joinedProjects.empty()] {
         if (GetOwnUserId().isEmpty()) return;
         if (issuesChanged) RaiseReady("issue");
-        if (fetchesIssues) FetchJoinedIssues();
+        if (hasJoined) FetchJoinedIssues();
     };
 }
 
@@ -134,6 +133,7 @@ void CProjectSync::SyncAll() {
 void CProjectSync::OnReset() {
     for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Reset();
     joined_.clear();
+    outdatedAnswers_ = 0;
     joinedRepetition_.Reset();
 }
 

@@ -98,7 +98,7 @@ private:
         uint16_t command;
         Json::Value body;
     };
-    using StoreQuery = std::function<std::optional<Json::Value>(CProjectDB& store)>;
+    using StoreQuery = std::function<std::optional<std::string>(CProjectDB& store)>;
 
     // The page gets what the query gives, and `otherwise` is called when that is nothing.
     void AnswerFromStore(const JsRequestContext& context, StoreQuery query, std::function<void()> otherwise);
@@ -122,5 +122,6 @@ private:
 
     std::deque<std::string> joined_;  // projects whose issues are fetched, the first one now
     int changesBefore_ = 0;           // it was asked for
+    int outdatedAnswers_ = 0;         // that have come for it
     RetryTimer joinedRepetition_{[this] { FetchJoinedIssues(); }};
 };

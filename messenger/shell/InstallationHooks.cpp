@@ -9,6 +9,7 @@
 #include "platform/DesktopEntries.h"
 #include "platform/Folders.h"
 #include "platform/Keyring.h"
+#include "platform/SingleInstance.h"
 #include "platform/update/Installation.h"
 #include "platform/update/RemoteProgram.h"
 
@@ -28,11 +29,18 @@ UserData AskAboutUserData() {
     return question.clickedButton() == yes ? UserData::Delete : UserData::Keep;
 }
 
+void RemoveMessenger() {
+    // Who starts it meanwhile, by a link say, would go on in the folders that are being deleted.
+    SingleInstance instance(GetInstanceDataDir());
+    instance.TakeOver(std::chrono::milliseconds(0));
+    RemoveTraces(GetDesktopKeyring(), AskAboutUserData());
+}
+
 }  // namespace
 
 bool RunInstallationHook(const QStringList& arguments) {
     const QString hook = arguments.value(0);
-    if (hook == kBeforeUninstall) RemoveTraces(GetDesktopKeyring(), AskAboutUserData());
+    if (hook == kBeforeUninstall) RemoveMessenger();
     if (hook == kFirstRun) return AppSettings::Get().IsLaunchAfterInstallDisabled();
     // After an installation and an update, it is enough that the program starts: that shows that it can. The
     // desktop sees new entries by itself.

@@ -42,6 +42,7 @@
 namespace {
 
 constexpr char kKnownRestUrl[] = "morvanetalk.bootstrap.rest-url";
+constexpr char kStartedByUpdater[] = "--started-by-updater";
 
 void PrepareConfiguration() {
     GetDeviceId();  // so that it exists from the first start on
@@ -78,6 +79,9 @@ bool CMorvaneTalkApp::InitInstance() {
     if (!launchUrl.isEmpty() && HasEntryEnded(GetInstanceName() + ".desktop")) return false;
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
+    // A link would keep the login from being handed on to the next version, so its start waits.
+    if (!GetResumeArgument(arguments).isEmpty()) instance_->StopListening();
+
     InstallCrashHandler();
     InitSessionLog();
     WebEngine::PrepareEnvironment();
@@ -103,6 +107,7 @@ bool CMorvaneTalkApp::InitInstance() {
         DebugLog("[PortalLaunch] ColdGate TRUE → 종료");
         return false;
     }
+    instance_->Listen();
     credentials_->TakeRestartResumeLogin(arguments);
     if (!launchUrl.isEmpty()) {
         const bool parsed = ParsePortalLaunchUrl(launchUrl);
@@ -113,21 +118,18 @@ bool CMorvaneTalkApp::InitInstance() {
     CDocStoreHandler::Instance().RegisterExtensions(CExtensionRegistry::Instance());
     CreateMainFrame();
     TranslateDialogs();
-    if (arguments.contains(kImportPrevData)) DBMgr::GetInstance().ImportPrevData();
+    DBMgr& stores = DBMgr::GetInstance();
+    arguments.contains(kImportPrevData) ? stores.ImportPrevData() : stores.ResumePrevDataImport();
     return true;
 }
 
 bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl) {
     instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
     if (arguments.contains(kRestartAfterUpdate) && instance_->TakeOver()) return true;
-    const bool isImport = arguments.contains(kImportPrevData);
-    switch (instance_->Claim(isImport ? kImportPrevData : launchUrl)) {
+    const QString message = arguments.contains(kImportPrevData) ? kImportPrevData : launchUrl;
+    switch (instance_->Claim(message)) {
         case SingleInstance::Start::Only:
-            if (const QString successor = FindSuccessor(); !successor.isEmpty()) {
-                QProcess::startDetached(successor, arguments);
-                return false;
-            }
-            return true;
+            return !GivesWayToUpdater(arguments, message);
         case SingleInstance::Start::HandedOver:
             if (!launchUrl.isEmpty()) DebugLog("[PortalLaunch] 두번째 인스턴스 → warm WM_COPYDATA 포워딩");
             return false;
@@ -138,13 +140,27 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
     return false;
 }
 
-// The new version does what this start was to do, and opens what later ones have handed over meanwhile.
+// A start that comes while the program is updated would take the place of the one that has the login of the
+// session before.
+bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QString& message) {
+    const QString successor = FindSuccessor();
+    const bool isExpected = arguments.contains(kStartedByUpdater) || !IsUpdaterAtWork(GetProgramDir());
+    if (successor.isEmpty() && isExpected) return false;
+    if (instance_->GiveWay(message)) return true;
+    if (successor.isEmpty()) return instance_->Claim(message) != SingleInstance::Start::Only;
+    QProcess::startDetached(successor, arguments);
+    return true;
+}
+
+// The new version does what this start was to do, and opens what later ones have handed over meanwhile. Those
+// that are still to come wait for it.
 QStringList CMorvaneTalkApp::TakeRestartArguments(QStringList arguments) {
     arguments.removeAll(kRestartAfterUpdate);
-    const bool resumesLogin = !GetResumeArgument(arguments).isEmpty();
+    arguments.removeAll(kStartedByUpdater);
+    arguments += kStartedByUpdater;
+    instance_->StopListening();
     instance_->SetReceiver([&](const QString& message) {
-        // No login is handed over to a start by a link.
-        if (!message.isEmpty() && !resumesLogin) arguments += message;
+        if (!message.isEmpty()) arguments += message;
     });
     instance_->SetReceiver({});
     return arguments;

@@ -31,6 +31,7 @@ protected:
 
 private:
     bool BecomeOnlyInstance(const QStringList& arguments, const QString& launchUrl);
+    bool GivesWayToUpdater(const QStringList& arguments, const QString& message);
     QStringList TakeRestartArguments(QStringList arguments);
     void StartWebEngine();
     void CreateMainFrame();

@@ -1,6 +1,7 @@
 #include "messenger/store/BackupMerge.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <utility>
 
@@ -9,10 +10,14 @@
 #include "messenger/store/DBQueue.h"
 #include "messenger/store/Database.h"
 #include "messenger/store/DbKeyProvider.h"
+#include "platform/Clock.h"
 
 namespace {
 
-constexpr size_t kSliceRows = 1000;
+// Rows to a statement: fewer where they take longer, for others who write wait meanwhile.
+constexpr size_t kMaxSlice = 1000;
+constexpr size_t kMinSlice = 50;
+constexpr int64_t kPatienceMs = 30;
 
 using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
 
@@ -46,11 +51,74 @@ std::vector<std::string> GetSharedColumns(const SqliteConnection& connection, co
     return columns;
 }
 
+// The rows of a table that may be damaged.
+class RowidList {
+public:
+    RowidList(const SqliteConnection& connection, const std::string& table)
+        : connection_(connection), select_("SELECT rowid FROM bak." + table) {
+        // Indexes know them, too: a damaged page of the table hides no row on another one.
+        if (!Read("")) ReadAroundDamage();
+        std::sort(rowids_.begin(), rowids_.end());
+        rowids_.erase(std::unique(rowids_.begin(), rowids_.end()), rowids_.end());
+    }
+
+    std::span<const int64_t> Get() const { return rowids_; }
+
+private:
+    // False when a damaged page has ended the reading.
+    bool Read(const std::string& rows) {
+        const Statement row = Prepare(connection_, select_ + rows);
+        int result = SQLITE_OK;
+        while ((result = sqlite3_step(row.get())) == SQLITE_ROW) {
+            rowids_.push_back(sqlite3_column_int64(row.get(), 0));
+        }
+        if (result != SQLITE_DONE && !IsUnreadableFile(result)) Throw(result, connection_);
+        return result == SQLITE_DONE;
+    }
+
+    // Over each damaged page in leaps that grow, and then back to it.
+    void ReadAroundDamage() {
+        bool isEnd = false;
+        int64_t place = 0;
+        for (int64_t leap = 1; !isEnd && leap < std::numeric_limits<int64_t>::max() - place; leap *= 2) {
+            const size_t known = rowids_.size();
+            const std::string landing = std::to_string(place);
+            isEnd = Read(" NOT INDEXED WHERE rowid >= " + landing + " ORDER BY rowid");
+            if (rowids_.size() > known) {
+                place = rowids_.back();
+                leap = 1;
+            }
+            if (isEnd || leap == 1) Read(" NOT INDEXED WHERE rowid < " + landing + " ORDER BY rowid DESC");
+            place += leap;
+        }
+    }
+
+    const SqliteConnection& connection_;
+    const std::string select_;
+    std::vector<int64_t> rowids_;
+};
+
 }  // namespace
 
 void DeletionLog::CreateIndex(Database& store) const {
     store.Exec("CREATE INDEX IF NOT EXISTS idx_" + table + "_deletions ON " + table + "(" +
                JoinNames(keyColumns) + ") WHERE " + isDeletion);
+}
+
+void DeletionLog::Note(Database& store, const std::vector<std::string_view>& key) const {
+    std::string places;
+    std::string isLogged = isDeletion;
+    for (size_t i = 0; i < key.size(); ++i) {
+        const std::string place = "?" + std::to_string(i + 1);
+        places += ", " + place;
+        isLogged += " AND " + keyColumns[i] + " = " + place;
+    }
+    SqlStatement insert = store.Prepare(
+        "INSERT INTO " + table + " (eventId, command, " + JoinNames(keyColumns) +
+        ") SELECT (SELECT MIN(COALESCE(MIN(eventId), 0), 0) - 1 FROM " + table + "), '" + deletion + "'" +
+        places + " WHERE NOT EXISTS (SELECT 1 FROM " + table + " WHERE " + isLogged + ")");
+    for (size_t i = 0; i < key.size(); ++i) insert.Bind(static_cast<int>(i + 1), key[i]);
+    if (!insert.Execute()) store.NoteWriteFailure();
 }
 
 BackupMerge::BackupMerge(Database& store, const QString& file, std::string ownUserId)
@@ -107,11 +175,15 @@ int BackupMerge::MergeBackupRows(const std::string& table, const std::string& ch
     };
     const Change prepared{table, prepare("BETWEEN ?1 AND ?2"), prepare("= ?1")};
 
-    const std::vector<int64_t> rowids = ListRowids(table);
+    const RowidList rowids(connection_, table);
     int merged = 0;
-    for (Rowids rest = rowids; !rest.empty();) {
-        const Rowids slice = rest.first(std::min(kSliceRows, rest.size()));
+    size_t sliceRows = kMaxSlice;
+    for (Rowids rest = rowids.Get(); !rest.empty();) {
+        const Rowids slice = rest.first(std::min(sliceRows, rest.size()));
+        const int64_t startedMs = TickMs();
         merged += MergeRowids(prepared, slice);
+        const bool isSlow = TickMs() - startedMs > kPatienceMs;
+        sliceRows = isSlow ? std::max(sliceRows / 2, kMinSlice) : std::min(sliceRows * 2, kMaxSlice);
         rest = rest.subspan(slice.size());
         // Without the store's lock.
         sqlite3_wal_checkpoint_v2(connection_.GetHandle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr,
@@ -125,23 +197,6 @@ std::string BackupMerge::MergeDeletions(const DeletionLog& log) {
     std::string condition = "EXISTS (SELECT 1 FROM main." + log.table + " WHERE " + log.isDeletion;
     for (const std::string& column : log.keyColumns) condition += " AND " + column + " = b." + column;
     return condition + ")";
-}
-
-// In their order. Indexes know them, too: a damaged page of the table hides no row on another one.
-std::vector<int64_t> BackupMerge::ListRowids(const std::string& table) {
-    std::vector<int64_t> rowids;
-    for (const char* way : {"", " NOT INDEXED ORDER BY rowid", " NOT INDEXED ORDER BY rowid DESC"}) {
-        const Statement row = Prepare(connection_, "SELECT rowid FROM bak." + table + way);
-        int result = SQLITE_OK;
-        while ((result = sqlite3_step(row.get())) == SQLITE_ROW) {
-            rowids.push_back(sqlite3_column_int64(row.get(), 0));
-        }
-        if (result == SQLITE_DONE) break;
-        if (!IsUnreadableFile(result)) Throw(result, connection_);
-    }
-    std::sort(rowids.begin(), rowids.end());
-    rowids.erase(std::unique(rowids.begin(), rowids.end()), rowids.end());
-    return rowids;
 }
 
 // When one of them can't be read, all others.

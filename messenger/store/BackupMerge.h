@@ -1,7 +1,7 @@
 // Brings back what a moved-aside store file still holds: the rows that the store lacks, for its own always
 // win. One object for each file.
 //
-// It works over a connection of its own, on which the store is "main" and the other file "bak", a thousand
+// It works over a connection of its own, on which the store is "main" and the other file "bak", some
 // rows at a time: nobody waits long for the store meanwhile. Rows on damaged pages are left out.
 //
 // One thread. Every operation throws SqliteException when it can't be done now; what was brought back before
@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "messenger/store/SqliteConnection.h"
@@ -20,11 +21,15 @@ class Database;
 // A store's log of events, and which of its rows tell of a deletion.
 struct DeletionLog {
     std::string table;
+    std::string deletion;    // the command of one
     std::string isDeletion;  // SQL
     std::vector<std::string> keyColumns;
 
     // When the store opens: a merge looks every row up in the log.
     void CreateIndex(Database& store) const;
+
+    // For a row that is deleted without an event of the server's. The number of such an entry is below 0.
+    void Note(Database& store, const std::vector<std::string_view>& key) const;
 };
 
 class BackupMerge {
@@ -55,7 +60,6 @@ private:
 
     struct Change;
 
-    std::vector<int64_t> ListRowids(const std::string& table);
     int MergeRowids(const Change& change, Rowids rowids);
     int RunFor(const Change& change, Rowids rowids);
     void ExpectUnreadable(const std::string& table, int64_t rowid);

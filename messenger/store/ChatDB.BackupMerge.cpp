@@ -7,17 +7,27 @@
 
 namespace {
 
-const DeletionLog kDeletions = {"chatEvents", "command = 'DEL'", {"channelCode", "chatCode"}};
+const DeletionLog kDeletions = {"chatEvents", "DEL", "command = 'DEL'", {"channelCode", "chatCode"}};
 
 // The user has left rooms that aren't there.
 const std::string kRoomIsThere = "b.channelCode IN (SELECT channelCode FROM main.channels)";
 
-// What the own user's joining and leaving has deleted doesn't come back, and neither does what has
-// disappeared: the server still has what may be read.
-const std::string kMayComeBack = kRoomIsThere + " AND NOT COALESCE(" + kIsBurnChatSql + R"(, 0)
-    AND NOT EXISTS (SELECT 1 FROM main.channelMembers own WHERE own.channelCode = b.channelCode AND own.userId = ?3
-                    AND (COALESCE(b.sendDate, 0) < own.registDate
-                         OR (own.unregistDate > 0 AND COALESCE(b.sendDate, 0) <= own.unregistDate))))";
+// What the own user's joining and leaving has deleted doesn't come back.
+std::string IsSinceJoining(const std::string& date) {
+    return "NOT EXISTS (SELECT 1 FROM main.channelMembers own WHERE own.channelCode = b.channelCode AND "
+           "own.userId = ?3 AND (COALESCE(" +
+           date + ", 0) < own.registDate OR (own.unregistDate > 0 AND COALESCE(" + date +
+           ", 0) <= own.unregistDate)))";
+}
+
+// Other deleted chats leave a trace in their room.
+const std::string kIsDeletedWithoutTrace =
+    "EXISTS (SELECT 1 FROM main.chatEvents WHERE command = 'DEL' AND channelCode = b.channelCode AND "
+    "chatCode = b.chatCode AND eventId < 0)";
+
+// Neither does what has disappeared: the server still has what may be read.
+const std::string kMayComeBack = kRoomIsThere + " AND NOT COALESCE(" + kIsBurnChatSql + ", 0) AND NOT " +
+                                 kIsDeletedWithoutTrace + " AND " + IsSinceJoining("b.sendDate");
 
 // The properties of a room, whatever the column holds.
 std::string AdditionalOf(const std::string& room) {
@@ -28,19 +38,22 @@ int MergeBackupLocalPins(BackupMerge& merge) {
     if (!merge.BackupTableHasColumn("channels", "additional")) return 0;
     const std::string stored = AdditionalOf("channels");
     const std::string former = AdditionalOf("b");
-    return merge.MergeBackupRows("channels",
-                                 "UPDATE main.channels SET additional = json_set(" + stored +
-                                     ", '$.localPins', json_extract(" + former + ", '$.localPins'))",
-                                 "b.channelCode = channels.channelCode AND json_array_length(" + former +
-                                     ", '$.localPins') > 0 AND COALESCE(json_array_length(" + stored +
-                                     ", '$.localPins'), 0) = 0");
+    return merge.MergeBackupRows(
+        "channels",
+        "UPDATE main.channels SET additional = json_set(" + stored + ", '$.localPins', json_extract(" +
+            former + ", '$.localPins'))",
+        "b.channelCode = channels.channelCode AND json_array_length(" + former +
+            ", '$.localPins') > 0 AND COALESCE(json_array_length(" + stored +
+            ", '$.localPins'), 0) = 0 AND " +
+            IsSinceJoining("json_extract(" + former + ", '$.localPins[0].pinnedDate')"));
 }
 
 int MergeBackupPinnedDates(BackupMerge& merge) {
     if (!merge.BackupTableHasColumn("channels", "pinnedDate")) return 0;
     return merge.MergeBackupRows("channels", "UPDATE main.channels SET pinnedDate = b.pinnedDate",
                                  "b.channelCode = channels.channelCode AND b.pinnedDate > 0 AND "
-                                 "COALESCE(channels.pinnedDate, 0) = 0");
+                                 "COALESCE(channels.pinnedDate, 0) = 0 AND " +
+                                     IsSinceJoining("b.pinnedDate"));
 }
 
 int MergeBackupOffsets(BackupMerge& merge) {
@@ -58,6 +71,10 @@ int MergeBackupOffsets(BackupMerge& merge) {
 
 void CChatDB::IndexDeletions() {
     kDeletions.CreateIndex(*this);
+}
+
+void CChatDB::NoteDeletion(std::string_view channelCode, std::string_view chatCode) {
+    kDeletions.Note(*this, {channelCode, chatCode});
 }
 
 int CChatDB::MergeBackupFile(const QString& file, const std::string& ownUserId) {

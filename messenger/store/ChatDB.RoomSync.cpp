@@ -193,9 +193,7 @@ void CChatDB::DeleteChatsMissingIn(const EventList& events, std::string_view cha
     for (const Json::Value* event : events)
         known.insert(JsonGetString(JsonGetMember(*event, "chat"), "chatCode"));
     for (const std::vector<std::string>& chat : *stored) {
-        if (!known.contains(chat[0])) {
-            Write("DELETE FROM chats WHERE channelCode=? AND chatCode=?", channelCode, chat[0]);
-        }
+        if (!known.contains(chat[0])) DeleteChat(channelCode, chat[0]);
     }
 }
 

@@ -18,6 +18,7 @@ void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view cha
 
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {
     Write("DELETE FROM chats WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
+    NoteDeletion(channelCode, chatCode);
     RequestCheckpoint();
 }
 

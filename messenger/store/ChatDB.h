@@ -420,6 +420,8 @@ private:
     void IndexBurnDeadlines();
     void IndexMentions();
     void IndexDeletions();
+    // A moved-aside file may have it, too.
+    void NoteDeletion(std::string_view channelCode, std::string_view chatCode);
 
     // Rooms. A room's "additional" for its column, with the pins that only this machine knows.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);

@@ -9,13 +9,23 @@
 
 namespace {
 
+// "1" from an import's beginning to its end.
+constexpr char kIsImporting[] = "morvanetalk.prevdata.importing";
+
+using Files = std::vector<std::shared_ptr<PrevDataFile>>;
+
 // Each commit is a job of its own, for the lane has others to serve. They come by way of the UI thread: when
 // that waits for the end of all jobs, it waits for one commit.
-void ImportInSteps(std::shared_ptr<PrevDataFile> file, const UiAnchor::Target& receiver) {
-    PostDbJob(DBQueue::Lane::General, [file = std::move(file), receiver]() mutable {
-        if (!file->ImportNext()) return;
-        PostToUi(receiver,
-                 [file = std::move(file), receiver]() mutable { ImportInSteps(std::move(file), receiver); });
+void ImportInSteps(Files files, const UiAnchor::Target& receiver) {
+    if (files.empty()) {
+        DBMgr::GetInstance().SetConfig(kIsImporting, {});
+        return;
+    }
+    PostDbJob(DBQueue::Lane::General, [files = std::move(files), receiver]() mutable {
+        if (!files.back()->ImportNext()) files.pop_back();
+        PostToUi(receiver, [files = std::move(files), receiver]() mutable {
+            ImportInSteps(std::move(files), receiver);
+        });
     });
 }
 
@@ -25,8 +35,18 @@ void DBMgr::ImportPrevData() {
     WhenStoresOpen([this](const QString& trouble) {
         if (!trouble.isEmpty()) return DebugLog("[PrevData] 가져오기 불가 — " + trouble);
         const QDir folder(GetCommonFolder() + "/prevData");
+        Files files;
         for (const QString& name : folder.entryList({"*.sql"}, QDir::Files)) {
-            ImportInSteps(std::make_shared<PrevDataFile>(folder.filePath(name)), anchor_.GetTarget());
+            files.push_back(std::make_shared<PrevDataFile>(folder.filePath(name)));
         }
+        if (files.empty()) return;
+        SetConfig(kIsImporting, "1");
+        ImportInSteps(std::move(files), anchor_.GetTarget());
+    });
+}
+
+void DBMgr::ResumePrevDataImport() {
+    WhenStoresOpen([this](const QString&) {
+        if (GetConfig(kIsImporting) == "1") ImportPrevData();
     });
 }

@@ -102,6 +102,8 @@ public:
     // Takes over what an earlier program has left in the folder "prevData" (DBMgr.Import.cpp), for users who
     // may never have signed in here. The files stay. UI thread.
     void ImportPrevData();
+    // Once at the start: the program may have ended in the middle of it.
+    void ResumePrevDataImport();
 
     // ---- Where the stores lie
 

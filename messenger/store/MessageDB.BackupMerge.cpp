@@ -6,7 +6,7 @@
 
 namespace {
 
-const DeletionLog kDeletions = {"messageEvents", "command IN ('DEL', 'RETRIEVE')", {"messageCode"}};
+const DeletionLog kDeletions = {"messageEvents", "DEL", "command IN ('DEL', 'RETRIEVE')", {"messageCode"}};
 
 const std::string kIsRetrieved = "COALESCE(b.state, 0) & " + std::to_string(kMessageRetrieved);
 
@@ -14,6 +14,10 @@ const std::string kIsRetrieved = "COALESCE(b.state, 0) & " + std::to_string(kMes
 
 void CMessageDB::IndexDeletions() {
     kDeletions.CreateIndex(*this);
+}
+
+void CMessageDB::NoteDeletion(std::string_view messageCode) {
+    kDeletions.Note(*this, {messageCode});
 }
 
 int CMessageDB::MergeBackupMessages(const QString& file) {

@@ -132,5 +132,6 @@ bool CMessageDB::MarkMessageRetrieved(std::string_view messageCode) {
 }
 
 bool CMessageDB::DeleteMessage(std::string_view messageCode) {
+    NoteDeletion(messageCode);
     return Write("DELETE FROM messages WHERE messageCode=?", messageCode) >= 0;
 }

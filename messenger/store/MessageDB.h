@@ -134,6 +134,7 @@ public:
 private:
     void FillSchema(SchemaStatements& schema) const override;
     void IndexDeletions();
+    void NoteDeletion(std::string_view messageCode);  // a moved-aside file may have it, too
 
     void AddAttachInfo(Json::Value& note);
 

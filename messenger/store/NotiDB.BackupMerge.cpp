@@ -6,7 +6,7 @@
 
 namespace {
 
-const DeletionLog kDeletions = {"notiEvents", "command = 'DeleteNotiEvent'", {"notiCode"}};
+const DeletionLog kDeletions = {"notiEvents", "DeleteNotiEvent", "command = 'DeleteNotiEvent'", {"notiCode"}};
 
 // The sync engine begins with the whole list: what it lacks has been deleted.
 constexpr char kIsListComplete[] = "EXISTS (SELECT 1 FROM main.sync_stream)";
@@ -15,6 +15,10 @@ constexpr char kIsListComplete[] = "EXISTS (SELECT 1 FROM main.sync_stream)";
 
 void CNotiDB::IndexDeletions() {
     kDeletions.CreateIndex(*this);
+}
+
+void CNotiDB::NoteDeletion(std::string_view notiCode) {
+    kDeletions.Note(*this, {notiCode});
 }
 
 int CNotiDB::MergeBackupNotis(const QString& file) {

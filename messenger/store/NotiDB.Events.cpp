@@ -64,16 +64,15 @@ void CNotiDB::ApplyNotiEvent(const Json::Value& event) {
     if (push.empty()) return;
     const std::string notiCode = NotiCodeOf(event);
     const Json::Value& noti = JsonGetMember(event, "noti");
-    if (!notiCode.empty()) ApplyChange(push, notiCode, noti.isObject() ? noti : event);
     LogNotiEvent(JsonNumberMember(event, "eventId"), push, notiCode,
                  FirstDate({{&event, "eventDate"}, {&noti, "sendDate"}, {&event, "sendDate"}}));
+    if (!notiCode.empty()) ApplyChange(push, notiCode, noti.isObject() ? noti : event);
 }
 
 bool CNotiDB::ApplyNotiPush(std::string_view push, const Json::Value& body) {
     if (!body.isObject() || (push != kAdd && push != kRead && push != kDelete)) return false;
     const std::string notiCode = JsonGetString(body, "notiCode");
     const int64_t eventId = JsonNumberMember(body, "eventId");
-    const bool isApplied = !notiCode.empty() && ApplyChange(push, notiCode, body);
     const bool isLogged = LogNotiEvent(
         eventId, push, notiCode,
         FirstDate({{&body, "sendDate"}, {&body, "readDate"}, {&body, "deleteDate"}, {&body, "modDate"}}));
@@ -82,7 +81,7 @@ bool CNotiDB::ApplyNotiPush(std::string_view push, const Json::Value& body) {
                      .arg(eventId)
                      .arg(QLatin1String(push.data(), static_cast<int>(push.size()))));
     }
-    return isApplied && isLogged;
+    return !notiCode.empty() && ApplyChange(push, notiCode, body) && isLogged;
 }
 
 bool CNotiDB::ApplyChange(std::string_view push, const std::string& notiCode, const Json::Value& noti) {

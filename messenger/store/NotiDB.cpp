@@ -124,5 +124,6 @@ bool CNotiDB::MarkAllNotisRead(int64_t lastEventId) {
 }
 
 bool CNotiDB::DeleteNoti(std::string_view notiCode) {
+    NoteDeletion(notiCode);
     return Write("DELETE FROM notis WHERE notiCode=?", notiCode) >= 0;
 }

@@ -66,6 +66,7 @@ public:
 private:
     void FillSchema(SchemaStatements& schema) const override;
     void IndexDeletions();
+    void NoteDeletion(std::string_view notiCode);  // a moved-aside file may have it, too
 
     void ApplyNotiEvent(const Json::Value& event);
     // `push` as in ApplyNotiPush.

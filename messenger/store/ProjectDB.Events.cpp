@@ -75,7 +75,9 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
     const std::string userId = UserOf(event);
     const bool isOwn = !ownUserId.empty() && userId == ownUserId;
     if (type == "REMOVE_MEMBER") {
-        isOwn ? deleteProject() : DeleteProjectMember(project.code, userId);
+        if (!isOwn) return DeleteProjectMember(project.code, userId);
+        deleteProject();
+        MarkIssuesPending(project.code);  // the stream has told them already, should the user come back
     } else if (isOwn && !std::ranges::count(outcome.joinedProjects, project.code)) {
         outcome.joinedProjects.push_back(project.code);
     }
@@ -90,6 +92,8 @@ void CProjectDB::ApplyIssueEvent(const Json::Value& event) {
     const Subject issue(event, "issue", "issueCode");
     if (type == "CREATE_ISSUE" || type == "MOD_ISSUE") {
         UpsertIssueJson(issue.rows);
+        // Its comments have a stream of their own, which may be ahead: the event counts those of its time.
+        LinkIssueThread(issue.code, JsonTextMember(JsonGetMember(event, "issue"), "threadCode"));
     } else if (type == "DELETE_ISSUE") {
         DeleteIssueCascade(issue.code);
     }

@@ -1,4 +1,5 @@
 #include "messenger/store/ProjectDB.h"
+#include "messenger/common/Json.h"
 #include "messenger/store/ProjectSql.h"
 #include "messenger/store/StoreJson.h"
 
@@ -32,6 +33,24 @@ constexpr char kUpsert[] = R"(
 constexpr char kOfStoredProjects[] =
     "SELECT i.* FROM issues i INNER JOIN projects p ON i.projectCode=p.projectCode";
 
+// The members that IssueRows() would give, with a comma behind each.
+void AppendIssue(std::string& json, const SqlStatement& issue) {
+    sqlite3_stmt* const row = issue.GetHandle();
+    for (int column = 0; column < sqlite3_column_count(row); ++column) {
+        const std::string_view name = sqlite3_column_name(row, column);
+        const int type = sqlite3_column_type(row, column);
+        const bool isNumber = type == SQLITE_INTEGER;
+        const std::string_view value = isNumber || type == SQLITE_TEXT ? issue.GetText(column) : "";
+        const bool isList = name == "assigneeUserIds";
+        if (isList && !(value.starts_with('[') && ParseJsonStrict(value).isArray())) continue;
+
+        AppendJsonString(json, name);
+        json += ':';
+        isNumber || isList ? void(json += value) : AppendJsonString(json, value);
+        json += ',';
+    }
+}
+
 }  // namespace
 
 Json::Value CProjectDB::IssueRows(Json::Value rows) {
@@ -39,8 +58,15 @@ Json::Value CProjectDB::IssueRows(Json::Value rows) {
     return rows;
 }
 
-Json::Value CProjectDB::GetIssuesJson() {
-    return IssueRows(RowsToJson(kOfStoredProjects));
+std::string CProjectDB::GetIssuesJson() {
+    SqlStatement issue = PrepareQuery(kOfStoredProjects);
+    std::string issues = "[";
+    while (issue.NextRow()) {
+        issues += issues.size() == 1 ? "{" : ",{";
+        AppendIssue(issues, issue);
+        issues.back() = '}';
+    }
+    return issues + "]";
 }
 
 Json::Value CProjectDB::GetProjectIssuesJson(std::string_view projectCode) {

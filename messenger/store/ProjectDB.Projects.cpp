@@ -118,7 +118,7 @@ void CProjectDB::ClearIssuesPending(std::string_view projectCode) {
 std::vector<std::string> CProjectDB::ListIssuesPending() {
     SqlStatement query = PrepareQuery(
         "SELECT substr(key, 15) FROM sync_version WHERE key > 'issuesPending:' AND key < 'issuesPending;' "
-        "ORDER BY key");
+        "AND substr(key, 15) IN (SELECT projectCode FROM projects) ORDER BY key");
     std::vector<std::string> projects;
     while (query.NextRow()) projects.emplace_back(query.GetText(0));
     return projects;

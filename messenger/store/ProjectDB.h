@@ -55,14 +55,15 @@ public:
     void DeleteProjectCascade(std::string_view projectCode);
 
     // Projects that the user has joined, whose older issues must still be fetched: the stream of issues
-    // doesn't bring them.
+    // doesn't bring them. The mark of one that he has left waits until he comes back, and isn't listed.
     void MarkIssuesPending(std::string_view projectCode);
     void ClearIssuesPending(std::string_view projectCode);
     std::vector<std::string> ListIssuesPending();
 
     // ---- Issues (ProjectDB.Issues.cpp). "assigneeUserIds" is an array, or missing.
 
-    Json::Value GetIssuesJson();  // of all stored projects
+    // Of all stored projects, as a text: it takes a tenth of the time, and there may be a hundred thousand.
+    std::string GetIssuesJson();
     Json::Value GetProjectIssuesJson(std::string_view projectCode);
     Json::Value GetAssignedIssuesJson(std::string_view userId);
     Json::Value GetSubIssuesJson(std::string_view parentIssueCode);

@@ -121,7 +121,9 @@ void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {
         // The next page would be the same one.
         if (page.events->empty() || next == cursor) return End("서버가 더 있다는데 커서 전진 없음");
         if (++pages_ == box_.maxPages) return End("페이지 상한 초과");
-    } else if (!asksOnceMore_) {
+    } else if (asksOnceMore_) {
+        receive_ = Receive::Changes;  // all was there: what comes now is news
+    } else {
         return End();
     }
     RequestPage(next);

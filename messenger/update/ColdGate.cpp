@@ -1,6 +1,7 @@
 #include "messenger/update/ColdGate.h"
 
 #include <QCoreApplication>
+#include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
 #include <QMessageBox>
@@ -57,6 +58,13 @@ QString TakeSwapAttemptMarker(const QString& programDir) {
 
 }  // namespace
 
+bool IsUpdaterAtWork(const QString& programDir) {
+    constexpr int kLongestUpdateSeconds = 60;
+    const QFileInfo marker(GetSwapAttemptMarker(programDir));
+    return marker.exists() &&
+           marker.lastModified().secsTo(QDateTime::currentDateTime()) < kLongestUpdateSeconds;
+}
+
 ColdGate::Program ColdGate::Program::Get() {
     return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager};
 }
@@ -100,6 +108,8 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
 
     const std::optional<VersionPolicy> policy = GetPolicy();
     if (!policy) return false;
+    UpdateTrace("ColdGate: policy  latest=" + QString::fromStdString(policy->latestVersion) +
+                "  min=" + QString::fromStdString(policy->minSupportedVersion));
     const bool isBehind = policy->HasNewerThan(program_.version);
     const bool needsUpdate = isBehind && mayUpdate;
     UpdateTrace(QString("ColdGate: needUpdate=%1 (current<latest? %2, skipGuard=%3)")

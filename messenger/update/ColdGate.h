@@ -19,6 +19,10 @@
 
 class UpdateSplash;
 
+// Whether an updater has just taken over. It starts the program itself, with the arguments that this gate
+// gave it, so any other start is one too many.
+bool IsUpdaterAtWork(const QString& programDir);
+
 class ColdGate {
 public:
     // This program, as it is installed.

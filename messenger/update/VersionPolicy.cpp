@@ -1,6 +1,7 @@
 #include "messenger/update/VersionPolicy.h"
 
 #include <QFile>
+#include <memory>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -12,6 +13,8 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+constexpr size_t kLargestText = 1 << 20;
 
 bool IsBelow(const QString& version, const std::string& other) {
     return !other.empty() && !IsVersionAtLeast(version, QString::fromStdString(other));
@@ -58,12 +61,16 @@ void HttpGetText(HttpPool& pool, const QString& url, std::chrono::milliseconds p
                  std::function<void(std::optional<std::string>)> onDone) {
     const std::optional<HttpUrl> address = SplitUrl(url.toStdString());
     if (!address) return onDone({});
+    const auto text = std::make_shared<std::string>();
     HttpRequest request{.origin = address->origin,
                         .target = address->target,
                         .headers = {{"User-Agent", "MorvaneTalk-Update"}},
-                        .limits = {.connect = 10s, .silence = 10s, .whole = patience}};
-    pool.Send(std::move(request), [onDone = std::move(onDone)](HttpAnswer answer) {
-        const bool isGood = answer.status >= 200 && answer.status < 300 && !answer.body.empty();
-        onDone(isGood ? std::optional(std::move(answer.body)) : std::nullopt);
+                        .limits = {.connect = 10s, .silence = 10s, .whole = patience},
+                        .writeBody = [text](const HttpAnswer&, std::string_view bytes) {
+                            return text->append(bytes).size() <= kLargestText;
+                        }};
+    pool.Send(std::move(request), [text, onDone = std::move(onDone)](const HttpAnswer& answer) {
+        const bool isGood = answer.status >= 200 && answer.status < 300 && !text->empty();
+        onDone(isGood ? std::optional(std::move(*text)) : std::nullopt);
     });
 }

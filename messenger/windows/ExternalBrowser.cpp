@@ -1,6 +1,5 @@
 #include "messenger/windows/ExternalBrowser.h"
 
-#include <QDesktopServices>
 #include <QStandardPaths>
 #include <QUrl>
 #include <map>
@@ -32,7 +31,7 @@ BrowserResult OpenInExternalBrowser(const QString& url, const QString& browser) 
     const auto started = [](bool isStarted) {
         return isStarted ? BrowserResult::Success : BrowserResult::NotStarted;
     };
-    if (name.isEmpty() || name == "default") return started(QDesktopServices::openUrl(QUrl(url)));
+    if (name.isEmpty() || name == "default") return started(OpenAddress(QUrl(url)));
     const auto known = programs.find(name);
     if (known == programs.end()) return BrowserResult::UnknownBrowser;
     const QString program = FindFirstProgram(known->second);

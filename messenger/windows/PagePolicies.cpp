@@ -1,6 +1,5 @@
 #include "messenger/windows/PagePolicies.h"
 
-#include <QDesktopServices>
 #include <QFileInfo>
 #include <QMessageBox>
 #include <QPushButton>
@@ -71,7 +70,7 @@ void OnNewWindowRequested(const QString& url, const QString& tag) {
     }
     lastUrl = url;
     lastOpenedMs = TickMs();
-    if (IsSafeHttpUrl(url)) QDesktopServices::openUrl(QUrl(url));
+    if (IsSafeHttpUrl(url)) OpenAddress(QUrl(url));
 }
 
 // The one beside the messenger, else the one that this desktop knows for the scheme.
@@ -79,7 +78,7 @@ bool FindRemoteAppExecutable(const QString& url) {
     const QString folder = GetProgramDir() + "/qz_remote";
     const QString program = folder + "/qz_remote";
     if (QFileInfo(program).isExecutable()) return StartDetached(program, {url}, folder);
-    return QDesktopServices::openUrl(QUrl(url));
+    return OpenAddress(QUrl(url));
 }
 
 // Tells the remote-control program which server it works with, unless the page has, and that it may trust it.

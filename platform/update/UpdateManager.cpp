@@ -94,8 +94,11 @@ HttpAnswer UpdateManager::Fetch(const QString& file, BodyWriter writeBody,
     if (!url) throw UpdateError("there can't be releases at " + address.toStdString());
 
     std::promise<HttpAnswer> promise;
-    pool_.Send({.origin = url->origin, .target = url->target, .writeBody = std::move(writeBody)},
-               [&](HttpAnswer answer) { promise.set_value(std::move(answer)); });
+    HttpRequest request{.origin = url->origin,
+                        .target = url->target,
+                        .limits = {.silence = std::chrono::seconds(10)},  // somebody waits for the program
+                        .writeBody = std::move(writeBody)};
+    pool_.Send(std::move(request), [&](HttpAnswer answer) { promise.set_value(std::move(answer)); });
     std::future<HttpAnswer> coming = promise.get_future();
     while (coming.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready) whileWaiting();
     HttpAnswer answer = coming.get();

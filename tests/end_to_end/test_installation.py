@@ -52,16 +52,24 @@ class Removal(EndToEndTest):
             self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
             return page.answer(action, **details)
 
-    def remove(self, key):
+    def ask_to_remove(self):
         removal = self.start_messenger("--before-uninstall", desktop=self.desktop)
-        question = self.desktop.wait_for_window("MorvaneTalk 제거")
+        return removal, self.desktop.wait_for_window("MorvaneTalk 제거")
+
+    def answer(self, removal, question, key):
         self.desktop.run("xdotool", "windowactivate", "--sync", question, "key", key)
         self.assertEqual(removal.process.wait(20), 0)
 
     def test_history_stays_readable_unless_the_user_deletes_it(self):
         self.assertEqual(self.in_session("setLocalPrefs", prefs={"kept": "1"}), {"ok": True})
-        self.remove("Escape")
+        self.answer(*self.ask_to_remove(), "Escape")
         self.assertEqual(self.in_session("getLocalPrefs")["prefs"], {"kept": "1"})
-        self.remove("Return")
+        self.answer(*self.ask_to_remove(), "Return")
         self.assertFalse(self.data.exists())
         self.assertEqual(self.in_session("getLocalPrefs")["prefs"], {})
+
+    def test_the_messenger_does_not_start_while_it_is_being_removed(self):
+        removal, question = self.ask_to_remove()
+        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(20), 0)
+        self.answer(removal, question, "Return")
+        self.assertFalse(self.data.exists())

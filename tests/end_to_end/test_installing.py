@@ -157,6 +157,8 @@ class InstallingTest(unittest.TestCase):
             "an old package under a newer name": lambda: package.write_bytes(old_package),
             "a server that is ill": lambda: answer(Answer(503, b'{"releases":[]}')),
             "a page in place of the feed": lambda: answer(Answer(200, b"<html>")),
+            "a silent server": lambda: self.organisation.web.serve(
+                "/releases/linux/", lambda _: time.sleep(25) or Answer(503)),
             "half a package": lambda: self.organisation.web.serve("/releases/linux/Morvane", lambda _: Answer(
                 body=good_package, is_cut_short=True)),
         }

@@ -1,5 +1,5 @@
 from fixture import EndToEndTest
-from processes import wait_until
+from processes import command_line_of, processes_of, wait_until
 
 
 class Start(EndToEndTest):
@@ -26,3 +26,19 @@ class Start(EndToEndTest):
         crashed.kill()
         with self.start_messenger().page() as page:
             page.wait_for_view("sign-in")
+
+    def test_ends_whole_while_the_browser_that_it_opened_goes_on(self):
+        browser = self.folder / "bin/xdg-open"
+        browser.parent.mkdir()
+        browser.write_text("#!/bin/sh\nexec sleep 30\n")
+        browser.chmod(0o755)
+        self.installation.variables["PATH"] = f"{browser.parent}:/usr/bin:/bin"
+        messenger = self.start_messenger(desktop=self.open_desktop())
+        with messenger.page() as page:
+            page.wait_for_view("sign-in")
+            page.answer("openExternalUrl", url="https://example.org/")
+        web_engine = [process for process in processes_of(messenger.process.pid)
+                      if b"QtWebEngineProcess" in command_line_of(process)]
+        self.assertTrue(web_engine)
+        self.assertEqual(messenger.stop(), 0)
+        wait_until(lambda: not any(map(command_line_of, web_engine)), "the web engine has ended", 10)

@@ -41,6 +41,22 @@ class Updates(EndToEndTest):
         variables = Path(f"/proc/{process}/environ").read_bytes().split(b"\0")
         self.assertNotIn(b"DOMPasteAllowed", b"".join(variables))
 
+    def test_a_link_that_is_clicked_meanwhile_reaches_the_new_version_and_signs_nobody_out(self):
+        messenger = self.start_messenger(desktop=self.desktop)
+        page = self.page_of(messenger, "1.0.0")
+        self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        self.publish()
+        page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
+        self.assertEqual(messenger.process.wait(20), 0)
+        # The first click starts the old version, the second one the new one before the updater is through with it.
+        clicks = [self.start_messenger("morvanetalk://open?t=1", desktop=self.desktop)]
+        wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the versions are exchanged")
+        clicks.append(self.start_messenger("morvanetalk://open?t=2", desktop=self.desktop))
+        self.assertEqual([click.process.wait(20) for click in clicks], [0, 0])
+
+        self.page_of(messenger, "1.1.0").wait_for_view("main")
+        wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
+
     def test_applies_a_downloaded_package_without_a_network(self):
         packages = self.current.parent / "packages"
         packages.mkdir()

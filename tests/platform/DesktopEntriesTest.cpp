@@ -157,3 +157,15 @@ TEST_F(DesktopEntriesTest, OfARemovedProgramGoAndThoseOfItsNeighbourTakeOverTheL
     EXPECT_EQ(FindLinkProgram("other"), "");
     EXPECT_EQ(Open("gio", {"open", "varnetalk://x"}, neighbour), "varnetalk://x|");
 }
+
+TEST_F(DesktopEntriesTest, StayWhenTheirProgramIsOnlyNamedLikeOneInTheFolder) {
+    const QString folder = QFileInfo(MakeProgram("MorvaneTalk/sh")).path();
+    const QString entry = GetLocalAppDataDir() + "/applications/other.desktop";
+    CreateDirectoryTree(QFileInfo(entry).path());
+    Write(entry, "[Desktop Entry]\nExec=sh -c true\n");
+    const QString before = QDir::currentPath();
+    QDir::setCurrent(folder);
+    RemoveDesktopEntriesOf(folder);
+    QDir::setCurrent(before);
+    EXPECT_TRUE(QFile::exists(entry));
+}

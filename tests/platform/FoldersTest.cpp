@@ -1,6 +1,8 @@
 #include "platform/Folders.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <QFile>
@@ -50,4 +52,33 @@ TEST(Folders, AreDeletedOnlyBelowTheUsersOwnTwoAndNeverThroughALink) {
     EXPECT_TRUE(DeleteFolderTree(root + "/app"));
     EXPECT_TRUE(QFile::exists(kept));
     QFile::remove(root + "/link");
+}
+
+TEST(Folders, AreDeletedWhateverTheNamesInThem) {
+    const QString folder = GetLocalAppDataDir() + "/app";
+    CreateDirectoryTree(folder + "/\n* -rf");
+    const QByteArray korean = QFile::encodeName(folder) + "/\xb0\xa1.txt";  // as older programs wrote it
+    ASSERT_EQ(mkfifo(korean.constData(), 0600), 0);
+    EXPECT_TRUE(DeleteFolderTree(folder));
+    EXPECT_FALSE(QFile::exists(folder));
+}
+
+TEST(Files, KeepTheirContentWhenTheDiskHasNoRoomForANewOne) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("file");
+    ASSERT_EQ(ReplaceFile(path, "old"), 0);
+
+    const auto before = signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full = {1, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const int error = ReplaceFile(path, "new");
+    setrlimit(RLIMIT_FSIZE, &limit);
+    signal(SIGXFSZ, before);
+
+    EXPECT_EQ(error, EFBIG);
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_EQ(file.readAll(), "old");
 }

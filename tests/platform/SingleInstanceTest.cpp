@@ -76,6 +76,19 @@ TEST_F(SingleInstanceTest, ASuccessorWaitsForTheEndInsteadOfHandingOver) {
     EXPECT_TRUE(InLaterStart<bool>([](SingleInstance& successor) { return successor.TakeOver(0ms); }));
 }
 
+TEST_F(SingleInstanceTest, AnOutdatedStartHandsOverToTheOneThatComesInItsPlace) {
+    SingleInstance next(folder_);
+    QTimer::singleShot(100ms, [&] { EXPECT_EQ(next.Claim("", 0ms), Start::Only); });
+    EXPECT_TRUE(InLaterStart<bool>([](SingleInstance& outdated) {
+        return outdated.Claim("") == Start::Only && outdated.GiveWay("varnetalk://1");
+    }));
+    next.SetReceiver([](const QString& message) { EXPECT_EQ(message, "varnetalk://1"); });
+    next.StopListening();
+    EXPECT_EQ(HandOver("nobody listens", 0ms), Start::Failed);
+    next.Listen();
+    EXPECT_EQ(HandOver("varnetalk://1"), Start::HandedOver);
+}
+
 TEST_F(SingleInstanceTest, StartsAtOnceAfterACrashThatLeftTheSocket) {
     { SingleInstance makesTheFolder(folder_); }
     QFile socket(folder_ + "/instance.socket");

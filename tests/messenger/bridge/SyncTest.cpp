@@ -83,6 +83,21 @@ TEST_F(Sync, BringsTheRoomsWhileTheServerKeepsThePeopleToItself) {
     EXPECT_THAT(servers.TakeAsked(), testing::Not(testing::Contains(testing::HasSubstr("SyncChannel"))));
 }
 
+TEST_F(Sync, IsNotCompleteForNotesThatAMovedAsideStoreHas) {
+    CompleteLogin();
+    const QString folder = DBMgr::GetInstance().GetAccountFolder();
+    CMessageDB({folder + "/message.db_bak", folder + "/template.db", "hana"})
+        .Exec("INSERT INTO messages (messageCode) VALUES ('old')");
+    for (const char* command : {"SyncChannel", "SyncChat"}) {
+        servers.Answer(command, R"({"lastEventId":70})");
+        SettleDbJobs();
+    }
+    EXPECT_EQ(DBMgr::GetInstance().Get<CMessageDB>()->GetRecentMessages(9).size(), 1u);
+    EXPECT_THAT(TakeEvents(), testing::Not(testing::Contains("messageReady")));
+    AnswerBoxes();
+    EXPECT_THAT(TakeEvents(), testing::Contains("messageReady"));
+}
+
 TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
     const auto repair = [&](const QString& more) {
         const QStringList calls = CallsAfter(R"({"action":"repairSync","_callbackId":"7")" + more + "}");

@@ -61,6 +61,14 @@ TEST_F(HandOver, WaitsForTokensThatAreOnTheirWay) {
     EXPECT_EQ(TakeRestartResumeLogin(keyring, {End()}).value_or(ResumeLogin()).refreshToken, "R-3");
 }
 
+TEST_F(HandOver, LeavesNothingOfAUserWhoIsSignedOutMeanwhile) {
+    SignIn();
+    Begin();
+    handler.Logout({});
+    EXPECT_EQ(End(), "");
+    EXPECT_TRUE(WaitUntil([this] { return !keyring.Holds(MakeRestartCredentialName()); }));
+}
+
 TEST_F(HandOver, LeavesASavedLoginWhereItIs) {
     SignIn();
     credentials.SaveCredentialUserId("hana");

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <QFile>
+
 #include "messenger/common/Json.h"
 #include "tests/messenger/projects/ProjectFixture.h"
 
@@ -54,6 +56,27 @@ TEST_F(ProjectFixture, AsksTheServerForWhatTheStoreLacks) {
         EXPECT_THAT(servers.TakeAsked(), ElementsAre(HasSubstr(body)));
         EXPECT_THAT(TakeHeard(), IsEmpty());
     }
+}
+
+TEST_F(ProjectFixture, AsksTheServerForWhatADamagedFileMayLack) {
+    Json::Value issues = Json::arrayValue;
+    for (int number = 0; number < 2000; ++number) {
+        Json::Value& issue = issues.append(Json::objectValue);
+        issue["issueCode"] = "i" + std::to_string(number);
+        issue["projectCode"] = "p1";
+    }
+    store().RunInTransaction([&] { return store().UpsertIssueJson(issues) > 0; });
+    QFile file(store().GetLocation().file);
+    DBMgr::GetInstance().CloseAccountStores();
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    file.seek(file.size() / 2);
+    file.write(QByteArray(file.size() / 2, '?'));
+    file.close();
+    OpenStores("kim");
+
+    ApiPost(KelCommand::GetIssues, R"({"projectCode": "p1"})");
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    EXPECT_TRUE(servers.IsWaiting("GetIssues"));
 }
 
 TEST_F(ProjectFixture, GivesApiPostTheServersRefusalAndNoWebPage) {

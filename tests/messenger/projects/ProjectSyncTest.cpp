@@ -127,6 +127,32 @@ TEST_F(ProjectFixture, FetchesThemAlsoWhenOnlyTheProjectsWereRefusedTheFirstTime
     EXPECT_EQ(servers.GetWaiting("GetIssues")["projectCode"], "p2");
 }
 
+TEST_F(ProjectFixture, FetchesThemForAProjectThatWasJoinedBeforeTheFirstSynchronisationWasOver) {
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue", kIssues);
+    Answer("SyncProject", R"({"lastEventId": 5, "hasMore": true, "events": [
+                              {"eventType": "CREATE_PROJECT", "project": {"projectCode": "p1"}}]})");
+    projects.SyncAll();  // the line was lost, and the push with it
+    SettleDbJobs();
+    Answer("SyncProject", R"({"lastEventId": 6})");
+    Answer("SyncProject", (R"({"lastEventId": 7, "events": [)" + std::string(kJoining) + "]}"));
+    EXPECT_TRUE(servers.IsWaiting("GetIssues"));
+}
+
+TEST_F(ProjectFixture, FetchesTheIssuesAgainThatWentWithAProjectWhichTheUserHadLeftForATime) {
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue", kIssues);
+    Answer("SyncProject", R"({"lastEventId": 6, "hasMore": true, "events": [
+        {"eventType": "CREATE_PROJECT", "project": {"projectCode": "p1"}},
+        {"eventType": "REMOVE_MEMBER", "projectCode": "p1", "userId": "kim"}]})");
+    EXPECT_FALSE(servers.IsWaiting("GetIssues"));
+    Answer("SyncProject", R"({"lastEventId": 7, "events": [
+        {"eventType": "ADD_MEMBER", "project": {"projectCode": "p1"}, "userId": "kim"}]})");
+    EXPECT_EQ(servers.GetWaiting("GetIssues")["projectCode"], "p1");
+}
+
 TEST_F(ProjectFixture, BringsNoDeletedIssueBackWithTheOlderOnes) {
     Synchronise(kProjects, kIssues);
     Push(KelPush::ModProjectEvent, kJoining);
@@ -134,6 +160,31 @@ TEST_F(ProjectFixture, BringsNoDeletedIssueBackWithTheOlderOnes) {
     Answer("GetIssues", kOlderIssues);
     Answer("GetIssues", R"({"errorCode": 0, "issues": []})");
     EXPECT_THAT(ListTitles("p2"), IsEmpty());
+}
+
+TEST_F(ProjectFixture, LetsTheServerRestWhenChangesKeepOvertakingTheOlderIssues) {
+    Synchronise(kProjects, kIssues);
+    Push(KelPush::ModProjectEvent, kJoining);
+    int answers = 0;
+    for (; answers < 10 && servers.IsWaiting("GetIssues"); ++answers) {
+        Push(KelPush::ModIssueEvent, R"({"eventType": "DELETE_ISSUE", "issueCode": "other"})");
+        Answer("GetIssues", kOlderIssues);
+    }
+    EXPECT_EQ(answers, 3);
+    Wait(std::chrono::seconds(5));
+    Answer("GetIssues", kOlderIssues);
+    EXPECT_THAT(ListTitles("p2"), ElementsAre("지난 이슈"));
+}
+
+TEST_F(ProjectFixture, BeginsWithAShortPauseAgainOnceTheOlderIssuesWereThere) {
+    Synchronise(kProjects, kIssues);
+    for (int joining = 0; joining < 2; ++joining) {
+        Push(KelPush::ModProjectEvent, kJoining);
+        Answer("GetIssues", "{}", 503);
+        Wait(std::chrono::seconds(5));
+        Answer("GetIssues", kOlderIssues);
+        EXPECT_THAT(store().ListIssuesPending(), IsEmpty());
+    }
 }
 
 TEST_F(ProjectFixture, AsksForOneProjectAfterTheOtherAlsoWhenOneIsRefused) {

@@ -103,6 +103,16 @@ TEST_F(ChatMerge, LosesNoMoreWhereverThePageIs) {
     }
 }
 
+TEST_F(ChatMerge, GivesBackWhatLiesBetweenDestroyedPages) {
+    constexpr int kChats = 5000;
+    constexpr int kPages = 12;
+    AddChats(*former, kChats);
+    present->Exec(kRoom);
+    const QString file = CloseFormer();
+    for (int page = 1; page <= kPages; ++page) DestroyPage(file, page / (kPages + 1.0));
+    EXPECT_GT(present->MergeBackupFile(file, "kim"), kChats - 25 * kPages);
+}
+
 TEST_F(ChatMerge, BringsBackNothingThatTheUserMayNotSee) {
     AddChats(*former, 9);
     former->Exec(
@@ -125,6 +135,14 @@ TEST_F(ChatMerge, BringsBackNothingThatTheUserMayNotSee) {
     EXPECT_EQ(Select("contents", "chats WHERE chatCode = '9'"), "newer ");
 }
 
+TEST_F(ChatMerge, BringsBackNothingThatTheUserHasDeletedHereAlone) {
+    AddChats(*former, 3);
+    AddChats(*present, 3);
+    for (const char* chat : {"1", "2"}) present->DeleteChat("a", chat);
+    present->MergeBackupFile(CloseFormer(), "kim");
+    EXPECT_EQ(Select("chatCode", "chats"), "3 ");
+}
+
 TEST_F(ChatMerge, FillsInWhatRoomsLack) {
     for (CChatDB* store : {&*former, &*present}) {
         store->Exec("INSERT INTO channels (channelCode) VALUES ('a'), ('b');");
@@ -145,6 +163,18 @@ TEST_F(ChatMerge, FillsInWhatRoomsLack) {
     EXPECT_EQ(Select("channelCode || userId || unregistDate", "channelMembers"), "alee2 blee0 ");
 }
 
+TEST_F(ChatMerge, BringsBackNoPinsFromBeforeTheUserLeft) {
+    former->Exec(
+        R"(INSERT INTO channels (channelCode, pinnedDate, additional) VALUES
+           ('back', 7, '{"localPins":[{"contents":"text","pinnedDate":7}]}'),
+           ('same', 9, '{"localPins":[{"contents":"text","pinnedDate":9}]}');)");
+    present->Exec(
+        "INSERT INTO channels (channelCode) VALUES ('back'), ('same');"
+        "INSERT INTO channelMembers VALUES ('back', 'kim', 8, 0), ('same', 'kim', 8, 0);");
+    EXPECT_EQ(present->MergeBackupFile(CloseFormer(), "kim"), 2);
+    EXPECT_EQ(Select("channelCode", "channels WHERE pinnedDate > 0 AND additional LIKE '%text%'"), "same ");
+}
+
 TEST_F(NoteMerge, LeavesOutDeletedAndRecalledNotes) {
     former->Exec(
         "INSERT INTO messages (messageCode, state) VALUES ('kept', 4), ('deleted', 0), ('recalled', 0), "
@@ -158,6 +188,15 @@ TEST_F(NoteMerge, LeavesOutDeletedAndRecalledNotes) {
                               ParseJsonUtf8(R"({"messageCode":"recalled","eventId":2})"), {}, effects);
     EXPECT_EQ(present->MergeBackupMessages(CloseFormer()), 2);
     EXPECT_EQ(Select("messageCode", "messages") + Select("messageCode", "attachs"), "kept kept ");
+}
+
+TEST_F(NoteMerge, LeavesOutWhatTheUserHasDeletedBeforeTheServerTellsOfIt) {
+    for (CMessageDB* store : {&*former, &*present}) {
+        store->Exec("INSERT INTO messages (messageCode) VALUES ('kept'), ('deleted')");
+    }
+    present->DeleteMessage("deleted");
+    present->MergeBackupMessages(CloseFormer());
+    EXPECT_EQ(Select("messageCode", "messages"), "kept ");
 }
 
 TEST_F(NotiMerge, LeavesOutDeletedNotifications) {

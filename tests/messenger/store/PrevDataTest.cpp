@@ -71,6 +71,29 @@ TEST_F(PrevData, ArrivesForSomebodyWhoHasNeverSignedIn) {
               "n1plainformatted\n4 ");
 }
 
+TEST_F(PrevData, ArrivesWholeWhenTheProgramEndsInTheMiddle) {
+    constexpr int kChats = 2000;
+    QByteArray records;
+    for (int i = 0; i < kChats; ++i)
+        records += "chat\t" + QByteArray::number(i) + "\ta\tlee\t5\t0\t1\t{}\ttext\n";
+    Leave("kim", records);
+    stores.ImportPrevData();
+    stores.Shutdown();
+    SettleDbJobs();
+
+    GetAppExitingFlag() = false;
+    stores.OpenCommonStore();
+    stores.ResumePrevDataImport();
+    SettleDbJobs();
+    SignIn("kim");
+    EXPECT_EQ(Select("count(*)", "chats"), std::to_string(kChats) + " ");
+
+    stores.Get<CChatDB>()->Exec("DELETE FROM chats");
+    stores.ResumePrevDataImport();
+    SettleDbJobs();
+    EXPECT_EQ(Select("count(*)", "chats"), "0 ") << "it had ended";
+}
+
 TEST_F(PrevData, ArrivesWholeWhileItsUserSignsInAndWorks) {
     constexpr int kChats = 100'000;
     QByteArray records;

@@ -133,7 +133,7 @@ TEST_F(ProjectDBTest, FindsIssues) {
         for (const Json::Value& issue : issues) found += issue["issueCode"].asString() + " ";
         return found;
     };
-    EXPECT_EQ(codes(store->GetIssuesJson()), "i1 i2 ");
+    EXPECT_EQ(codes(ParseJsonUtf8(store->GetIssuesJson())), "i1 i2 ");
     EXPECT_EQ(codes(store->GetAssignedIssuesJson("kim")), "i1 i2 ");
     EXPECT_EQ(codes(store->GetAssignedIssuesJson("lee")), "i2 ");
     EXPECT_EQ(codes(store->GetProjectIssuesJson("unknown")), "i3 ");
@@ -144,8 +144,19 @@ TEST_F(ProjectDBTest, FindsIssues) {
     EXPECT_EQ(store->GetIssueTitle("i4"), "");
 }
 
+TEST_F(ProjectDBTest, GivesEachOfAllIssuesAsItGivesItAlone) {
+    store->Exec("INSERT INTO projects (projectCode) VALUES ('p1')");
+    UpsertIssues(R"([{"issueCode": "i1", "projectCode": "p1", "title": "\"제목\"\\\n\u001f", "dueDate": 5},
+                     {"issueCode": "i2", "projectCode": "p1", "assigneeUserIds": ["l\"ee", "kim"]}])");
+    const Json::Value issues = ParseJsonStrict(store->GetIssuesJson());
+    ASSERT_EQ(issues.size(), 2);
+    EXPECT_EQ(issues[0], store->GetIssueJson("i1")[0]);
+    EXPECT_EQ(issues[1], store->GetIssueJson("i2")[0]);
+}
+
 TEST_F(ProjectDBTest, RemembersWhoseIssuesAreStillToBeFetched) {
-    for (const char* project : {"p2", "p1", "p1"}) store->MarkIssuesPending(project);
+    store->Exec("INSERT INTO projects (projectCode) VALUES ('p1'), ('p2')");
+    for (const char* project : {"p2", "p1", "p1", "left"}) store->MarkIssuesPending(project);
     store->SetSyncVersion(7, "issue");
     store.Reopen();
     EXPECT_EQ(store->ListIssuesPending(), (std::vector<std::string>{"p1", "p2"}));
@@ -186,7 +197,7 @@ TEST_F(ProjectDBTest, TellsWhichProjectsTheUserJoinedAndLeft) {
         store->BeginTransaction();
         const CProjectDB::ProjectApplyOutcome outcome = ApplyToProjects(events, ownUserId);
         EXPECT_EQ(outcome.joinedProjects, joined) << events;
-        EXPECT_EQ(outcome.issuesChanged, rows == kRowsOfTheSecond) << events;
+        EXPECT_EQ(outcome.issuesChanged, rows.find("i1<") == std::string::npos) << events;
         EXPECT_EQ(Select("row", kAllRows), rows) << events;
         store->RollbackTransaction();
     };
@@ -203,9 +214,9 @@ TEST_F(ProjectDBTest, TellsWhichProjectsTheUserJoinedAndLeft) {
     expectAfter(R"([{"eventType": "REMOVE_MEMBER", "projectCode": "p1"}, {"eventType": "DELETE_PROJECT"}])",
                 "", {}, kRowsOfTwoProjects);
 
-    // Whoever isn't signed in can't have left.
+    // Whoever isn't signed in can't have left. Whoever has will miss the issues, should he come back.
     const char left[] = R"([{"eventType": "REMOVE_MEMBER", "projectCode": "p1", "userId": "kim"}])";
-    expectAfter(left, "kim", {}, kRowsOfTheSecond);
+    expectAfter(left, "kim", {}, "2 i2<i1 issuesPending:p1 issuesPending:p2 p2 p2/c2 p2/kim t2 ");
     expectAfter(left, "", {}, Without("p1/kim", kRowsOfTwoProjects));
 }
 

@@ -133,6 +133,14 @@ TEST_F(ProjectDBThreadsTest, CountsCommentsAsTheServerDoes) {
     EXPECT_EQ(store->GetThreadCommentCount("t9"), -1);
 }
 
+TEST_F(ProjectDBThreadsTest, KnowsTheCountAlsoWhenTheIssueComesBehindItsComments) {
+    Apply(R"([{"eventType": "CREATE_ISSUE_THREAD", "threadCode": "t1", "issueCode": "i1"},
+              {"eventType": "ADD_COMMENT", "threadCode": "t1", "issueCode": "i1", "commentCount": 2}])");
+    store->ApplyIssueEvents(ParseJsonUtf8(R"([{"eventType": "CREATE_ISSUE", "issue": {"issueCode": "i1",
+                                               "threadCode": "t1", "commentCount": 0}}])"));
+    EXPECT_EQ(Issues(), "i1=t1:2 ");
+}
+
 TEST_F(ProjectDBThreadsTest, PassesOverWhatItCannotRead) {
     Apply(R"([7, null, [], {"eventType": {}}, {"eventType": "ADD_COMMENT", "threadCode": [], "commentId": {},
                "commentCount": {}, "participants": 3, "sendUserId": []},

@@ -40,9 +40,10 @@ TEST_F(Gate, LetsAnUpToDateProgramPassAndAnyWithoutAPolicy) {
              {R"({"latestVersion":"1.4.2","minSupportedVersion":"1.4.2"})", "200 OK"},
              {R"({"latestVersion":"9","minSupportedVersion":"9"})", "503 Busy"},
              {"<html>", "200 OK"},
-             {"[]", "200 OK"}}) {
+             {"[]", "200 OK"},
+             {R"({"latestVersion":"9"})" + std::string(2 << 20, ' '), "200 OK"}}) {
         SetPolicy(policy, status);
-        EXPECT_FALSE(Decide()) << policy;
+        EXPECT_FALSE(Decide()) << policy.substr(0, 100);
     }
     EXPECT_EQ(releases.done + shown, QStringList());
 }

@@ -3,7 +3,7 @@ import shutil
 from pathlib import Path
 
 from fixture import EndToEndTest
-from processes import command_line_of, processes_with
+from processes import command_line_of, processes_with, wait_until
 
 
 class Updates(EndToEndTest):
@@ -49,9 +49,9 @@ class Updates(EndToEndTest):
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
         self.assertEqual(messenger.process.wait(20), 0)
         # The first click starts the old version, the second one the new one before the updater is through with it.
-        clicks = [self.start_messenger("morvanetalk://open?t=1", desktop=self.desktop)]
+        clicks = [self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)]
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the versions are exchanged")
-        clicks.append(self.start_messenger("morvanetalk://open?t=2", desktop=self.desktop))
+        clicks.append(self.start_messenger("varnetalk://open?t=2", desktop=self.desktop))
         self.assertEqual([click.process.wait(20) for click in clicks], [0, 0])
 
         self.page_of(messenger, "1.1.0").wait_for_view("main")

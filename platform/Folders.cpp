@@ -72,8 +72,11 @@ int ReplaceFile(const QString& path, QByteArrayView content) {
 
 bool DeleteFolderTree(const QString& path) {
     const QString folder = QDir::cleanPath(path);
-    for (const QString& root : {GetAppDataDir(), GetLocalAppDataDir()}) {
-        if (!folder.startsWith(root + "/")) continue;
+    // A running program knows its own folder by the path without links.
+    const auto resolve = [](const QString& root) { return QFileInfo(root).canonicalFilePath(); };
+    for (const QString& root :
+         {GetAppDataDir(), GetLocalAppDataDir(), resolve(GetAppDataDir()), resolve(GetLocalAppDataDir())}) {
+        if (root.isEmpty() || !folder.startsWith(root + "/")) continue;
         const QFileInfo found(folder);
         if (!found.exists() && !found.isSymLink()) return true;
         const QString whereItShouldBe = QFileInfo(root).canonicalFilePath() + folder.mid(root.size());

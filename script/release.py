@@ -11,7 +11,6 @@ messenger with MorvaneTalk-Setup.run or the Debian package in it."""
 
 import argparse
 import base64
-import configparser
 import json
 import os
 import shutil
@@ -48,9 +47,15 @@ def public_key(key):
 
 
 def read_store_key(app_ini):
-    settings = configparser.RawConfigParser(strict=False, delimiters="=", allow_no_value=True)
-    settings.read_string(app_ini.decode("utf-8-sig"))
-    return settings.get("store", "key", fallback="")
+    """As the messenger reads it: in any case of letters, and the first one counts."""
+    section = ""
+    for line in map(str.strip, app_ini.decode("utf-8-sig").splitlines()):
+        name, equals, value = line.partition("=")
+        if line.startswith("["):
+            section = line[1:].partition("]")[0].strip()
+        elif equals and (section.casefold(), name.strip().casefold()) == ("store", "key"):
+            return value.strip()
+    return ""
 
 
 def check_against_last_release(organisation, releases, version):
@@ -61,8 +66,11 @@ def check_against_last_release(organisation, releases, version):
         raise Refusal(f"There is a release {version} already: raise the project's VERSION in CMakeLists.txt.")
     with zipfile.ZipFile(organisation / "releases" / releases[-1]["file"]) as last:
         last_key = read_store_key(last.read("lib/app/app.ini"))
+        known_key = json.loads(last.read("lib/app/update.json"))["publicKey"]
     if read_store_key((organisation / "app.ini").read_bytes()) != last_key:
         raise Refusal("The store key in app.ini isn't that of the last release: nobody could sign in any more.")
+    if public_key(organisation / "signing-key.pem") != known_key:
+        raise Refusal("The last release doesn't know the key in signing-key.pem: its messengers would refuse this one.")
 
 
 def lay_out(organisation, program, key):
@@ -190,7 +198,8 @@ def main():
         release(organisation, Path(work))
 
 
-try:
-    main()
-except (Refusal, subprocess.CalledProcessError) as error:
-    sys.exit(f"script/release: {error}")
+if __name__ == "__main__":
+    try:
+        main()
+    except (Refusal, subprocess.CalledProcessError) as error:
+        sys.exit(f"script/release: {error}")

@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QLockFile>
@@ -37,6 +38,7 @@ public:
 
 private:
     void CleanUninstallLeftovers();
+    void DeleteOldInstallation(const QString& aside) const;
     bool IsInstalled() const;
     bool AskForReinstall() const;
     QString ExtractPayload() const;
@@ -49,14 +51,14 @@ private:
 
     const bool isSilent_;
     const Installation installation_ = Installation::GetDefault();
-    const QTemporaryDir extracted_;
+    // Not where temporary files lie: organisations may let no program start from there.
+    const QTemporaryDir extracted_{GetLocalAppDataDir() + "/MorvaneTalk-Setup-XXXXXX"};
     QString aside_;            // where the old installation is meanwhile; empty without one
-    QStringList wereRunning_;  // programs of the old installation
+    QStringList wereRunning_;  // file names: an update may have moved what runs
 };
 
 int Bootstrapper::Run() {
     QLockFile onlyOne(installation_.folder + "-setup.lock");
-    CreateDirectoryTree(GetLocalAppDataDir());
     if (!onlyOne.tryLock()) return 1;
 
     CleanUninstallLeftovers();
@@ -73,11 +75,12 @@ int Bootstrapper::Run() {
 
     const int exitCode = RunUpdater(updater);
     if (exitCode == 0) {
-        if (!aside_.isEmpty()) DeleteFolderTree(aside_);
+        if (!aside_.isEmpty()) DeleteOldInstallation(aside_);
         RegisterPrograms();
     } else {
         DeleteFolderTree(installation_.folder);
         if (!aside_.isEmpty()) QFile::rename(aside_, installation_.folder);
+        ShowError("설치 파일 실행에 실패했습니다.");
     }
     if (exitCode == 0 || isSilent_) StartPrograms();
     return exitCode;
@@ -85,6 +88,8 @@ int Bootstrapper::Run() {
 
 // Of earlier runs. One that was killed half-way may have left the user without a messenger.
 void Bootstrapper::CleanUninstallLeftovers() {
+    // Does nothing where there is a program. Else an updater was killed.
+    QDir().rename(installation_.GetReplacedDir(), installation_.GetCurrentDir());
     const QDir root(GetLocalAppDataDir());
     for (const QString& name : root.entryList({"MorvaneTalk" + QString(kAside) + "*"}, QDir::Dirs)) {
         const QString leftover = root.filePath(name);
@@ -93,9 +98,20 @@ void Bootstrapper::CleanUninstallLeftovers() {
         if (isNeeded && DeleteFolderTree(installation_.folder)) {
             QFile::rename(leftover, installation_.folder);
         } else {
-            DeleteFolderTree(leftover);
+            DeleteOldInstallation(leftover);
         }
     }
+}
+
+// What the program has stored beside itself goes over to the new one: the pages' data, with the login.
+void Bootstrapper::DeleteOldInstallation(const QString& aside) const {
+    const Installation old{aside};
+    for (const QString& folder : {old.GetNextDir(), old.GetReplacedDir()}) DeleteFolderTree(folder);
+    const auto kind = QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot;
+    for (const QString& name : QDir(aside).entryList(kind)) {
+        QDir().rename(aside + "/" + name, installation_.folder + "/" + name);  // replaces nothing
+    }
+    DeleteFolderTree(aside);
 }
 
 bool Bootstrapper::IsInstalled() const {
@@ -124,7 +140,7 @@ QString Bootstrapper::ExtractPayload() const {
 bool Bootstrapper::ClearInstallFolder() {
     if (isSilent_) {
         for (const FolderLocker& locker : ListFolderLockers(installation_.folder)) {
-            if (!locker.program.isEmpty()) wereRunning_ += locker.program;
+            if (!locker.program.isEmpty()) wereRunning_ += locker.label;
         }
         EndProgramsIn(installation_.folder);
     }
@@ -158,12 +174,8 @@ int Bootstrapper::RunUpdater(const QString& updater) const {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedChannels);
     process.start(updater, {kInstall, GetProgramPath()});
-    if (!process.waitForStarted()) {
-        ShowError("설치 파일 실행에 실패했습니다.");
-        return 1;
-    }
-    process.waitForFinished(-1);
-    return process.exitStatus() == QProcess::NormalExit ? process.exitCode() : 1;
+    const bool hasEnded = process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit;
+    return hasEnded ? process.exitCode() : 1;
 }
 
 void Bootstrapper::RegisterPrograms() const {
@@ -189,7 +201,7 @@ void Bootstrapper::StartPrograms() const {
     }
     for (const QString& program :
          {installation_.GetProgram(), FindRemoteProgram(installation_.GetCurrentDir())}) {
-        if (wereRunning_.contains(program)) QProcess::startDetached(program, {});
+        if (wereRunning_.contains(QFileInfo(program).fileName())) QProcess::startDetached(program, {});
     }
 }
 
@@ -200,5 +212,6 @@ void Bootstrapper::ShowError(const QString& text) const {
 }  // namespace
 
 int RunBootstrapper(const QStringList& arguments) {
+    CreateDirectoryTree(GetLocalAppDataDir());
     return Bootstrapper(arguments.contains("/SILENT")).Run();
 }

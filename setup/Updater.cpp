@@ -21,7 +21,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kExitPatience = 60s;
-constexpr int kHookPatienceMs = 60000;
 
 bool Rename(const QString& from, const QString& to, unsigned flags = 0) {
     return renameat2(AT_FDCWD, QFile::encodeName(from).constData(), AT_FDCWD,
@@ -36,19 +35,11 @@ bool ExchangeVersions(const Installation& installation) {
     if (errno != EINVAL) return false;
 
     // Some file systems can't do that.
-    const QString aside = current + ".old";
-    if (!Rename(current, aside)) return false;
+    const QString aside = installation.GetReplacedDir();
+    const bool isFree = QFile::exists(current) && DeleteFolderTree(aside);  // one that was killed has left it
+    if (!isFree || !Rename(current, aside)) return false;
     const bool isExchanged = Rename(next, current);
     return Rename(aside, isExchanged ? next : current) && isExchanged;
-}
-
-// Whether the program could start, and did its part.
-bool RunHook(const Installation& installation, const char* hook, int patienceMs) {
-    QProcess program;
-    program.setProcessChannelMode(QProcess::ForwardedChannels);
-    program.start(installation.GetProgram(), {hook});
-    return program.waitForFinished(patienceMs) && program.exitStatus() == QProcess::NormalExit &&
-           program.exitCode() == 0;
 }
 
 // The release's own updater does the next update.
@@ -64,7 +55,7 @@ void ExchangeForNext(const Installation& installation) {
     const QString version = installation.GetNextVersion();
     if (version.isEmpty() || IsVersionAtLeast(installation.GetCurrentVersion(), version)) return;
     if (!ExchangeVersions(installation)) return;
-    if (RunHook(installation, kAfterUpdate, kHookPatienceMs)) {
+    if (RunHook(installation.GetProgram(), kAfterUpdate)) {
         TakeUpdater(installation);
     } else if (ExchangeVersions(installation)) {
         DeleteFolderTree(installation.GetNextDir());
@@ -94,8 +85,8 @@ int Install(const Installation& installation, const QString& package) {
         qWarning("%s", error.what());
         return 1;
     }
-    const bool isDone = Rename(installation.GetNextDir(), installation.GetCurrentDir(), RENAME_NOREPLACE) &&
-                        TakeUpdater(installation) && RunHook(installation, kAfterInstall, kHookPatienceMs);
+    const bool isDone = Rename(installation.GetNextDir(), installation.GetCurrentDir()) &&
+                        TakeUpdater(installation) && RunHook(installation.GetProgram(), kAfterInstall);
     return isDone ? 0 : 1;
 }
 
@@ -106,7 +97,7 @@ int Uninstall(const Installation& installation) {
                               BuildLockedFolderMessage(DropChildLockers(lockers), EBUSY));
         return 1;
     }
-    RunHook(installation, kBeforeUninstall, -1);  // the user may take any time for the answer
+    RunHook(installation.GetProgram(), kBeforeUninstall);
     RemoveDesktopEntriesOf(installation.folder);  // of a program that can't start, too
     return DeleteFolderTree(installation.folder) ? 0 : 1;
 }

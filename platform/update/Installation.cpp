@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QProcess>
 
 #include "platform/Folders.h"
 
@@ -48,4 +49,14 @@ QString FindSuccessor() {
     // Not GetProgramDir(), which remembers where the program lay at first.
     const QFileInfo programDir(QFileInfo(QFileInfo("/proc/self/exe").symLinkTarget()).path());
     return programDir.fileName() == "next" ? Installation{programDir.path()}.GetProgram() : QString();
+}
+
+bool RunHook(const QString& program, const char* hook) {
+    // A user who is asked about a removal may take any time for the answer.
+    const int patienceMs = hook == QLatin1String(kBeforeUninstall) ? -1 : 60000;
+    QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedChannels);
+    process.start(program, {hook});
+    return process.waitForFinished(patienceMs) && process.exitStatus() == QProcess::NormalExit &&
+           process.exitCode() == 0;
 }

@@ -19,6 +19,9 @@ struct Installation {
     QString GetCurrentDir() const { return folder + "/current"; }
     QString GetProgram() const { return GetCurrentDir() + "/Morvane-Talk"; }
     QString GetNextDir() const { return folder + "/next"; }
+    QString GetNextProgram() const { return GetNextDir() + "/Morvane-Talk"; }
+    // "current", for a moment, where the disk can't exchange two folders in one step.
+    QString GetReplacedDir() const { return folder + "/current.old"; }
     QString GetPackagesDir() const { return folder + "/packages"; }
     QString GetUpdater() const { return folder + "/Update"; }
 
@@ -37,6 +40,9 @@ inline constexpr char kAfterInstall[] = "--after-install";
 inline constexpr char kAfterUpdate[] = "--after-update";
 inline constexpr char kBeforeUninstall[] = "--before-uninstall";
 inline constexpr char kFirstRun[] = "--first-run";
+
+// Does so, and waits for its end. False when it can't start, or fails.
+bool RunHook(const QString& program, const char* hook);
 
 // What the updater is started for, as its first argument.
 inline constexpr char kApplyUpdate[] = "apply";  // the program's own arguments follow

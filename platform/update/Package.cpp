@@ -90,7 +90,7 @@ void UnpackPackage(const QString& package, const QString& version, const QString
         WaitForDisk(folder);
         QSaveFile versionFile(folder + "/" + kVersionFile);
         if (!versionFile.open(QIODevice::WriteOnly) || versionFile.write(version.toUtf8()) < 0 ||
-            !versionFile.commit()) {
+            !versionFile.flush() || !versionFile.commit()) {
             Fail("the version can't be written");
         }
     } catch (const UpdateError&) {

@@ -38,6 +38,7 @@ private:
         const QString& file, BodyWriter writeBody = {}, const std::function<void()>& whileWaiting = [] {});
     void FetchPackage(const Release& release, const QString& target, const Progress& onProgress);
     void DeleteOldPackages(const Release& newest);
+    QString GetRefusalNote() { return installation_->GetPackagesDir() + "/refused"; }
 
     const std::optional<Installation> installation_;
     const QString updateUrl_;
@@ -46,6 +47,16 @@ private:
 
 bool IsSuccess(const HttpAnswer& answer) {
     return answer.status >= 200 && answer.status <= 299;
+}
+
+QString ReadText(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+}
+
+void WriteText(const QString& path, const QString& text) {
+    QFile file(path);
+    if (file.open(QIODevice::WriteOnly)) file.write(text.toUtf8());
 }
 
 std::optional<Release> FindNewest(const std::vector<Release>& releases) {
@@ -82,8 +93,14 @@ std::optional<Release> UpdateManager::GetPendingRestart() {
 
 std::optional<Release> UpdateManager::CheckForUpdates() {
     if (GetCurrentVersion().isEmpty()) throw UpdateError("this program isn't installed");
-    const std::optional<Release> newest = FindNewest(ReadFeed(Fetch("feed.json").body));
-    return newest && IsNewer(newest->version) ? newest : std::nullopt;
+    std::vector<Release> newer = ReadFeed(Fetch("feed.json").body);
+    std::erase_if(newer, [&](const Release& release) { return !IsNewer(release.version); });
+
+    // The key of the one that was refused may come with a release before it.
+    const QString refused = ReadText(GetRefusalNote());
+    std::vector<Release> before = newer;
+    std::erase_if(before, [&](const Release& release) { return IsVersionAtLeast(release.version, refused); });
+    return FindNewest(before.empty() ? newer : before);
 }
 
 HttpAnswer UpdateManager::Fetch(const QString& file, BodyWriter writeBody,
@@ -117,6 +134,7 @@ void UpdateManager::Download(const Release& release, const Progress& onProgress)
     CreateDirectoryTree(installation_->GetPackagesDir());
     try {
         FetchPackage(release, unchecked, onProgress);
+        WriteText(GetRefusalNote(), release.version);  // goes with the old packages, when this one is right
         CheckPackage(unchecked, key, release.version);
         if (rename(QFile::encodeName(unchecked).constData(), QFile::encodeName(package).constData()) != 0) {
             throw UpdateError("the package can't get its name");
@@ -172,6 +190,11 @@ void UpdateManager::WaitExitThenApply(const Release& release, const QStringList&
         throw;
     }
     UnpackPackage(package, release.version, installation_->GetNextDir());
+    // It may need what this machine hasn't got yet. Then this program just goes on.
+    if (!RunHook(installation_->GetNextProgram(), kAfterUpdate)) {
+        DeleteFolderTree(installation_->GetNextDir());
+        throw UpdateError("the release can't start here");
+    }
     if (!StartDetached(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {
         throw UpdateError("the updater can't start");
     }

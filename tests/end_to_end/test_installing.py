@@ -86,7 +86,7 @@ class InstallingTest(unittest.TestCase):
         found = []
         for link in Path("/proc").glob("[0-9]*/exe"):
             try:
-                if str(link.readlink()).startswith(str(self.home)):
+                if str(link.readlink()).startswith(str(self.home.resolve())):
                     found.append(int(link.parent.name))
             except OSError:
                 continue  # it has just ended
@@ -105,6 +105,9 @@ class InstallingTest(unittest.TestCase):
     def read_version(self, folder):
         with contextlib.suppress(FileNotFoundError):
             return (self.installation / folder / "version").read_text()
+
+    def list_packages(self):
+        return {file.name for file in (self.installation / "packages").iterdir()} - {"refused"}
 
     def assert_whole(self):
         """The program in its place is one of the versions, to the last byte. Returns which."""
@@ -125,14 +128,47 @@ class InstallingTest(unittest.TestCase):
         self.publish("1.2")
         self.publish("1.10")
         self.start("--a", "b c")
-        self.assertEqual(self.wait_for_note("1.10 runs --a b c"), ["1.10 --after-update", "1.10 runs --a b c"])
+        self.assertEqual(self.wait_for_note("1.10 runs --a b c"), ["1.10 --after-update"] * 2 + ["1.10 runs --a b c"])
         self.assertEqual(self.assert_whole(), "1.10")
-        self.assertEqual({file.name for file in (self.installation / "packages").iterdir()},
-                         {"MorvaneTalk-1.0-full.nupkg", "MorvaneTalk-1.10-full.nupkg"})
+        self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg", "MorvaneTalk-1.10-full.nupkg"})
 
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertEqual(self.read_notes(), ["1.10 --before-uninstall"])
         self.assertEqual((self.list_programs(), self.installation.exists(), menu_entry.exists()), ([], False, False))
+
+    def test_a_setup_starts_nothing_from_the_folder_for_temporary_files(self):
+        self.environment["TMPDIR"] = "/proc"  # no program can be put there, as none starts from one that is "noexec"
+        self.install()
+
+    def test_a_home_folder_behind_a_link_is_like_any_other(self):
+        self.home.rename(self.folder / "disk")
+        self.home.symlink_to(self.folder / "disk")
+        self.environment["XDG_RUNTIME_DIR"] = str(self.folder / "disk")
+        self.install()
+        self.start()
+        self.wait_for_note("1.0 runs")
+        self.assertEqual(self.run_program(self.make_setup("2.0"), "/SILENT"), 0)
+        self.wait_for_note("2.0 runs")
+        self.kill_programs()
+
+        self.publish("3.0")
+        self.start()
+        self.wait_for_note("3.0 runs")
+        self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
+        self.assertFalse(self.installation.exists())
+
+    def test_a_file_system_that_cannot_exchange_folders_is_enough(self):
+        self.environment |= {"LD_PRELOAD": str(BUILD.parent / "lib/libplain_renames.so"),
+                             "ASAN_OPTIONS": "verify_asan_link_order=0"}
+        self.install()
+        for version in ("2.0", "3.0"):
+            self.publish(version)
+            self.start()
+            self.wait_for_note(f"{version} runs")
+            self.kill_programs()
+            self.assertEqual(self.assert_whole(), version)
+            # As if the updater had been killed before its last step.
+            (self.installation / "next").rename(self.installation / "current.old")
 
     def test_a_release_that_cannot_be_had_leaves_the_old_version_running(self):
         self.install()
@@ -169,8 +205,7 @@ class InstallingTest(unittest.TestCase):
                 notes = self.wait_for_note("1.0 runs")
                 self.assertRegex(notes[0], "^error ")
                 self.assertEqual(self.assert_whole(), "1.0")
-                self.assertEqual([file.name for file in (self.installation / "packages").iterdir()],
-                                 ["MorvaneTalk-1.0-full.nupkg"])
+                self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg"})
             self.kill_programs()
             package.write_bytes(good_package)
             self.organisation.web.serve("/releases/linux/", serve)
@@ -196,6 +231,17 @@ class InstallingTest(unittest.TestCase):
         self.start()
         self.wait_for_note("3.0 runs")
 
+    def test_who_missed_a_change_of_keys_takes_the_release_that_brings_the_next_one(self):
+        self.install()
+        next_key = self.folder / "next-key.pem"
+        make_key(next_key)
+        self.releases.publish(self.make_program("2.0", next_key), "2.0")
+        self.releases.publish(self.make_program("3.0", next_key), "3.0", key=next_key)
+        for running in ("1.0", "3.0"):
+            self.start()
+            self.wait_for_note(f"{running} runs")
+            self.kill_programs()
+
     def test_a_full_disk_leaves_the_old_version_running_and_no_rest(self):
         """A limit for the size of files stands in for the end of the disk: writing fails in the same way."""
         self.install()
@@ -210,8 +256,7 @@ class InstallingTest(unittest.TestCase):
         self.start(preexec_fn=end_disk_at(1 << 20))
         self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error ")
         self.kill_programs()
-        self.assertEqual([file.name for file in (self.installation / "packages").iterdir()],
-                         ["MorvaneTalk-1.0-full.nupkg"])
+        self.assertEqual(self.list_packages(), {"MorvaneTalk-1.0-full.nupkg"})
 
         shutil.copy(package, self.installation / "packages")
         self.start(preexec_fn=end_disk_at(1 << 20))
@@ -230,6 +275,14 @@ class InstallingTest(unittest.TestCase):
         binary = (program / "Morvane-Talk").read_bytes()
         (program / "Morvane-Talk").write_bytes(binary.replace(b"libplatform_update.so", b"libplatform_absent.so"))
         self.releases.publish(program, "2.0")
+        self.start()
+        self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error .*can't start here")
+        self.kill_programs()
+
+        # Starts until it lies in its place.
+        (program / "Morvane-Talk").write_text('#!/bin/sh\n[ "${0%/next/*}" != "$0" ]\n')
+        self.releases.publish(program, "2.0")
+        (self.installation / "packages/MorvaneTalk-2.0-full.nupkg").unlink()
         self.start()
         wait_until(
             lambda: not (self.installation / "next").exists() and self.list_programs(), "the exchange is undone", 60)
@@ -286,6 +339,33 @@ class InstallingTest(unittest.TestCase):
         self.wait_for_note("2.0 runs")
         self.assertEqual(self.assert_whole(), "2.0")
         self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])
+
+    def test_a_silent_setup_starts_the_remote_control_again_also_from_before_an_update(self):
+        for version in ("1.0", "2.0"):
+            program = self.make_program(version)
+            remote = program / "qz_remote/qz_remote"
+            remote.parent.mkdir()
+            shutil.copy(BUILD / "self_updating", remote)
+            setup = self.releases.make_setup(BUILD / "MorvaneTalk-Setup", program, self.folder / f"setup-{version}")
+            self.assertEqual(self.run_program(setup, "/SILENT"), 0)
+            if version == "1.0":
+                remote = self.installation / "current/qz_remote/qz_remote"
+                self.started.append(subprocess.Popen([remote], env=self.environment))
+                self.wait_for_note("runs")
+                # An update exchanges the folders below it.
+                (self.installation / "current").rename(self.installation / "next")
+                shutil.copytree(self.installation / "next", self.installation / "current")
+        self.wait_for_note("runs")
+
+    def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
+        self.install()
+        stored = [self.installation / name for name in ("WebView2/Default/login", "update.log")]
+        stored[0].parent.mkdir(parents=True)
+        for file in stored:
+            file.write_text("kim")
+        self.assertEqual(self.run_program(self.make_setup("2.0"), "/SILENT"), 0)
+        self.assertEqual((self.assert_whole(), [file.read_text() for file in stored]), ("2.0", ["kim", "kim"]))
+        self.assertFalse((self.installation / "packages/MorvaneTalk-1.0-full.nupkg").exists())
 
     def test_a_setup_that_fails_leaves_the_old_installation_as_it_was(self):
         self.install()
@@ -345,6 +425,17 @@ class InstallingTest(unittest.TestCase):
         answer(in_the_way, "Return")
         self.assertEqual(setup.wait(20), 0)
         self.wait_for_note("2.0 runs --first-run")
+        self.kill_programs()
+
+        program = self.make_program("3.0")
+        (program / "Morvane-Talk").write_text("#!/bin/sh\nexit 3\n")
+        cannot_start = self.releases.make_setup(BUILD / "MorvaneTalk-Setup", program, self.folder / "setup")
+        setup = self.enterContext(subprocess.Popen([cannot_start], env=self.environment))
+        answer(question, "Return")
+        desktop.wait_for_window(in_the_way)
+        self.assertEqual(self.assert_whole(), "2.0")
+        answer(in_the_way, "Return")
+        self.assertEqual(setup.wait(20), 1)
 
     def test_a_setup_that_was_killed_is_made_good_by_the_next_one(self):
         self.install()
@@ -353,5 +444,9 @@ class InstallingTest(unittest.TestCase):
         damaged = self.make_setup("2.0")
         with damaged.open("ab") as file:
             file.write(b"!")
+        self.assertEqual(self.run_program(damaged, "/SILENT"), 1)
+        self.assertEqual(self.assert_whole(), "1.0")
+
+        (self.installation / "current").rename(self.installation / "current.old")
         self.assertEqual(self.run_program(damaged, "/SILENT"), 1)
         self.assertEqual(self.assert_whole(), "1.0")

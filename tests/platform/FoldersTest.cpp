@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <QFileInfo>
 #include <QTemporaryDir>
 
 TEST(Folders, AreMadeAlongTheWholePathForThisUserAlone) {
@@ -31,6 +32,22 @@ TEST(Folders, FollowTheDesktopsSettingsWhereTheyAreWholePaths) {
         EXPECT_EQ(GetAppDataDir(), folder) << setting.constData();
     }
     qputenv("XDG_CONFIG_HOME", before);
+}
+
+TEST(Folders, AreDeletedAlsoByTheirPathWithoutTheLinksBeforeThem) {
+    const QTemporaryDir disk;
+    const QString home = disk.filePath("home");
+    CreateDirectoryTree(disk.filePath("srv/app"));
+    QFile::link(disk.filePath("srv"), home);
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    qputenv("XDG_DATA_HOME", QFile::encodeName(home));
+
+    const QString program = QFileInfo(home + "/app").canonicalFilePath();  // as a running program knows it
+    EXPECT_TRUE(DeleteFolderTree(program + "/next"));
+    EXPECT_TRUE(DeleteFolderTree(program));
+    EXPECT_FALSE(QFile::exists(program));
+    EXPECT_FALSE(DeleteFolderTree(disk.filePath("srv")));
+    qputenv("XDG_DATA_HOME", before);
 }
 
 TEST(Folders, AreDeletedOnlyBelowTheUsersOwnTwoAndNeverThroughALink) {

@@ -1,0 +1,39 @@
+"""What script/release refuses, because people have the last release already."""
+
+import json
+import tempfile
+import unittest
+import zipfile
+from pathlib import Path
+
+from script.release import Refusal, check_against_last_release, public_key
+from trial.releases import make_key
+
+
+class ReleaseTest(unittest.TestCase):
+    def setUp(self):
+        self.organisation = Path(self.enterContext(tempfile.TemporaryDirectory(prefix="morvane")))
+        (self.organisation / "releases").mkdir()
+        make_key(self.organisation / "signing-key.pem")
+
+    def check(self, last_ini, new_ini, version="1.1"):
+        with zipfile.ZipFile(self.organisation / "releases/last", "w") as last:
+            last.writestr("lib/app/app.ini", last_ini)
+            last.writestr("lib/app/update.json", json.dumps({"publicKey": self.known_key}))
+        (self.organisation / "app.ini").write_text(new_ini)
+        check_against_last_release(self.organisation, [{"version": "1.0", "file": "last"}], version)
+
+    def test_a_release_that_would_lock_people_out_is_refused(self):
+        self.known_key = public_key(self.organisation / "signing-key.pem")
+        ini = "[app]\nkey=other\n[Store]\nKey = abc\n[store]\nkey=second\n"
+        self.check(ini, ini.replace("other", "another").replace("second", "third"))
+        self.check("", "")
+        for new_ini in (ini.replace("abc", "abd"), ini.replace("Key", ";Key").replace("second", "abcd"), ""):
+            with self.subTest(new_ini), self.assertRaisesRegex(Refusal, "store key"):
+                self.check(ini, new_ini)
+        with self.assertRaisesRegex(Refusal, "VERSION"):
+            self.check(ini, ini, "1.0")
+
+        make_key(self.organisation / "signing-key.pem")
+        with self.assertRaisesRegex(Refusal, "signing-key.pem"):
+            self.check(ini, ini)

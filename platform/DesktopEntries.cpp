@@ -140,11 +140,14 @@ QString GetProgram(const KeyFile& entry) {
     return program;
 }
 
-bool IsSwitchedOff(const KeyFile& entry) {
+bool LacksNeededProgram(const KeyFile& entry) {
     const QString needed = entry.Get(kEntry, "TryExec");
+    return !needed.isEmpty() && QStandardPaths::findExecutable(needed).isEmpty();
+}
+
+bool IsSwitchedOff(const KeyFile& entry) {
     return entry.Get(kEntry, "Hidden") == "true" ||
-           entry.Get(kEntry, "X-GNOME-Autostart-enabled") == "false" ||
-           (!needed.isEmpty() && QStandardPaths::findExecutable(needed).isEmpty());
+           entry.Get(kEntry, "X-GNOME-Autostart-enabled") == "false" || LacksNeededProgram(entry);
 }
 
 // A path as it is written, and as it is once links are followed.
@@ -214,6 +217,10 @@ bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry) {
 QString GetNeededProgram(const QString& fileName) {
     const QString needed = KeyFile(GetMenuDir() + '/' + fileName).Get(kEntry, "TryExec");
     return QFileInfo::exists(needed) ? needed : QString();
+}
+
+bool HasEntryEnded(const QString& fileName) {
+    return LacksNeededProgram(KeyFile(GetMenuDir() + '/' + fileName));
 }
 
 QString FindLinkProgram(const QString& scheme) {

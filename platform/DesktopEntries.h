@@ -31,6 +31,9 @@ bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry);
 // What ends this entry, for others that must end with it; empty without one, and when it is gone already.
 QString GetNeededProgram(const QString& fileName);
 
+// Whether the entry needs a program that is gone. Without a desktop, xdg-open uses it all the same.
+bool HasEntryEnded(const QString& fileName);
+
 // The program that opens these links now; empty without one, and when it is gone.
 QString FindLinkProgram(const QString& scheme);
 

@@ -53,8 +53,8 @@ def play_scene(installations, log):
                 scene(messenger, page, desktop)
                 exit_code = messenger.stop()
             if exit_code != 0:
-                break
-    return exit_code
+                return exit_code
+        return take_new_version(installations["hana"], desktop, log)
 
 
 def play_conversation(installations, log):
@@ -338,9 +338,14 @@ def wait_for_last_chat(page, text):
     page.wait_for(f"{LAST_CHAT} == {json.dumps(text)}")
 
 
-def next_morning(_, page, desktop):
+def wait_for_rooms(page):
+    """At a start that signs in by itself."""
     page.wait_for_view("main")
     page.wait_for("document.querySelector('#rooms .room') != null")
+
+
+def next_morning(_, page, desktop):
+    wait_for_rooms(page)
     note = desktop.wait_for_window("메모")
     print("At the second start the messenger signs in by itself, and the note is back:")
     take_picture_of_screen(desktop, "second-start")
@@ -352,6 +357,36 @@ def next_morning(_, page, desktop):
     desktop.run("xdotool", "windowmove", desktop.wait_for_window("이두리.*"), "1420", "280", "sleep", "0.5")
     print("She puts a room beside it, in a window of its own:")
     take_picture_of_screen(desktop, "two-windows")
+
+
+def take_new_version(installation, desktop, log):
+    """Returns the exit code of the version before."""
+    installation.accept_updates()
+    installation.organisation.releases.pause = 0.02  # so that it can be seen
+    with installation.start(desktop=desktop.environment, stderr=log) as messenger:
+        with messenger.page() as page:
+            wait_for_rooms(page)
+            package = installation.publish_next_version()
+            page.click("#version")
+            page.wait_for("!document.querySelector('#update').hidden")
+            print("There is a new version:")
+            take_picture(desktop, "new-version")
+            page.click("#update button")
+        packages = installation.program.parents[1] / "packages"
+        wait_until(lambda: any(part.stat().st_size > package.stat().st_size / 2 for part in packages.glob("*.part")),
+                   "half of it is there")
+        print("She wants it, and sees it come:")
+        take_picture_of_screen(desktop, "update")
+        exit_code = messenger.process.wait(20)
+        try:
+            with messenger.page() as page:
+                page.wait_for("document.querySelector('#version').innerText == '버전 1.1.0'")
+                wait_for_rooms(page)
+                print("The new version has signed her in:")
+                take_picture(desktop, "updated")
+        finally:
+            installation.stop()
+    return exit_code
 
 
 def main():

@@ -38,7 +38,7 @@ def join(organisation):
         ticket = secrets.token_urlsafe(24)
         person = next(person for person in people.by_id.values() if person.login_id == login_id)
         portal_logins[ticket] = person, target
-        return f"morvanetalk://open?t={ticket}"
+        return f"varnetalk://open?t={ticket}"
 
     def log_in_by_ticket(body):
         person, target = portal_logins.pop(body.get("ticket"), (None, ""))

@@ -24,6 +24,7 @@ class Releases:
         if not self.key.exists():
             make_key(self.key)
         self.offered = []  # as the feed has them
+        self.pause = 0  # seconds before each 64 KiB of a package, as on a slow line
         self.policy = {"latestVersion": "", "minSupportedVersion": "", "releaseNotes": ""}
         organisation.web.serve(FEED, self._serve)
         organisation.web.serve(POLICY, lambda _: Answer(body=json.dumps(self.policy).encode()))
@@ -59,7 +60,8 @@ class Releases:
         if name not in [release["file"] for release in self.offered]:
             return Answer(404)
         package = self._folder / name
-        return Answer(body=FilePart(package, 0, package.stat().st_size), kind="application/octet-stream")
+        return Answer(body=FilePart(package, 0, package.stat().st_size), kind="application/octet-stream",
+                      pause=self.pause)
 
 
 def make_key(path):

@@ -31,6 +31,7 @@
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PagePolicies.h"
 #include "messenger/windows/PopupWindowPool.h"
+#include "platform/DesktopEntries.h"
 #include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
@@ -75,6 +76,7 @@ bool CMorvaneTalkApp::InitInstance() {
              MaskCommandLine(commandLine));
 
     const QString launchUrl = FindLaunchUrl(arguments);
+    if (!launchUrl.isEmpty() && HasEntryEnded(GetInstanceName() + ".desktop")) return false;
     if (!BecomeOnlyInstance(arguments, launchUrl)) return false;
 
     // A link would keep the login from being handed on to the next version, so its start waits.

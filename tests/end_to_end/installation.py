@@ -1,12 +1,16 @@
 """An installation of the messenger where people have it, in a home folder of its own."""
 
+import json
 import os
 import shutil
+import signal
 import socket
+import tempfile
 from pathlib import Path
 
 import processes
 from page import Page
+from trial.releases import sign
 
 SOURCE = Path(__file__).resolve().parents[2]
 PROGRAM = "Morvane-Talk"
@@ -22,15 +26,17 @@ class Installation:
         self.home = self.folder / "home"
         self.program = self.home / ".local/share/MorvaneTalk/current" / PROGRAM
         self.variables = {}  # more of the program's environment
-        self._organisation = organisation
+        self.organisation = organisation
+        self._build = Path(build) / "bin"
 
         self._runtime = self.home / "run"
         for private in (self.home, self._runtime):
             private.mkdir(mode=0o700, parents=True, exist_ok=True)
-        shutil.rmtree(self.program.parent, ignore_errors=True)
+        for folder in ("current", "next", "packages"):
+            shutil.rmtree(self.program.parents[1] / folder, ignore_errors=True)
         self.program.parent.mkdir(parents=True)
-        _link_or_copy(Path(build) / "bin" / PROGRAM, self.program)
-        shutil.copytree(Path(build) / "bin/Skins", self.program.parent / "Skins")
+        _link_or_copy(self._build / PROGRAM, self.program)
+        shutil.copytree(self._build / "Skins", self.program.parent / "Skins")
         shutil.copy2(SOURCE / "messenger/shell/launcher.png", self.program.parent)
         if (SOURCE / "messenger/html").exists():
             shutil.copytree(SOURCE / "messenger/html", self.program.parent / "html")
@@ -46,11 +52,35 @@ class Installation:
             "LANG": "C.UTF-8",
             "HOME": str(self.home),
             "XDG_RUNTIME_DIR": str(self._runtime),
-            "SSL_CERT_FILE": str(self._organisation.authority.certificate),
+            "SSL_CERT_FILE": str(self.organisation.authority.certificate),
         } | (desktop or {"QT_QPA_PLATFORM": "offscreen"}) | self.variables
 
     def start(self, *arguments, desktop=None, **how):
         return Messenger([self.program, *arguments], self.environment(desktop), how)
+
+    def accept_updates(self):
+        """Makes it version 1.0.0, which the organisation's releases bring up to date."""
+        current, releases = self.program.parent, self.organisation.releases
+        (current / "update.json").write_text(json.dumps(releases.settings))
+        (current / "version").write_text("1.0.0")
+        shutil.copy2(self._build / "Update", current)
+        sign(current / "Update", releases.key)
+        shutil.copy2(current / "Update", current.parent)
+
+    def publish_next_version(self):
+        """Offers the same program as version 1.1.0. Returns the package."""
+        with tempfile.TemporaryDirectory(dir=self.folder) as folder:
+            program = Path(folder) / "1.1.0"
+            shutil.copytree(self.program.parent, program)
+            shutil.copy2(self._build / "next_version", program / PROGRAM)
+            (program / "version").write_text("1.1.0")
+            return self.organisation.releases.publish(program, "1.1.0")
+
+    def stop(self):
+        """Ends the program also when an update has made it another process."""
+        for process in processes.processes_with(self.program):
+            os.kill(process, signal.SIGTERM)
+        processes.wait_until(lambda: not processes.processes_with(self.program), "the program has ended")
 
 
 class Messenger:

@@ -30,6 +30,18 @@ def command_line_of(process_id):
         return b""
 
 
+def processes_with(program):
+    """The processes that run this file."""
+    found = []
+    for process in Path("/proc").glob("[0-9]*"):
+        try:
+            if os.readlink(process / "exe") == str(program):
+                found.append(int(process.name))
+        except OSError:
+            continue  # it has just ended
+    return found
+
+
 def processes_of(process_id):
     """The process with all its descendants."""
     children = {}

@@ -101,4 +101,4 @@ class ForeignPages(EndToEndTest):
         page.wait_for_view("sign-in")
 
     def make_program_send_an_event(self):
-        self.assertEqual(self.start_messenger("morvanetalk://open?t=ticket").process.wait(20), 0)
+        self.assertEqual(self.start_messenger("varnetalk://open?t=ticket").process.wait(20), 0)

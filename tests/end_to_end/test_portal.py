@@ -70,7 +70,7 @@ class Portal(EndToEndTest):
         self.wait_for_me(page, "김하나")
 
     def test_refused_ticket_leads_to_the_usual_sign_in(self):
-        page = self.start_page("morvanetalk://open?t=invented")
+        page = self.start_page("varnetalk://open?t=invented")
         page.sign_in("hana")
         self.wait_for_me(page, "김하나")
 
@@ -85,3 +85,9 @@ class Portal(EndToEndTest):
         credential = page.answer("GetCredential")
         self.assertEqual((credential["userId"], credential["autoLogin"]), ("", False))
         self.assert_unlogged(token)
+
+    def test_link_opens_nothing_once_the_debian_package_is_gone(self):
+        menu_entry = self.installation.home / ".local/share/applications/MorvaneTalk.desktop"
+        menu_entry.parent.mkdir()
+        menu_entry.write_text("[Desktop Entry]\nTryExec=/usr/lib/morvanetalk/removed\n")
+        self.assertEqual(self.start_messenger(self.make_link("hana")).process.wait(10), 0)

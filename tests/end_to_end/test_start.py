@@ -12,7 +12,7 @@ class Start(EndToEndTest):
 
             desktop.run("xdotool", "windowminimize", "--sync", window)
 
-            second = self.start_messenger("morvanetalk://open?t=ticket", desktop=desktop)
+            second = self.start_messenger("varnetalk://open?t=ticket", desktop=desktop)
             # Takes 0.3 s, more on a busy machine; 10 s when it waits for the first one to go.
             self.assertEqual(second.process.wait(5), 0)
 

@@ -1,26 +1,9 @@
 import json
-import os
 import shutil
-import signal
 from pathlib import Path
 
 from fixture import EndToEndTest
-from processes import command_line_of, wait_until
-from trial.releases import sign
-
-BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
-
-
-def processes_with(program):
-    """The processes that run this file."""
-    found = []
-    for process in Path("/proc").glob("[0-9]*"):
-        try:
-            if os.readlink(process / "exe") == str(program):
-                found.append(int(process.name))
-        except OSError:
-            continue  # it has just ended
-    return found
+from processes import command_line_of, processes_with, wait_until
 
 
 class Updates(EndToEndTest):
@@ -30,24 +13,9 @@ class Updates(EndToEndTest):
         self.releases = self.organisation.releases
         self.program = self.installation.program
         self.current = self.program.parent
-        (self.current / "update.json").write_text(json.dumps(self.releases.settings))
-        (self.current / "version").write_text("1.0.0")
-        shutil.copy2(BUILD / "Update", self.current)
-        sign(self.current / "Update", self.releases.key)
-        shutil.copy2(self.current / "Update", self.current.parent)
-        self.addCleanup(self.end_program)
-
-    def end_program(self):
-        for process in processes_with(self.program):
-            os.kill(process, signal.SIGTERM)
-        wait_until(lambda: not processes_with(self.program), "the program has ended")
-
-    def publish(self):
-        program = self.folder / "1.1.0"
-        shutil.copytree(self.current, program)
-        shutil.copy2(BUILD / "next_version", program / self.program.name)
-        (program / "version").write_text("1.1.0")
-        return self.releases.publish(program, "1.1.0")
+        self.installation.accept_updates()
+        self.publish = self.installation.publish_next_version
+        self.addCleanup(self.installation.stop)
 
     def page_of(self, messenger, version):
         """Of the process that the program has become."""
@@ -81,9 +49,9 @@ class Updates(EndToEndTest):
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
         self.assertEqual(messenger.process.wait(20), 0)
         # The first click starts the old version, the second one the new one before the updater is through with it.
-        clicks = [self.start_messenger("morvanetalk://open?t=1", desktop=self.desktop)]
+        clicks = [self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)]
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the versions are exchanged")
-        clicks.append(self.start_messenger("morvanetalk://open?t=2", desktop=self.desktop))
+        clicks.append(self.start_messenger("varnetalk://open?t=2", desktop=self.desktop))
         self.assertEqual([click.process.wait(20) for click in clicks], [0, 0])
 
         self.page_of(messenger, "1.1.0").wait_for_view("main")

@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <algorithm>
 
 #include "messenger/update/UpdateTrace.h"
 #include "platform/update/IUpdateManager.h"
@@ -12,14 +13,15 @@
 
 namespace {
 
-// Empty when there is none.
-QString FindNewestPackage(const QString& folder) {
-    QString newest;
-    for (const QString& file : QDir(folder).entryList(QDir::Files)) {
-        const QString version = GetPackageVersion(file);
-        if (!version.isEmpty() && IsVersionAtLeast(version, GetPackageVersion(newest))) newest = file;
-    }
-    return newest.isEmpty() ? QString() : folder + "/" + newest;
+// The newest first.
+QStringList ListPackages(const QString& folder) {
+    QStringList packages = QDir(folder).entryList(QDir::Files);
+    packages.removeIf([](const QString& file) { return GetPackageVersion(file).isEmpty(); });
+    std::ranges::sort(packages, [](const QString& a, const QString& b) {
+        return !IsVersionAtLeast(GetPackageVersion(b), GetPackageVersion(a));
+    });
+    for (QString& package : packages) package.prepend(folder + "/");
+    return packages;
 }
 
 }  // namespace
@@ -32,12 +34,15 @@ void UpdaterGuard(const QString& programDir) {
     const QString updater = installation.GetUpdater();
     if (VerifyFileSignature(updater, key)) return;
 
-    const QString package = FindNewestPackage(installation.GetPackagesDir());
+    // The newest one may wait for a key that comes with the one before.
     const QString found = updater + ".new";
-    const bool isRestored =
-        !package.isEmpty() && UnpackFile(package, "Update", found) && VerifyFileSignature(found, key) &&
-        rename(QFile::encodeName(found).constData(), QFile::encodeName(updater).constData()) == 0;
+    const QStringList packages = ListPackages(installation.GetPackagesDir());
+    const auto package = std::ranges::find_if(packages, [&](const QString& candidate) {
+        return UnpackFile(candidate, "Update", found) && VerifyFileSignature(found, key);
+    });
+    const bool isRestored = package != packages.end() && rename(QFile::encodeName(found).constData(),
+                                                                QFile::encodeName(updater).constData()) == 0;
     if (!isRestored) QFile::remove(found);
     UpdateTrace(QString("UpdaterGuard: updater missing or unsigned -> ") +
-                (isRestored ? "restored from " + package : "can't be restored"));
+                (isRestored ? "restored from " + *package : "can't be restored"));
 }

@@ -42,28 +42,32 @@ TEST(UpdaterGuard, BringsBackOnlyWhatTheOrganisationHasSigned) {
     const SigningKey key;
     const QByteArray good = key.Sign("good");
     const QByteArray other = SigningKey().Sign("other");
+    const QByteArray old = key.Sign("old");
     struct Case {
         QByteArray updater;  // empty: missing
-        QByteArray packaged;
+        QByteArray older;    // in the package before the newest
+        QByteArray newer;
         QByteArray expected;
     };
-    for (const auto& [updater, packaged, expected] : std::vector<Case>{{good, key.Sign("newer"), good},
-                                                                       {"", good, good},
-                                                                       {"damaged", good, good},
-                                                                       {"", other, ""},
-                                                                       {"damaged", other, "damaged"}}) {
+    for (const auto& [updater, older, newer, expected] :
+         std::vector<Case>{{good, old, key.Sign("newer"), good},
+                           {"", old, good, good},
+                           {"damaged", old, good, good},
+                           {"", old, other, old},
+                           {"", other, other, ""},
+                           {"damaged", other, other, "damaged"}}) {
         const QTemporaryDir folder;
         for (const char* name : {"current", "packages"}) QDir(folder.path()).mkdir(name);
         Write(folder.filePath("current/update.json"),
               "{\"publicKey\":\"" + key.GetPublicKey().toBase64() + "\"}");
         if (!updater.isEmpty()) Write(folder.filePath("Update"), updater);
-        WritePackage(folder.filePath("packages/MorvaneTalk-1.9-full.nupkg"), key.Sign("old"));
-        WritePackage(folder.filePath("packages/MorvaneTalk-1.10-full.nupkg"), packaged);
+        WritePackage(folder.filePath("packages/MorvaneTalk-1.9-full.nupkg"), older);
+        WritePackage(folder.filePath("packages/MorvaneTalk-1.10-full.nupkg"), newer);
 
         UpdaterGuard(folder.filePath("current"));
         EXPECT_EQ(Read(folder.filePath("Update")), expected);
         EXPECT_FALSE(QFile::exists(folder.filePath("Update.new")));
-        const bool isRestored = expected == good && updater != good;
+        const bool isRestored = expected != updater;
         EXPECT_EQ(QFileInfo(folder.filePath("Update")).isExecutable(), isRestored);
     }
 }

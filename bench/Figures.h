@@ -19,6 +19,19 @@ inline double Median(std::vector<double> values) {
     return *middle;
 }
 
+// The best of five rounds, in which both take turns: other programs use this machine, too.
+struct BestRates {
+    double ours = 0, bare = 0;
+};
+inline BestRates GetBestRates(const std::function<double()>& ours, const std::function<double()>& bare) {
+    BestRates best;
+    for (int round = 0; round < 5; ++round) {
+        best.ours = std::max(best.ours, ours());
+        best.bare = std::max(best.bare, bare());
+    }
+    return best;
+}
+
 // The line that `script/bench` promises for each figure.
 inline void PrintFigure(const char* name, double ours, double bare) {
     std::printf("figure\t%s\t%.4g\t%.4g\t%.3f\n", name, ours, bare, ours / bare);

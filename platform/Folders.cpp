@@ -59,6 +59,11 @@ void CreateDirectoryTree(const QString& path) {
     mkdir(QFile::encodeName(path).constData(), 0700);
 }
 
+QByteArray ReadFile(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
 int ReplaceFile(const QString& path, QByteArrayView content) {
     QSaveFile file(path);
     errno = 0;

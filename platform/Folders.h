@@ -2,6 +2,7 @@
 // trailing one. Any thread.
 #pragma once
 
+#include <QByteArray>
 #include <QByteArrayView>
 #include <QString>
 
@@ -23,6 +24,9 @@ QString GetProgramDir();
 // Makes every missing folder along the path, readable by this user alone. Failures show when a file in it
 // can't be opened.
 void CreateDirectoryTree(const QString& path);
+
+// All that is in a file; empty when it can't be read.
+QByteArray ReadFile(const QString& path);
 
 // Gives a file new content, whole: when that fails, and for whoever reads meanwhile, it has the old one. 0,
 // or the system's error code.

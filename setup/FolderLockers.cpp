@@ -10,6 +10,8 @@
 #include <QThread>
 #include <algorithm>
 
+#include "platform/Folders.h"
+
 namespace {
 
 constexpr int kPauseMs = 50;
@@ -20,8 +22,7 @@ QString GetProcessDir(int pid) {
 }
 
 QByteArray ReadProcessFile(int pid, const char* name) {
-    QFile file(GetProcessDir(pid) + name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    return ReadFile(GetProcessDir(pid) + name);
 }
 
 QString GetProgramOf(int pid) {

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "bench/Account.h"
+#include "bench/BareQuery.h"
 #include "bench/Figures.h"
 #include "bench/ListeningBridge.h"
 #include "bench/ScriptedServers.h"
@@ -91,14 +92,11 @@ void MeasureFirstNotes() {
     const Pages pages = MakePages();
     std::map<int64_t, std::string> answers;
     for (const auto& [cursor, page] : pages) answers[cursor] = JsonToUtf8(page);
-    double ours = 0, bare = 0;
-    for (int round = 0; round < 5; ++round) {
-        ours = std::max(ours, Synchronise(answers));
-        bare = std::max(bare, StoreDirectly(pages));
-    }
+    const BestRates best =
+        GetBestRates([&] { return Synchronise(answers); }, [&] { return StoreDirectly(pages); });
     std::printf("First synchronisation of %d notes, in notes a second, the best of 5\n", kNotes);
-    PrintRow("first-notes", ours, bare);
-    PrintFigure("first-notes", ours, bare);
+    PrintRow("first-notes", best.ours, best.bare);
+    PrintFigure("first-notes", best.ours, best.bare);
 }
 
 // ---- A page opens the box, beside the bare query
@@ -115,17 +113,6 @@ void FillBox(CMessageDB& store) {
     CheckStored(store);
 }
 
-int ReadNewest(sqlite3_stmt* query) {
-    int rows = 0;
-    for (; sqlite3_step(query) == SQLITE_ROW; ++rows) {
-        for (int column = 0; column < sqlite3_column_count(query); ++column) {
-            sqlite3_column_text(query, column);
-        }
-    }
-    sqlite3_reset(query);
-    return rows;
-}
-
 void MeasureOpenNotes() {
     FillBox(OpenNewAccount<CMessageDB>(kOwnUser));
     ScriptedServers servers([](const std::string&, const Json::Value&) { return std::string("{}"); });
@@ -137,12 +124,7 @@ void MeasureOpenNotes() {
     notes.SetBridge(&bridge);
     notes.SetRouter(&servers.router);
 
-    SqliteConnection connection;
-    DbKeyProvider::GetInstance().OpenExisting(connection,
-                                              DBMgr::GetInstance().GetAccountFolder() + "/message.db");
-    sqlite3_stmt* query = nullptr;
-    sqlite3_prepare_v2(connection.GetHandle(), "SELECT * FROM messages ORDER BY sendDate DESC LIMIT 200", -1,
-                       &query, nullptr);
+    BareQuery query("message.db", "SELECT * FROM messages ORDER BY sendDate DESC LIMIT 200");
     std::vector<double> ours, bare;
     for (int opening = 0; opening < 101; ++opening) {
         ours.push_back(MillisecondsOf([&] {
@@ -150,12 +132,11 @@ void MeasureOpenNotes() {
             bridge.answered.exec();
         }));
         int rows = 0;
-        bare.push_back(MillisecondsOf([&] { rows = ReadNewest(query); }));
+        bare.push_back(MillisecondsOf([&] { rows = query.Read(); }));
         if (bridge.answer["messages"].size() != kNotesInTheBox || rows != kNotesInTheBox) {
             qFatal("Notes are missing");
         }
     }
-    sqlite3_finalize(query);
     std::printf("Opening a box of %d notes, in ms, median of 101\n", kNotes);
     PrintRow("open-notes", Median(ours), Median(bare));
     PrintFigure("open-notes", Median(ours), Median(bare));

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "bench/Account.h"
+#include "bench/BareQuery.h"
 #include "bench/Figures.h"
 #include "bench/ListeningBridge.h"
 #include "bench/ScriptedServers.h"
@@ -97,55 +98,25 @@ void MeasureIssueEvents() {
     const Pages pages = MakePages();
     std::map<int64_t, std::string> answers;
     for (const auto& [offset, page] : pages) answers[offset] = JsonToUtf8(page);
-    double ours = 0, bare = 0;
-    for (int round = 0; round < 5; ++round) {
-        ours = std::max(ours, Synchronise(answers));
-        bare = std::max(bare, StoreDirectly(pages));
-    }
+    const BestRates best =
+        GetBestRates([&] { return Synchronise(answers); }, [&] { return StoreDirectly(pages); });
     std::printf("First synchronisation of %d issues, in issues a second, the best of 5\n", kIssues);
-    PrintRow("issue-events", ours, bare);
-    PrintFigure("issue-events", ours, bare);
+    PrintRow("issue-events", best.ours, best.bare);
+    PrintFigure("issue-events", best.ours, best.bare);
 }
 
 // ---- A page opens the board of a project, beside the bare query
-
-class AnsweredBridge : public FakeJsBridge {
-public:
-    QEventLoop answered;
-    std::string answer;
-
-    void ResolveRaw(const JsRequestContext&, const std::string& json) override {
-        answer = json;
-        answered.quit();
-    }
-};
-
-int ReadProject(sqlite3_stmt* query) {
-    int rows = 0;
-    for (; sqlite3_step(query) == SQLITE_ROW; ++rows) {
-        for (int column = 0; column < sqlite3_column_count(query); ++column) {
-            sqlite3_column_text(query, column);
-        }
-    }
-    sqlite3_reset(query);
-    return rows;
-}
 
 // In the store that the last synchronisation has left.
 void MeasureProjectIssues() {
     ScriptedServers servers([](const std::string&, const Json::Value&) { return std::string("{}"); });
     servers.SignIn(kOwnUser);
-    AnsweredBridge bridge;
+    ListeningBridge bridge;
     CProjectSync projects(servers.httpClient);
     projects.SetBridge(&bridge);
     projects.SetRouter(&servers.router);
 
-    SqliteConnection connection;
-    DbKeyProvider::GetInstance().OpenExisting(connection,
-                                              DBMgr::GetInstance().GetAccountFolder() + "/project.db");
-    sqlite3_stmt* query = nullptr;
-    sqlite3_prepare_v2(connection.GetHandle(), "SELECT * FROM issues WHERE projectCode='p7'", -1, &query,
-                       nullptr);
+    BareQuery query("project.db", "SELECT * FROM issues WHERE projectCode='p7'");
     Json::Value body;
     body["projectCode"] = "p7";
     std::vector<double> ours, bare;
@@ -155,12 +126,12 @@ void MeasureProjectIssues() {
             bridge.answered.exec();
         }));
         int rows = 0;
-        bare.push_back(MillisecondsOf([&] { rows = ReadProject(query); }));
-        if (ParseJsonUtf8(bridge.answer)["issues"].size() != kIssuesOfAProject || rows != kIssuesOfAProject) {
+        bare.push_back(MillisecondsOf([&] { rows = query.Read(); }));
+        if (ParseJsonUtf8(bridge.rawAnswer)["issues"].size() != kIssuesOfAProject ||
+            rows != kIssuesOfAProject) {
             qFatal("Issues are missing");
         }
     }
-    sqlite3_finalize(query);
     std::printf("Opening a project of %d issues, in ms, median of 101\n", kIssuesOfAProject);
     PrintRow("project-issues", Median(ours), Median(bare));
     PrintFigure("project-issues", Median(ours), Median(bare));

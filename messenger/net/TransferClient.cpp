@@ -101,10 +101,6 @@ int GetHttpStatus(const HttpAnswer& answer) {
     return answer.status ? answer.status : answer.failure.status;
 }
 
-bool IsSuccess(const HttpAnswer& answer) {
-    return answer.status >= 200 && answer.status <= 299;
-}
-
 QString DescribeTransferFailure(const HttpAnswer& answer) {
     const int status = GetHttpStatus(answer);
     if (answer.status) return QString("HTTP %1").arg(status);

@@ -68,8 +68,5 @@ private:
 // What the server said, also when the request broke off after that; 0 when it said nothing.
 int GetHttpStatus(const HttpAnswer& answer);
 
-// Whether the whole answer is here, with a status from 200 to 299.
-bool IsSuccess(const HttpAnswer& answer);
-
 // Of a failed answer, for the log and the page: "HTTP 500", or what became of the connection.
 QString DescribeTransferFailure(const HttpAnswer& answer);

@@ -107,14 +107,22 @@ void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view
 Json::Value CompleteThreadEvents(Json::Value events) {
     CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>();
     if (!chats || !events.isArray()) return events;
+    const auto keyOf = [](const Json::Value& object) {
+        return CChatDB::ChatKey(JsonGetString(object, "channelCode"), JsonGetString(object, "chatCode"));
+    };
+    std::vector<CChatDB::ChatKey> keys;
+    for (const Json::Value& event : events) {
+        if (!keyOf(event).second.empty()) keys.push_back(keyOf(event));
+    }
+    std::map<CChatDB::ChatKey, Json::Value> stored;
+    for (const Json::Value& chat : chats->GetChatsByKeys(keys).value_or(Json::arrayValue)) {
+        stored[keyOf(chat)] = chat;
+    }
     for (Json::Value& event : events) {
-        const CChatDB::ChatKey key(JsonGetString(event, "channelCode"), JsonGetString(event, "chatCode"));
-        if (key.second.empty()) continue;
-        const auto found = chats->GetChatsByKeys({key});
-        if (!found || found->empty()) continue;
-        const Json::Value& chat = (*found)[0];
-        if (chat["state"] == kChatDeleted) event["chatDeleted"] = true;
-        if (IsBurnChat(chat["chatType"].asInt64())) event["chatType"] = chat["chatType"];
+        const auto chat = stored.find(keyOf(event));
+        if (chat == stored.end()) continue;
+        if (chat->second["state"] == kChatDeleted) event["chatDeleted"] = true;
+        if (IsBurnChat(chat->second["chatType"].asInt64())) event["chatType"] = chat->second["chatType"];
     }
     return events;
 }

@@ -116,8 +116,7 @@ bool HasStoreNote(const QString& path, StoreNote note) {
 }
 
 QByteArray ReadStoreNote(const QString& path, StoreNote note) {
-    QFile file(GetNotePath(path, note));
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    return ReadFile(GetNotePath(path, note));
 }
 
 void WriteStoreNote(const QString& path, StoreNote note, const QByteArray& text) {

@@ -7,6 +7,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/DbReply.h"
+#include "messenger/store/StoreJson.h"
 #include "messenger/sync/RepairSyncRegistry.h"
 #include "platform/WhileAlive.h"
 
@@ -103,11 +104,7 @@ void OrdinarySync::StorePage(int64_t cursor, const SyncPage& page) {
 
 void OrdinarySync::TakePush(UiAnchor::Target session, const Json::Value& event, std::function<void()> done) {
     OnChanged();
-    const auto store = [box = box_, event] {
-        Json::Value events = Json::arrayValue;
-        events.append(event);
-        return StoreEvents(box, Receive::Push, events, 0);
-    };
+    const auto store = [box = box_, event] { return StoreEvents(box, Receive::Push, JsonArrayOf(event), 0); };
     PostDbJobWithReply(std::move(session), box_.lane, store, [=, this](const Stored& stored) {
         if (!stored) Run();
         if (stored && *stored) (*stored)();

@@ -70,7 +70,7 @@ void HttpGetText(HttpPool& pool, const QString& url, std::chrono::milliseconds p
                             return text->append(bytes).size() <= kLargestText;
                         }};
     pool.Send(std::move(request), [text, onDone = std::move(onDone)](const HttpAnswer& answer) {
-        const bool isGood = answer.status >= 200 && answer.status < 300 && !text->empty();
+        const bool isGood = IsSuccess(answer) && !text->empty();
         onDone(isGood ? std::optional(std::move(*text)) : std::nullopt);
     });
 }

@@ -30,6 +30,11 @@ struct HttpAnswer {
     std::string_view GetHeader(std::string_view name) const;
 };
 
+// Whether the whole answer is here, with a status from 200 to 299.
+inline bool IsSuccess(const HttpAnswer& answer) {
+    return answer.status >= 200 && answer.status <= 299;
+}
+
 struct HttpRequest {
     std::string method = "GET";
     std::string origin{};      // where to: scheme, host and port, and nothing else

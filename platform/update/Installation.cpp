@@ -11,13 +11,8 @@
 
 namespace {
 
-QByteArray ReadAll(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 QString ReadVersion(const QString& programDir) {
-    return QString::fromUtf8(ReadAll(programDir + "/version")).trimmed();
+    return QString::fromUtf8(ReadFile(programDir + "/version")).trimmed();
 }
 
 }  // namespace
@@ -41,7 +36,7 @@ QString Installation::GetNextVersion() const {
 }
 
 QByteArray Installation::GetPublicKey() const {
-    const QJsonObject settings = QJsonDocument::fromJson(ReadAll(GetCurrentDir() + "/update.json")).object();
+    const QJsonObject settings = QJsonDocument::fromJson(ReadFile(GetCurrentDir() + "/update.json")).object();
     return QByteArray::fromBase64(settings["publicKey"].toString().toLatin1());
 }
 

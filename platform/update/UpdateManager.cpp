@@ -45,20 +45,6 @@ private:
     HttpPool pool_;
 };
 
-bool IsSuccess(const HttpAnswer& answer) {
-    return answer.status >= 200 && answer.status <= 299;
-}
-
-QString ReadText(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
-}
-
-void WriteText(const QString& path, const QString& text) {
-    QFile file(path);
-    if (file.open(QIODevice::WriteOnly)) file.write(text.toUtf8());
-}
-
 std::optional<Release> FindNewest(const std::vector<Release>& releases) {
     std::optional<Release> newest;
     for (const Release& release : releases) {
@@ -97,7 +83,7 @@ std::optional<Release> UpdateManager::CheckForUpdates() {
     std::erase_if(newer, [&](const Release& release) { return !IsNewer(release.version); });
 
     // The key of the one that was refused may come with a release before it.
-    const QString refused = ReadText(GetRefusalNote());
+    const QString refused = QString::fromUtf8(ReadFile(GetRefusalNote()));
     std::vector<Release> before = newer;
     std::erase_if(before, [&](const Release& release) { return IsVersionAtLeast(release.version, refused); });
     return FindNewest(before.empty() ? newer : before);
@@ -134,7 +120,8 @@ void UpdateManager::Download(const Release& release, const Progress& onProgress)
     CreateDirectoryTree(installation_->GetPackagesDir());
     try {
         FetchPackage(release, unchecked, onProgress);
-        WriteText(GetRefusalNote(), release.version);  // goes with the old packages, when this one is right
+        ReplaceFile(GetRefusalNote(),
+                    release.version.toUtf8());  // goes with the old packages, when this one is right
         CheckPackage(unchecked, key, release.version);
         if (rename(QFile::encodeName(unchecked).constData(), QFile::encodeName(package).constData()) != 0) {
             throw UpdateError("the package can't get its name");

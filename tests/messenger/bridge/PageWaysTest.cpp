@@ -16,13 +16,7 @@ protected:
     PageWays() { CompleteLogin(); }
 
     FakePageHost& OpenRoom(const QString& channelCode) {
-        Ask((R"({"action":"openWindow","type":"chat","channelCode":")" + channelCode + "\"}").toUtf8());
-        SettleDbJobs();
-        popupPages.back()->CompleteNavigation();
-        TakeCalls();
-        page.posts.clear();
-        popupPages.back()->scripts.clear();
-        return *popupPages.back();
+        return OpenPopup(R"("type":"chat","channelCode":")" + channelCode + '"');
     }
 
     void AskHttp(const QString& members) {

@@ -11,17 +11,6 @@ class Popups : public SignInFixture {
 protected:
     Popups() { CompleteLogin(); }
 
-    // The page of the window that this request opens.
-    FakePageHost& Open(const QString& request) {
-        Ask((R"({"action":"openWindow",)" + request + "}").toUtf8());
-        SettleDbJobs();
-        popupPages.back()->CompleteNavigation();
-        TakeCalls();
-        page.posts.clear();
-        popupPages.back()->scripts.clear();
-        return *popupPages.back();
-    }
-
     static Json::Value GetInitData(const FakePageHost& popup) {
         const QString script = popup.documentScripts.back().second;
         return ParseJsonText(script.section('=', 1).chopped(1));
@@ -41,7 +30,7 @@ TEST_F(Popups, ShowThePageThatTheRequestNames) {
               "index.html"},
              {R"("type":"memberPicker","htmlFile":"p.html","entityKey":"e")", PopupWindowType::Other, "e",
               "p.html"}}) {
-        const QString path = Open(request).address.path();
+        const QString path = OpenPopup(request).address.path();
         EXPECT_TRUE(popups.FindWindow(type, key)) << request.toStdString();
         EXPECT_EQ(path.section('/', -1), page);
     }
@@ -53,7 +42,7 @@ TEST_F(Popups, ShowThePageThatTheRequestNames) {
 }
 
 TEST_F(Popups, LearnWhatTheyAreForAndWhoWorksWithThem) {
-    const FakePageHost& popup = Open(R"("type":"chat","channelCode":"r1","width":500,"view":"list")");
+    const FakePageHost& popup = OpenPopup(R"("type":"chat","channelCode":"r1","width":500,"view":"list")");
     EXPECT_EQ(JsonToCString(GetInitData(popup)),
               R"({"channelCode":"r1","loginUserId":"u1","token":"A-u1","type":"chat","view":"list"})");
 }
@@ -63,18 +52,18 @@ TEST_F(Popups, OpenTheRoomThatTheMembersHaveAlready) {
     store.UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"dm","channelType":"DM"}])"));
     for (const char* userId : {"u1", "u2"}) store.AddMember("dm", userId, 0);
     for (const char* members : {"\"u2\"", R"("u1,u2")", R"([{"userId":"u2"}])"}) {
-        Open(QString(R"("type":"channel","members":)") + members);
+        OpenPopup(QString(R"("type":"channel","members":)") + members);
         CChildFrame* frame = popups.FindWindow(PopupWindowType::Chat, "dm");
         ASSERT_TRUE(frame) << members;
         frame->DestroyWindow();
     }
-    Open(R"("type":"channel","members":"u3","entityKey":"dm_u3")");
+    OpenPopup(R"("type":"channel","members":"u3","entityKey":"dm_u3")");
     EXPECT_TRUE(popups.FindWindow(PopupWindowType::Chat, "dm_u3"));
 }
 
 TEST_F(Popups, HearAnswersAndEventsAndOnlyTheOneThatAskedHearsItsOwn) {
-    FakePageHost& first = Open(R"("type":"chat","channelCode":"r1")");
-    FakePageHost& second = Open(R"("type":"chat","channelCode":"r2")");
+    FakePageHost& first = OpenPopup(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& second = OpenPopup(R"("type":"chat","channelCode":"r2")");
     first.SendMessage(R"({"action":"jsLog","_callbackId":"c1"})");
     for (FakePageHost* window : {&page, &first, &second}) {
         EXPECT_EQ(TakeCalls(*window), QStringList("_c1Resolve(true)"));
@@ -91,8 +80,8 @@ TEST_F(Popups, HearAnswersAndEventsAndOnlyTheOneThatAskedHearsItsOwn) {
 }
 
 TEST_F(Popups, GetDisappearingMessagesOnlyWhereThePageKnowsThem) {
-    FakePageHost& knowing = Open(R"("type":"chat","channelCode":"r1")");
-    FakePageHost& other = Open(R"("type":"chat","channelCode":"r2")");
+    FakePageHost& knowing = OpenPopup(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& other = OpenPopup(R"("type":"chat","channelCode":"r2")");
     const WindowId id = popups.FindWindow(PopupWindowType::Chat, "r1")->GetId();
     WindowCapsRegistry::Instance().SetWindowBurnCaps(id, "doc", WindowCapsRegistry::BurnCaps::Yes);
     const Json::Value chat = ParseJsonUtf8(R"({"chatType":32770,"contents":"secret"})");
@@ -103,8 +92,8 @@ TEST_F(Popups, GetDisappearingMessagesOnlyWhereThePageKnowsThem) {
 }
 
 TEST_F(Popups, RelayWhatTheirKindMayTellTheOthers) {
-    FakePageHost& issue = Open(R"("type":"issue","issueCode":"i")");
-    FakePageHost& room = Open(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& issue = OpenPopup(R"("type":"issue","issueCode":"i")");
+    FakePageHost& room = OpenPopup(R"("type":"chat","channelCode":"r1")");
     for (FakePageHost* popup : {&issue, &room}) {
         popup->SendMessage(R"({"action":"broadcastPush","event":"attachmentUploadRequested"})");
     }
@@ -134,7 +123,7 @@ TEST_F(Popups, ShowOutsidePagesFromTheWebOnly) {
 }
 
 TEST_F(Popups, AreReachedByTypeAndKey) {
-    Open(R"("type":"chat","channelCode":"r1")");
+    OpenPopup(R"("type":"chat","channelCode":"r1")");
     Ask(R"({"action":"closeWindow","windowType":"issue","entityKey":"r1"})");
     EXPECT_TRUE(popups.FindWindow(PopupWindowType::Chat, "r1"));
     Ask(R"({"action":"closeWindow","windowType":"channel","entityKey":"r1"})");
@@ -142,8 +131,8 @@ TEST_F(Popups, AreReachedByTypeAndKey) {
 }
 
 TEST_F(Popups, LeadTheMainPageSomewhereWhenTheyArePanels) {
-    FakePageHost& room = Open(R"("type":"chat","channelCode":"r1")");
-    FakePageHost& panel = Open(R"("type":"panel","nav":"notes")");
+    FakePageHost& room = OpenPopup(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& panel = OpenPopup(R"("type":"panel","nav":"notes")");
     const char* request = R"({"action":"navigateMain","nav":"profile","params":)"
                           R"({"userId":"u2","count":3,"nav":"other","1st":"x","isOpen":true,"list":[]}})";
     room.SendMessage(request);
@@ -189,7 +178,7 @@ TEST_F(Popups, OpenWhenTheServerWantsTheUserInARoom) {
 }
 
 TEST_F(Popups, GetTheNewTokenOfTheirOwnUser) {
-    FakePageHost& popup = Open(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& popup = OpenPopup(R"("type":"chat","channelCode":"r1")");
     for (const auto& [user, isTheirs] : {std::pair("u1", true), std::pair("u2", false)}) {
         const QByteArray payload = QByteArray(R"({"sub":")") + user + "\"}";
         const QString token = "head." + payload.toBase64(QByteArray::Base64UrlEncoding) + ".end";
@@ -202,8 +191,8 @@ TEST_F(Popups, GetTheNewTokenOfTheirOwnUser) {
 }
 
 TEST_F(Popups, GoWhenTheUserSignsOutEvenByTheirOwnPage) {
-    Open(R"("type":"chat","channelCode":"r1")");
-    Open(R"("type":"chat","channelCode":"r2")").SendMessage(R"({"action":"logout"})");
+    OpenPopup(R"("type":"chat","channelCode":"r1")");
+    OpenPopup(R"("type":"chat","channelCode":"r2")").SendMessage(R"({"action":"logout"})");
     EXPECT_EQ(popups.ListWindowsOfType(PopupWindowType::Chat), QStringList());
     EXPECT_EQ(TakeCalls().last(), "_logoutResolve({})");
 }
@@ -216,7 +205,7 @@ TEST_F(Popups, OfIssuesAreCalledWhatTheIssueIsCalled) {
         SettleDbJobs();
     };
     rename("배터리\\n시험");
-    Open(R"("type":"issue","issueCode":"i1","displayName":"i1")");
+    OpenPopup(R"("type":"issue","issueCode":"i1","displayName":"i1")");
     const CChildFrame* frame = popups.FindWindow(PopupWindowType::Issue, "i1");
     EXPECT_EQ(frame->windowTitle(), "배터리 시험");
     rename("화면 시험");

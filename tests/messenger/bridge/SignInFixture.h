@@ -73,6 +73,17 @@ protected:
         servers.TakeAsked();
     }
 
+    // The page of the window that this request opens.
+    FakePageHost& OpenPopup(const QString& request) {
+        Ask((R"({"action":"openWindow",)" + request + "}").toUtf8());
+        SettleDbJobs();
+        popupPages.back()->CompleteNavigation();
+        TakeCalls();
+        page.posts.clear();
+        popupPages.back()->scripts.clear();
+        return *popupPages.back();
+    }
+
     // Whoever would sign in by himself would have begun by then.
     void ExpectNobodySignsInLater() {
         clock.Advance(std::chrono::minutes(10));

@@ -38,6 +38,10 @@ QString GetLocalAppDataDir() {
     return FolderFrom("XDG_DATA_HOME", "/.local/share");
 }
 
+QString GetSharedDataDir() {
+    return GetLocalAppDataDir() + "/org.morvane.talk";
+}
+
 QString GetUserProfileDir() {
     const QString home = QDir::homePath();
     return QFileInfo(home).isDir() ? home : QDir::tempPath();

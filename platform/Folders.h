@@ -12,6 +12,9 @@ QString GetAppDataDir();
 // What stays on this machine, caches included: $XDG_DATA_HOME, else ~/.local/share.
 QString GetLocalAppDataDir();
 
+// What the programs of this product share, from whatever folder they run: ~/.local/share/org.morvane.talk.
+QString GetSharedDataDir();
+
 // The home folder when it exists, else the folder for temporary files.
 QString GetUserProfileDir();
 

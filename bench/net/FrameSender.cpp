@@ -3,7 +3,7 @@
 #include <asio/buffer.hpp>
 #include <asio/write.hpp>
 
-#include "messenger/net/KelFrame.h"
+#include "platform/net/WireFrame.h"
 #include "tests/local_server/Authority.h"
 
 namespace {
@@ -14,8 +14,8 @@ std::string MakeChat() {
     std::string body =
         R"({"channelCode":"CH20260301-1","chatCode":"CT20260301-77","sendUserId":"u2","chatType":1,)"
         R"("sendDate":1772325000000,"contents":")";
-    body.append(FrameSender::kFrameSize - kKelHeaderSize - body.size() - 2, 'x');
-    return MakeKelFrame(0x0280, 0, body + "\"}").value();
+    body.append(FrameSender::kFrameSize - kWireHeaderSize - body.size() - 2, 'x');
+    return MakeWireFrame(0x0280, 0, body + "\"}").value();
 }
 
 }  // namespace

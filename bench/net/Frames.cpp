@@ -88,7 +88,7 @@ double MeasureBare() {
     while (frames < kFrames) {
         size += stream.read_some(asio::buffer(bytes) + size);
         std::string_view rest(bytes.data(), size);
-        while (ParseKelFrame(rest)) ++frames;
+        while (ParseWireFrame(rest)) ++frames;
         size = rest.size();
         std::ranges::copy(rest, bytes.begin());
     }

@@ -7,11 +7,11 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
-#include "messenger/common/Text.h"
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/net/KelCommands.h"
+#include "platform/Numbers.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
-#include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
+#include "platform/Numbers.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
-#include "messenger/common/Text.h"
 #include "messenger/store/ChatJson.h"
+#include "platform/Numbers.h"
 
 namespace {
 

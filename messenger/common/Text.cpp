@@ -79,12 +79,6 @@ QString FirstCommaItem(const QString& text) {
     return (comma > 0 ? text.left(comma) : text).trimmed();
 }
 
-int ParseIntOrZero(const QString& text) {
-    const long number = std::strtol(text.toLatin1().constData(), nullptr, 10);
-    return static_cast<int>(
-        std::clamp<long>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
-}
-
 std::optional<QByteArray> DecodeBase64(const std::string& text) {
     const size_t comma = text.find(',');
     QByteArray payload =

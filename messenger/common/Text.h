@@ -37,7 +37,3 @@ QString FirstCommaItem(const QString& text);
 
 // "…,BASE64" or the text alone; white space in it doesn't matter. Nothing when it holds anything else.
 std::optional<QByteArray> DecodeBase64(const std::string& text);
-
-// The whole number that the text begins with, 0 when there is none; one that an int can't hold becomes the
-// nearest one.
-int ParseIntOrZero(const QString& text);

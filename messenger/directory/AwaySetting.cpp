@@ -2,7 +2,7 @@
 
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
-#include "messenger/common/Text.h"
+#include "platform/Numbers.h"
 
 namespace {
 

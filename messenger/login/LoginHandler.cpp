@@ -8,7 +8,6 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/common/ServerClock.h"
-#include "messenger/common/Text.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
@@ -19,6 +18,7 @@
 #include "messenger/sync/RepairSyncRegistry.h"
 #include "platform/Clock.h"
 #include "platform/NetworkWatch.h"
+#include "platform/Numbers.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
+#include "platform/Numbers.h"
 
 Json::Value CSyncConfigRequest::ToJson() const {
     Json::Value body;

@@ -17,7 +17,7 @@ enum class KelTransportState {
 
 // What the server speaks, and so what OnTransportFrames() brings.
 enum class KelFraming {
-    Frames,       // one or more whole frames, one after the other, for ParseKelFrame()
+    Frames,       // one or more whole frames, one after the other, for ParseWireFrame()
     SeedPackets,  // the text of one packet, decrypted
 };
 

@@ -35,7 +35,7 @@ uint32_t KelClient::Send(uint16_t command, const Json::Value& body, PendingReque
 
 uint32_t KelClient::NextInvokeId() {
     const uint32_t invokeId = nextInvokeId_;
-    nextInvokeId_ = invokeId == kKelMaxInvokeId ? 1 : invokeId + 1;
+    nextInvokeId_ = invokeId == kMaxWireId ? 1 : invokeId + 1;
     return invokeId;
 }
 
@@ -43,7 +43,7 @@ void KelClient::OnTransportFrames(ConnectAttempt attempt, const std::string& fra
     std::string_view rest = frames;
     // Any frame may end the session (a kick does); what lies behind it belongs to nobody then.
     while (attempt == attempt_) {
-        const std::optional<KelFrame> frame = ParseKelFrame(rest);
+        const std::optional<WireFrame> frame = ParseWireFrame(rest);
         if (!frame) return;
         try {
             OnFrame(*frame);
@@ -55,10 +55,10 @@ void KelClient::OnTransportFrames(ConnectAttempt attempt, const std::string& fra
     }
 }
 
-void KelClient::OnFrame(const KelFrame& frame) {
+void KelClient::OnFrame(const WireFrame& frame) {
     lastReceivedMs_ = TickMs();
     Json::Value body = ParseJsonUtf8(frame.body);
-    if (const auto request = pending_.extract(frame.invokeId)) {
+    if (const auto request = pending_.extract(frame.id)) {
         if (request.mapped().onOk) request.mapped().onOk(std::move(body));
     } else if (listener_) {
         listener_->OnPush(frame.command, body);

@@ -19,11 +19,11 @@
 
 #include "messenger/net/IKelSessionListener.h"
 #include "messenger/net/IKelTransport.h"
-#include "messenger/net/KelFrame.h"
 #include "messenger/net/KelRequests.h"
 #include "messenger/net/KelResponses.h"
 #include "messenger/net/ResponseHandlers.h"
 #include "platform/Timer.h"
+#include "platform/net/WireFrame.h"
 
 class KelClient final : private IKelTransportListener {
 public:
@@ -140,7 +140,7 @@ private:
 
     uint32_t NextInvokeId();
     uint32_t Send(uint16_t command, const Json::Value& body, PendingRequest request);
-    void OnFrame(const KelFrame& frame);
+    void OnFrame(const WireFrame& frame);
     void FailAllPending(const QString& reason);
     void SweepTimeouts();
     void FailUnanswered(uint32_t invokeId);

@@ -9,8 +9,8 @@
 #include <system_error>
 #include <utility>
 
-#include "messenger/net/KelFrame.h"
 #include "messenger/net/SeedPacket.h"
+#include "platform/net/WireFrame.h"
 
 using Reason = TlsEnd::Reason;
 
@@ -26,10 +26,12 @@ struct KelLineFraming {
 
 namespace {
 
-constexpr KelLineFraming kFrames = {.getSize = GetKelFrameSize,
-                                    .headerSize = kKelHeaderSize,
+constexpr size_t kMaxPayload = 0xA00000;
+
+constexpr KelLineFraming kFrames = {.getSize = GetWireFrameSize,
+                                    .headerSize = kWireHeaderSize,
                                     .minPayload = 0,
-                                    .maxPayload = kKelMaxPayload,
+                                    .maxPayload = kMaxPayload,
                                     .wrongLength = "잘못된 KEL 패킷 길이",
                                     .cutShort = "KEL 페이로드 수신 불완전"};
 constexpr KelLineFraming kSeedPackets = {.getSize = GetSeedPacketSize,

@@ -8,9 +8,9 @@
 #include <variant>
 
 #include "messenger/common/Log.h"
-#include "messenger/net/KelFrame.h"
 #include "messenger/net/KelLine.h"
 #include "messenger/net/SeedPacket.h"
+#include "platform/net/WireFrame.h"
 
 namespace {
 
@@ -111,7 +111,7 @@ void NetworkManager::Disconnect() {
 
 bool NetworkManager::SendFrame(uint16_t command, uint32_t invokeId, std::string body) {
     if (!isConnected_) return false;
-    std::optional<std::string> frame = MakeKelFrame(command, invokeId, body);
+    std::optional<std::string> frame = MakeWireFrame(command, invokeId, body);
     return frame && line_->Send(std::move(*frame));
 }
 

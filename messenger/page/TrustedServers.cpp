@@ -41,7 +41,7 @@ bool WriteServers(const QString& path, const std::vector<std::string>& servers) 
 }  // namespace
 
 QString GetTrustedServersPath() {
-    const QString folder = GetLocalAppDataDir() + "/MorvaneTalk/remote";
+    const QString folder = GetSharedDataDir() + "/remote";
     CreateDirectoryTree(folder);
     return folder + "/trusted_servers.json";
 }

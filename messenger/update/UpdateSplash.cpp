@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "messenger/common/AppSettings.h"
+#include "platform/Numbers.h"
 #include "platform/TaskBar.h"
 
 namespace {

@@ -63,13 +63,13 @@ protected:
     void SignIn() {
         kelServer = std::make_unique<LocalServer>([toldToPush = push.get_future().share()](Peer& peer) {
             peer.Write("WhoAU?\n");
-            std::string hi = peer.Read(kKelHeaderSize);
-            hi += peer.Read(GetKelFrameSize(hi).value() - kKelHeaderSize);
+            std::string hi = peer.Read(kWireHeaderSize);
+            hi += peer.Read(GetWireFrameSize(hi).value() - kWireHeaderSize);
             std::string_view rest = hi;
-            const KelFrame request = ParseKelFrame(rest).value();
-            peer.Write(MakeKelFrame(request.command, request.invokeId, "{}").value());
+            const WireFrame request = ParseWireFrame(rest).value();
+            peer.Write(MakeWireFrame(request.command, request.id, "{}").value());
             toldToPush.wait();
-            peer.Write(MakeKelFrame(0x0280, 0, R"({"contents":"chat"})").value());
+            peer.Write(MakeWireFrame(0x0280, 0, R"({"contents":"chat"})").value());
             while (true) peer.ReadRecord();
         });
         kelClient.HiAsync("localhost", kelServer->GetPort(), "u1", "token", {});

@@ -9,7 +9,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/net/IKelTransport.h"
-#include "messenger/net/KelFrame.h"
+#include "platform/net/WireFrame.h"
 
 class FakeKelTransport : public IKelTransport {
 public:
@@ -43,7 +43,7 @@ public:
         listener_->OnTransportState(attempt, state);
     }
     void Deliver(uint16_t command, uint32_t invokeId, const std::string& body) {
-        listener_->OnTransportFrames(attempt, MakeKelFrame(command, invokeId, body).value());
+        listener_->OnTransportFrames(attempt, MakeWireFrame(command, invokeId, body).value());
     }
     void DeliverFrames(const std::string& frames) { listener_->OnTransportFrames(attempt, frames); }
 

@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "messenger/common/Json.h"
-#include "messenger/net/KelFrame.h"
 #include "messenger/net/KelResponses.h"
 #include "messenger/net/ResponseHandlers.h"
+#include "platform/net/WireFrame.h"
 
 namespace {
 
@@ -107,13 +107,13 @@ TEST(Fuzz, NoAnswerOfAServerIsTooOddToBeRead) {
         for (int i = 0; i < 3; ++i) {
             std::string body = damage.PickOne(kAnswers);
             damage.Apply(body);
-            stream += MakeKelFrame(0x0A01, i, body).value();
+            stream += MakeWireFrame(0x0A01, i, body).value();
         }
         if (damage.Number(1)) damage.Apply(stream);
 
         std::string_view rest = stream;
-        while (const std::optional<KelFrame> frame = ParseKelFrame(rest))
+        while (const std::optional<WireFrame> frame = ParseWireFrame(rest))
             ASSERT_NO_THROW(ReadAnswer(frame->body));
-        ASSERT_TRUE(rest.size() < kKelHeaderSize || GetKelFrameSize(rest) > rest.size());
+        ASSERT_TRUE(rest.size() < kWireHeaderSize || GetWireFrameSize(rest) > rest.size());
     }
 }

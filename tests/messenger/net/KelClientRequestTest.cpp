@@ -68,8 +68,8 @@ TEST_F(KelRequests, OfTheSameReadAreHandledOneByOneUntilOneEndsTheSession) {
         if (count == 2) session->Disconnect("DUAL_KICK");
     };
 
-    transport.DeliverFrames(MakeKelFrame(0x0280, 0, "1").value() + MakeKelFrame(0x0A10, 0, "2").value() +
-                            MakeKelFrame(0x0280, 0, "3").value());
+    transport.DeliverFrames(MakeWireFrame(0x0280, 0, "1").value() + MakeWireFrame(0x0A10, 0, "2").value() +
+                            MakeWireFrame(0x0280, 0, "3").value());
 
     EXPECT_EQ(heard, "push 280 1, push a10 2, down, ");
 }

@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-#include "messenger/net/KelFrame.h"
 #include "messenger/net/SeedPacket.h"
+#include "platform/net/WireFrame.h"
 #include "tests/WaitUntil.h"
 #include "tests/local_server/LocalServer.h"
 
@@ -23,7 +23,7 @@ using Peer = LocalServer::Connection;
 namespace {
 
 std::string Frame(const std::string& body) {
-    return MakeKelFrame(0x0280, 0, body).value();
+    return MakeWireFrame(0x0280, 0, body).value();
 }
 
 // Only the header of a frame whose body would have that length.
@@ -81,7 +81,7 @@ private:
             return;
         }
         std::string_view rest = frames;
-        while (const auto frame = ParseKelFrame(rest)) {
+        while (const auto frame = ParseWireFrame(rest)) {
             heard += frame->body.size() < 100 ? std::string(frame->body)
                                               : std::to_string(frame->body.size()) + " bytes";
             heard += " ";

@@ -1,0 +1,37 @@
+// Small things that the whole remote-control program says alike. Any thread.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace rc {
+
+// This program's version, as the backend and the screens know it.
+std::string AppVersionString();
+
+// The operating system, as the backend knows it. It may know no other.
+inline constexpr char kOperatingSystem[] = "windows";
+
+std::string ToLowerAscii(std::string_view text);
+
+// Enough of a session's or participant's id to tell it from others in the log: eight bytes and "…".
+std::string TruncateForLog(std::string_view text);
+
+// The six digits that somebody has read out or typed, with or without blanks and dashes, O for 0, I or L
+// for 1. Empty for anything else.
+std::string NormalizeConnectCode(std::string_view text);
+
+struct HttpUrlParts {
+    bool isSecure = false;
+    std::string host;
+    int port = 0;
+    std::string path;  // without slashes at its end
+};
+// False for what isn't an http or https address.
+bool SplitHttpUrl(std::string_view url, HttpUrlParts& parts);
+
+// Whether an address that a server gave may be opened: https, on the same host as the reference, nobody's
+// login in it, and no character that a command line or a page could take for something else.
+bool ParseHttpUrl(std::string_view candidate, std::string_view reference);
+
+}  // namespace rc

@@ -1,0 +1,26 @@
+#include "remote/runner/line/ResumeToken.h"
+
+#include <gtest/gtest.h>
+
+#include <QByteArray>
+#include <vector>
+
+TEST(ReadTokenExpiry, ReadsTheMiddlePart) {
+    const auto token = [](const char* json) {
+        return "r." +
+               QByteArray(json).toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals) +
+               ".x";
+    };
+    for (const auto& [text, expiry] : std::vector<std::pair<QByteArray, int64_t>>{
+             {token(R"({"exp":1800000000})"), 1800000000},
+             {"r." + QByteArray(R"({"exp":17})").toBase64(QByteArray::Base64UrlEncoding) + ".x", 17},
+             {token(R"({"exp":0})"), 0},
+             {token(R"({"exp":1.5})"), 0},
+             {token(R"({"exp":"1"})"), 0},
+             {"r.+/8.x", 0},
+             {"r..x", 0},
+             {"r.eyJleHAiOjE3fQ", 0},
+             {"", 0}}) {
+        EXPECT_EQ(rc::ReadTokenExpiry(text.toStdString()).value_or(0), expiry) << text.toStdString();
+    }
+}

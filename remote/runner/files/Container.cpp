@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include <QDir>
-#include <QStringDecoder>
 #include <algorithm>
 #include <utility>
 
@@ -175,10 +174,9 @@ ContainerReader::Rejection ContainerReader::ReadEntryHeader() {
 }
 
 ContainerReader::Rejection ContainerReader::ReadName() {
-    QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
-    const QString name = decoder(std::exchange(waiting_, {}));
-    if (decoder.hasError()) return Rejection::WrongName;
-    entry_.name = NormalizeNameNfc(name);
+    const std::optional<QString> name = DecodeName(std::exchange(waiting_, {}));
+    if (!name) return Rejection::WrongName;
+    entry_.name = NormalizeNameNfc(*name);
     if (ValidateEntryName(entry_.name) != NameFault::None) return Rejection::WrongName;
     if (!names_.insert(entry_.name).second || !caseConflicts_.Accept(entry_.name))
         return Rejection::NameTwice;
@@ -234,7 +232,7 @@ void ContainerReader::Reject(Rejection rejection) {
 
 // Names are valid by now: no path leads out of the folder.
 QString ContainerReader::GetPath(const std::string& name) const {
-    return folder_ + "/" + QString::fromStdString(name);
+    return folder_ + "/" + DecodeName(name).value();
 }
 
 std::optional<ReceivedSet> ContainerReader::Finish(std::string_view expectedStreamDigest) {

@@ -4,6 +4,7 @@
 #include <unicode/ustring.h>
 
 #include <QList>
+#include <QStringDecoder>
 #include <algorithm>
 #include <array>
 #include <string_view>
@@ -46,13 +47,19 @@ QString FoldCase(char32_t character) {
     const int size =
         u_strFoldCase(folded.data(), folded.size(), reinterpret_cast<const char16_t*>(unchanged.utf16()),
                       unchanged.size(), U_FOLD_CASE_DEFAULT, &error);
-    return QString::fromUtf16(folded.data(), size);
+    return QString(reinterpret_cast<const QChar*>(folded.data()), size);
 }
 
 }  // namespace
 
 std::string NormalizeNameNfc(const QString& name) {
     return name.normalized(QString::NormalizationForm_C).toStdString();
+}
+
+std::optional<QString> DecodeName(std::string_view name) {
+    QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
+    const QString decoded = decoder(QByteArrayView(name.data(), name.size()));
+    return decoder.hasError() ? std::nullopt : std::optional(decoded);
 }
 
 NameFault ValidateEntryName(const std::string& name) {
@@ -75,7 +82,7 @@ NameFault ValidateEntryName(const std::string& name) {
 std::string CaseFoldKey(const std::string& name) {
     QString key;
     for (const char32_t character :
-         QString::fromStdString(name).normalized(QString::NormalizationForm_C).toUcs4()) {
+         DecodeName(name).value_or("").normalized(QString::NormalizationForm_C).toUcs4()) {
         key += FoldCase(character);
     }
     return key.toStdString();

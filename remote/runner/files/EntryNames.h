@@ -5,12 +5,18 @@
 
 #include <QString>
 #include <map>
+#include <optional>
 #include <string>
+#include <string_view>
 
 namespace rcfile {
 
 // The name as it travels.
 std::string NormalizeNameNfc(const QString& name);
+
+// The name for the file system; nothing when it isn't UTF-8. Every character counts, also a byte-order mark
+// at the beginning.
+std::optional<QString> DecodeName(std::string_view name);
 
 enum class NameFault {
     None,

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QList>
 #include <vector>
 
 using namespace rcfile;
@@ -46,9 +47,9 @@ TEST(EntryNames, FoldAsManyCharactersAsTheOtherEndDoes) {
         if (character == 0xD800) character = 0xE000;
         const QString name = QString::fromUcs4(&character, 1);
         if (name.normalized(QString::NormalizationForm_C) != name) continue;
-        const QString key = QString::fromStdString(CaseFoldKey(name.toStdString()));
-        folded += key != name;
-        toSeveral += key.toUcs4().size() > 1;
+        const std::string key = CaseFoldKey(name.toStdString());
+        folded += key != name.toStdString();
+        toSeveral += DecodeName(key)->toUcs4().size() > 1;
     }
     EXPECT_EQ(folded, 1477);
     EXPECT_EQ(toSeveral, 102);
@@ -59,6 +60,7 @@ TEST(CaseConflicts, FindsFoldersThatDifferByCaseToo) {
     EXPECT_TRUE(names.Accept("Dir/a.txt"));
     EXPECT_TRUE(names.Accept("Dir/b.txt"));
     EXPECT_FALSE(names.Accept("dir/c.txt"));
+    EXPECT_TRUE(names.Accept("\uFEFFREADME.txt"));
     EXPECT_TRUE(names.Accept("README.txt"));
     EXPECT_FALSE(names.Accept("Readme.txt"));
 }

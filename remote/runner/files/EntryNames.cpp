@@ -40,7 +40,7 @@ NameFault ValidatePart(std::string_view part) {
 QString FoldCase(char32_t character) {
     UVersionInfo age;
     u_charAge(character, age);
-    const QString unchanged = QString::fromUcs4(&character, 1);
+    const QString unchanged = QStringView(QChar::fromUcs4(character)).toString();
     if (age[0] > kUnicodeVersion) return unchanged;
     std::array<char16_t, 8> folded;
     UErrorCode error = U_ZERO_ERROR;

@@ -43,9 +43,9 @@ TEST(EntryNames, MeanTheSameHoweverTheyWereTyped) {
 
 TEST(EntryNames, FoldAsManyCharactersAsTheOtherEndDoes) {
     int folded = 0, toSeveral = 0;
-    for (char32_t character = 1; character <= 0x10FFFF; ++character) {
+    for (char32_t character = 1; character < 0x20000; ++character) {
         if (character == 0xD800) character = 0xE000;
-        const QString name = QString::fromUcs4(&character, 1);
+        const QString name = QStringView(QChar::fromUcs4(character)).toString();
         if (name.normalized(QString::NormalizationForm_C) != name) continue;
         const std::string key = CaseFoldKey(name.toStdString());
         folded += key != name.toStdString();

@@ -32,6 +32,8 @@ std::optional<SourceId> ReadSource(const rcjson::Value& value) {
 CoreChannelHost::CoreChannelHost(RemoteHostCore& core, MethodChannel::End& channel)
     : core_(core), channel_(channel) {
     core_.SetStateCallback([this](const StateReport& report) { OnState(report); });
+    core_.SetFileEventCallback(
+        [this](const rcjson::Object& event) { channel_.Invoke("onFileEvent", event); });
     channel_.SetHandler(
         [this](const std::string& method, const rcjson::Value& arguments, const MethodChannel::Reply& reply) {
             reply(HandleMethodCall(method, arguments));
@@ -41,6 +43,7 @@ CoreChannelHost::CoreChannelHost(RemoteHostCore& core, MethodChannel::End& chann
 CoreChannelHost::~CoreChannelHost() {
     channel_.SetHandler({});
     core_.SetStateCallback({});
+    core_.SetFileEventCallback({});
     core_.Stop();
 }
 
@@ -50,11 +53,13 @@ MethodAnswer CoreChannelHost::HandleMethodCall(const std::string& method, const 
         {"startGuest", &CoreChannelHost::StartGuest},
         {"startGuestIssue", &CoreChannelHost::StartGuestIssue},
         {"startOwnDevice", &CoreChannelHost::StartOwnDevice},
-        {"selectShareSource", &CoreChannelHost::SelectShareSource}};
+        {"selectShareSource", &CoreChannelHost::SelectShareSource},
+        {"respondFileAsk", &CoreChannelHost::RespondFileAsk}};
     static const std::map<std::string, void (RemoteHostCore::*)()> plainMethods = {
         {"approveGuest", &RemoteHostCore::ApproveGuest},
         {"declineGuest", &RemoteHostCore::DeclineGuest},
         {"stop", &RemoteHostCore::Stop},
+        {"cancelFileTransfer", &RemoteHostCore::CancelFileTransfer},
         {"keepCardOffSharedWindow", &RemoteHostCore::KeepCardOffSharedWindow}};
     if (const auto found = methods.find(method); found != methods.end())
         return (this->*found->second)(arguments);
@@ -126,6 +131,16 @@ MethodAnswer CoreChannelHost::SelectShareSource(const rcjson::Value& arguments) 
     }
     if (core_.SelectShareSource(*selected, approved)) return MethodAnswer::Success();
     return MethodAnswer::Error("SOURCE_GONE", "선택한 공유 대상이 사라졌거나 사용할 수 없습니다");
+}
+
+MethodAnswer CoreChannelHost::RespondFileAsk(const rcjson::Value& arguments) {
+    const rcjson::Value* askId = arguments.Find("askId");
+    const rcjson::Value* accept = arguments.Find("accept");
+    if (!askId || !askId->IsInteger() || !accept || accept->GetKind() != rcjson::Kind::Bool) {
+        return BadArguments("respondFileAsk: askId/accept 필요");
+    }
+    core_.RespondFileAsk(askId->AsInt(), accept->AsBool());
+    return MethodAnswer::Success();
 }
 
 void CoreChannelHost::OnState(const StateReport& report) {

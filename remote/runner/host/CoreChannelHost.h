@@ -25,6 +25,7 @@ private:
     MethodAnswer StartGuestIssue(const rcjson::Value& arguments);
     MethodAnswer StartOwnDevice(const rcjson::Value& arguments);
     MethodAnswer SelectShareSource(const rcjson::Value& arguments);
+    MethodAnswer RespondFileAsk(const rcjson::Value& arguments);
     void OnState(const StateReport& report);
 
     RemoteHostCore& core_;

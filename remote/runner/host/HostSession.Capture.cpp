@@ -51,16 +51,16 @@ void HostSession::RunRelayVideo() {
 
     CapturedFrame frame;
     switch (duplicator_.AcquireFrame(interval.count(), frame)) {
-        case DesktopDuplicator::Result::Frame:
+        case CaptureResult::Frame:
             failedOpenings_ = 0;
             EncodeAndSend(frame);
             break;
-        case DesktopDuplicator::Result::Nothing:
+        case CaptureResult::Nothing:
             failedOpenings_ = 0;
             break;
-        case DesktopDuplicator::Result::Lost:
+        case CaptureResult::Lost:
             return RecoverCapture();
-        case DesktopDuplicator::Result::Failed:
+        case CaptureResult::Failed:
             return ReportError("화면 캡처 오류");
     }
     const auto passed = std::chrono::steady_clock::now() - begun;
@@ -74,8 +74,8 @@ bool HostSession::InitCapture() {
     if (isThere) {
         constexpr int kPatienceMs = 2000;
         const auto result = duplicator_.AcquireFrame(kPatienceMs, frame);
-        isThere = result == DesktopDuplicator::Result::Frame;
-        const bool isLate = result == DesktopDuplicator::Result::Nothing;
+        isThere = result == CaptureResult::Frame;
+        const bool isLate = result == CaptureResult::Nothing;
         if (!isThere) error = isLate ? "첫 화면 프레임 획득 실패" : "화면 캡처 초기화 실패";
     }
     if (!isThere || !RecreateEncoder(GetSize(frame))) {
@@ -146,37 +146,32 @@ void HostSession::EncodeAndSend(const CapturedFrame& frame) {
         Post([](PendingChanges& pending) { pending.sendShareScopeState = true; });
     }
 
-    std::vector<EncodedUnit> units;
     std::string error;
-    if (!encoder_.EncodeTexture(frame, frame.timestampUs * 10, units, error)) {
+    const std::optional<EncodedUnit> unit = encoder_.EncodeTexture(frame, error);
+    if (!error.empty()) {
         Log(LogLevel::Error, "인코딩 실패: %s", error.c_str());
         return WaitForWork(50ms);
     }
     // The encoder leaves a picture out to keep its rate. If the screen then stands still, it is still owed.
-    if (units.empty()) return duplicator_.RequestRefresh();
-    SendVideoFrames(units, frame);
+    if (!unit) return duplicator_.RequestRefresh();
+    SendVideoFrame(*unit, frame);
 }
 
-void HostSession::SendVideoFrames(const std::vector<EncodedUnit>& units, const CapturedFrame& frame) {
-    const bool wasExpected = keyframeExpected_;
-    for (const EncodedUnit& unit : units) {
-        std::string bytes = MakeMediaFrame(
-            unit, {.sequence = frameSequence_,
-                   .timestampUs =
-                       static_cast<uint64_t>(unit.sampleTime > 0 ? unit.sampleTime / 10 : frame.timestampUs),
-                   .width = frame.width,
-                   .height = frame.height,
-                   .wasRequested = wasExpected});
-        {
-            // Nothing is shown any more once the user has been told that it is over, or wants something else.
-            const std::lock_guard guard(lock_);
-            if (!shared_.active || shared_.errorReported) return;
-            media_->SendMedia(frameSequence_++, std::move(bytes), unit.keyFrame);
-        }
-        if (!unit.keyFrame) continue;
-        keyframeExpected_ = false;
-        lastKeyframeMs_ = TickMs();
+void HostSession::SendVideoFrame(const EncodedUnit& unit, const CapturedFrame& frame) {
+    std::string bytes = MakeMediaFrame(unit, {.sequence = frameSequence_,
+                                              .timestampUs = static_cast<uint64_t>(frame.timestampUs),
+                                              .width = frame.width,
+                                              .height = frame.height,
+                                              .wasRequested = keyframeExpected_});
+    {
+        // Nothing is shown any more once the user has been told that it is over, or wants something else.
+        const std::lock_guard guard(lock_);
+        if (!shared_.active || shared_.errorReported) return;
+        media_->SendMedia(frameSequence_++, std::move(bytes), unit.keyFrame);
     }
+    if (!unit.keyFrame) return;
+    keyframeExpected_ = false;
+    lastKeyframeMs_ = TickMs();
 }
 
 // ---- What the viewer asks of the picture

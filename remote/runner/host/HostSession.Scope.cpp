@@ -15,6 +15,7 @@ constexpr int64_t kWindowPollMs = 100;
 constexpr int64_t kChoicePollMs = 5000;
 
 constexpr char kNeedsWebRtc[] = "창 단위 공유는 WebRTC 영상 전송이 필요합니다";
+constexpr char kDisplayGone[] = "승인한 모니터를 캡처할 수 없습니다";
 constexpr char kWindowGone[] = "공유 중인 창이 닫히거나 최소화되어 원격 공유를 끝냈습니다";
 constexpr char kChoiceGone[] = "선택한 공유 대상이 사라졌거나 전환 중입니다 — 다시 연결해 주세요";
 
@@ -107,20 +108,17 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
     std::string error;
     const bool isOpen = encoder_.IsOpen();
     // Before that, the capture begins with the new target.
-    const bool isDone = !isOpen || OpenCapture(change.target, error);
-    if (!isDone && change.isLocal) return ReportError(error);
-    if (isDone) {
-        SetTarget(change.target);
-    } else if (!OpenCapture(target_, error)) {
-        return ReportError(error);
-    }
+    const bool isOneDisplay = change.target.kind == ShareTarget::Kind::Display;
+    const bool isDone =
+        !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "", error);
+    if (!isDone && change.isLocal) return ReportError(kDisplayGone);
+    if (isDone) SetTarget(change.target);
     if (change.isLocal) FinishLocalChoice(change);
     if (!isOpen && change.isLocal) return;
 
     rcjson::Object answer{{"errorCode", isDone ? kDone : kNotPossible}};
-    const bool isOneDisplay = target_.kind == ShareTarget::Kind::Display;
     if (isDone) answer["scope"] = isOneDisplay ? "display" : "full";
-    if (isDone && isOneDisplay) answer["displayId"] = target_.display.id;
+    if (isDone && isOneDisplay) answer["displayId"] = change.target.display.id;
     Answer(RC_SHARE_SCOPE, change.replyId, answer);
     if (!isDone) return;
     encoder_.RequestKeyFrame();
@@ -227,7 +225,8 @@ void HostSession::ApplyShareScope(int replyId) {
                                    : target_.kind == ShareTarget::Kind::Display ? "display"
                                                                                 : "full"}};
     const std::vector<DisplayInfo> displays = isWebRtc ? displays_ : ListMonitors();
-    QSize size(duplicator_.GetWidth(), duplicator_.GetHeight());
+    const EncodeConfig& picture = encoder_.GetConfig();
+    QSize size(picture.width, picture.height);
     std::vector<DisplayInfo> choosableDisplays = displays;
     std::vector<WindowEntry> choosableWindows = ownDeviceWindows_;
     {

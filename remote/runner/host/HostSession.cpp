@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr int64_t kTokenLifeMs = 600'000;
 constexpr int64_t kKeepAliveMs = 10'000;
+constexpr int64_t kFileTickMs = 1000;
 
 // The relay may take this long for what was sent last.
 constexpr auto kLongestFlush = 1200ms;
@@ -39,6 +40,13 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
       clipboard_(surroundings_.clipboard, [this](const std::string& text) {
           SendControl(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", text}});
       }) {
+    files_ = std::make_unique<rcfile::TransferEndpoint>(
+        surroundings_.makeChannel(), surroundings_.clipboard,
+        rcfile::TransferEndpoint::Config{.session = terms_.session,
+                                         .generation = surroundings_.counters.transferScope,
+                                         .logPrefix = "[file] ",
+                                         .mayOfferCopied = [this] { return IsGateOpen(); }},
+        [this](const rcjson::Object& event) { OnFileEvent(event); });
     shared_.holdForSource = terms_.holdForSource;
     shared_.controlAllowed = !terms_.session.viewOnly && !terms_.session.guestApprovalRequired;
     if (surroundings_.publisher) InstallPublisherHandlers();
@@ -118,6 +126,11 @@ void HostSession::EndSession(EndReason reason) {
     Stop();
 }
 
+bool HostSession::IsGateOpen() {
+    const std::lock_guard guard(lock_);
+    return !terms_.session.guestApprovalRequired || shared_.guestApproved;
+}
+
 bool HostSession::CanControl() {
     const std::lock_guard guard(lock_);
     return CanControlLocked();
@@ -150,6 +163,7 @@ void HostSession::WorkerMain() {
     }
     TearDown();
     ReportEnd();
+    files_.reset();  // may have to tidy up a disk: the user needn't wait for that
     surroundings_.onFinished();
 }
 
@@ -197,7 +211,13 @@ bool HostSession::SetUpRelayChannels() {
     // An own device without a publisher only says so, and ends.
     if (terms_.mode == HostMode::OwnDevice && !webrtcMode_) return true;
     if (!webrtcMode_) Post([](PendingChanges& pending) { pending.startRelayMedia = true; });
+    if (!files_->Start()) Log(LogLevel::Warn, "[file] 채널 기동 실패 — 파일전송 비활성");
     return true;
+}
+
+void HostSession::OnFileEvent(const rcjson::Object& event) {
+    if (rcjson::Value(event).GetString("kind") == "sessionEnded") return EndSession(EndReason::PeerEnded);
+    surroundings_.onFileEvent(event);
 }
 
 void HostSession::RunCaptureLoop() {
@@ -217,6 +237,11 @@ void HostSession::DoPeriodicDuties() {
     if (TickMs() - lastKeepAliveMs_ >= kKeepAliveMs) {
         lastKeepAliveMs_ = TickMs();
         if (ctrl_->IsConnected()) ctrl_->SendFrame(RC_KEEP_ALIVE, ctrl_->NextRequestId(), "");
+    }
+
+    if (TickMs() - lastFileTickMs_ >= kFileTickMs) {
+        lastFileTickMs_ = TickMs();
+        files_->Tick();
     }
 
     bool isActive = false, isPaused = false;
@@ -290,6 +315,7 @@ void HostSession::TearDown() {
     }
     if (saysGoodbye) SendControl(RC_END_SESSION, rcjson::Object{{"reason", "hostEnded"}});
     media_->RequestStop();
+    files_->RequestStop();
 
     auto closed = std::make_shared<std::promise<void>>();
     ctrl_->FlushAndClose([closed] { closed->set_value(); });

@@ -25,6 +25,7 @@
 #include "remote/runner/desktop/DesktopDuplicator.h"
 #include "remote/runner/desktop/H264Encoder.h"
 #include "remote/runner/desktop/InputInjector.h"
+#include "remote/runner/files/TransferEndpoint.h"
 #include "remote/runner/host/ClipboardSync.h"
 #include "remote/runner/host/InputScopeFilter.h"
 #include "remote/runner/host/MediaConfig.h"
@@ -42,7 +43,6 @@ enum class HostMode { Host, Guest, OwnDevice };
 struct HostCounters {
     std::atomic<int64_t> publishEpoch = 0;
     int transferScope = 0;
-    int64_t lastAskId = 0;
 };
 
 class HostSession {
@@ -55,6 +55,9 @@ public:
 
         // Called on any thread, in order. States and details: RemoteHostCore.h.
         std::function<void(const std::string& state, const std::optional<std::string>& detail)> report;
+
+        // What happens to files: see ViewerFileClient. Any thread.
+        std::function<void(const rcjson::Object& event)> onFileEvent;
 
         // The last call: from now on the session can be destroyed without waiting.
         std::function<void()> onFinished;
@@ -87,6 +90,9 @@ public:
     void SelectSource(const ShareTarget& selected, const std::vector<ShareTarget>& approved);
 
     void KeepCardOffSharedWindow();
+
+    void RespondFileAsk(int64_t askId, bool accept) { files_->RespondFileAsk(askId, accept); }
+    void CancelFileTransfer() { files_->CancelTransfer(); }
 
 private:
     enum class EndReason { None, PeerEnded, ConnectionLost };
@@ -186,6 +192,7 @@ private:
     void StateName();
     void ReportError(const std::string& text);  // once; ends the session
     void EndSession(EndReason reason);
+    bool IsGateOpen();  // nobody has to let the viewer in, or somebody has
     bool CanControl();
     bool CanControlLocked() const;  // under lock_
     void SendControl(uint16_t command, const rcjson::Value& body);
@@ -196,6 +203,7 @@ private:
     void WorkerMain();
     bool SetUpRelayChannels();
     RelayChannelConfig MakeChannelConfig(const char* name, const std::vector<std::string>& features) const;
+    void OnFileEvent(const rcjson::Object& event);  // any thread
     void DoPeriodicDuties();
     void ApplyPendingMediaChanges();
     void RunCaptureLoop();
@@ -245,7 +253,7 @@ private:
     bool RecreateEncoder(QSize size);
     void RecoverCapture();
     void EncodeAndSend(const CapturedFrame& frame);
-    void SendVideoFrames(const std::vector<EncodedUnit>& units, const CapturedFrame& frame);
+    void SendVideoFrame(const EncodedUnit& unit, const CapturedFrame& frame);
     void ApplyMediaConfig(const MediaConfigRequest& request);
     void SendMediaConfig(const std::string& requestId);
     void ServeKeyframe();
@@ -282,6 +290,7 @@ private:
     const std::unique_ptr<RelayChannel> ctrl_;
     const std::unique_ptr<RelayChannel> media_;
     ClipboardSync clipboard_;
+    std::unique_ptr<rcfile::TransferEndpoint> files_;
 
     // Settled before the channels start:
     bool webrtcMode_ = false;
@@ -300,6 +309,7 @@ private:
     QSize announcedSize_;
     int64_t lastKeyframeMs_ = 0;
     int64_t lastKeepAliveMs_ = 0;
+    int64_t lastFileTickMs_ = 0;
     int64_t lastWindowPollMs_ = 0;
     int64_t lastChoicePollMs_ = 0;
     std::vector<WindowEntry> ownDeviceWindows_;

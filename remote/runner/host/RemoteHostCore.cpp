@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/ScreenLock.h"
 #include "remote/common/Log.h"
 #include "remote/common/Text.h"
 
@@ -92,10 +93,16 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
                 [this, target](const std::string& state, const std::optional<std::string>& detail) {
                     PostToUi(target, [this, state, detail] { Report(state, detail); });
                 },
+            .onFileEvent =
+                [this, target](const rcjson::Object& event) {
+                    PostToUi(target, [this, event] {
+                        if (onFileEvent_) onFileEvent_(event);
+                    });
+                },
             .onFinished = [this, target] { PostToUi(target, [this] { OnFinished(); }); },
             .lockScreen =
-                [this, target](std::function<void(bool)> onAnswer) {
-                    PostToUi(target, [this, onAnswer = std::move(onAnswer)] { LockScreen(onAnswer); });
+                [target](std::function<void(bool)> onAnswer) {
+                    PostToUi(target, [onAnswer = std::move(onAnswer)] { LockScreen(onAnswer); });
                 }},
         HostSession::Terms{.mode = launch.mode, .session = result, .holdForSource = launch.holdForSource});
     // The user was quicker than the backend.
@@ -183,6 +190,14 @@ std::optional<ShareTarget> RemoteHostCore::FindSource(const SourceId& source) co
 
 void RemoteHostCore::KeepCardOffSharedWindow() {
     if (session_) session_->KeepCardOffSharedWindow();
+}
+
+void RemoteHostCore::RespondFileAsk(int64_t askId, bool accept) {
+    if (session_) session_->RespondFileAsk(askId, accept);
+}
+
+void RemoteHostCore::CancelFileTransfer() {
+    if (session_) session_->CancelFileTransfer();
 }
 
 }  // namespace rc

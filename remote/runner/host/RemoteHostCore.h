@@ -51,6 +51,9 @@ public:
     void SetStateCallback(std::function<void(const StateReport&)> callback) {
         onState_ = std::move(callback);
     }
+    void SetFileEventCallback(std::function<void(const rcjson::Object&)> callback) {
+        onFileEvent_ = std::move(callback);
+    }
 
     // ---- Beginning. Each ends the session that runs; what happens then is told by reports.
 
@@ -74,6 +77,8 @@ public:
     // False when one of them is gone, or wasn't in the last list.
     bool SelectShareSource(const SourceId& selected, const std::vector<SourceId>& approved);
     void KeepCardOffSharedWindow();
+    void RespondFileAsk(int64_t askId, bool accept);
+    void CancelFileTransfer();
 
 private:
     // One of the questions to the backend.
@@ -93,10 +98,10 @@ private:
     void OnFinished();
     void Report(const std::string& state, const std::optional<std::string>& detail = {});
     std::optional<ShareTarget> FindSource(const SourceId& source) const;
-    void LockScreen(std::function<void(bool isLocked)> onAnswer);
 
     const Surroundings surroundings_;
     std::function<void(const StateReport&)> onState_;
+    std::function<void(const rcjson::Object&)> onFileEvent_;
     HostCounters counters_;
     std::optional<std::string> pendingNonce_;
 

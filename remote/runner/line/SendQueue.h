@@ -29,6 +29,7 @@ public:
     std::vector<std::string> Take(size_t size);
 
     bool IsEmpty() const { return frames_.empty(); }
+    size_t GetSize() const { return size_; }
 
 private:
     std::string Remove(std::deque<OutgoingFrame>::iterator frame);

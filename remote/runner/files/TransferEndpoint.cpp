@@ -1,9 +1,6 @@
 #include "remote/runner/files/TransferEndpoint.h"
 
-#include <algorithm>
 #include <atomic>
-#include <map>
-#include <thread>
 #include <utility>
 
 #include "platform/Clock.h"
@@ -215,10 +212,7 @@ TransferIdentity TransferEndpoint::LocalIdentity() {
 
 std::future<void> EndInBackground(std::unique_ptr<TransferEndpoint> endpoint) {
     endpoint->RequestStop();
-    std::packaged_task<void()> end([endpoint = std::move(endpoint)]() mutable { endpoint.reset(); });
-    std::future<void> hasEnded = end.get_future();
-    std::thread(std::move(end)).detach();
-    return hasEnded;
+    return std::async(std::launch::async, [endpoint = std::move(endpoint)]() mutable { endpoint.reset(); });
 }
 
 }  // namespace rcfile

@@ -88,7 +88,7 @@ private:
     TransferEngine engine_;
 };
 
-// Stops it, and ends it on a thread of its own. The answer is there when nothing is left of it.
+// Stops it, and ends it on a thread of its own. Whoever destroys the answer waits until nothing is left.
 std::future<void> EndInBackground(std::unique_ptr<TransferEndpoint> endpoint);
 
 }  // namespace rcfile

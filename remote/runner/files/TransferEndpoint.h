@@ -74,6 +74,7 @@ private:
     const std::shared_ptr<rc::RelayChannel> channel_;
     std::stop_source stop_;
     bool isReady_ = false;  // files can be sent
+    int64_t lastProgressMs_ = 0;
 
     // What the user is asked. An answer for another question does nothing.
     struct Ask {

@@ -75,7 +75,7 @@ public:
     void RequestStop();
     void FlushAndClose(std::function<void()> onClosed);
     void Post(std::function<void()> call);
-    void Enqueue(uint16_t command, uint32_t id, std::string_view body, bool isDroppable);
+    void Enqueue(uint16_t command, uint32_t id, std::string body, bool isDroppable);
     void SetResumeToken(const std::string& token, int64_t epoch);
 
     uint32_t TakeId();
@@ -190,9 +190,9 @@ uint32_t TlsRelayChannel::Run::TakeId() {
 
 // A frame that comes while others wait wakes nobody: either they are being sent, or the first of them has
 // hurried the next attempt already.
-void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string_view body, bool isDroppable) {
-    std::optional<std::string> bytes = MakeWireFrame(command, id & kMaxWireId, body);
-    if (!bytes) {
+void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string body, bool isDroppable) {
+    std::optional<std::string> header = MakeWireHeader(command, id & kMaxWireId, body.size());
+    if (!header) {
         Log(LogLevel::Error, "[%s] body 3B 한계 초과 cmd=0x%04x len=%zu — drop", GetName(), command,
             body.size());
         return;
@@ -200,7 +200,7 @@ void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string_vi
     const std::lock_guard lock(mutex_);
     if (IsEnding()) return;
     const bool wasEmpty = queue_.IsEmpty(), wasOverfull = queue_.IsOverfull();
-    queue_.Add({std::move(*bytes), command, isDroppable});
+    queue_.Add({std::move(*header), std::move(body), command, isDroppable});
     if (wasEmpty) thread_.Post([self = shared_from_this()] { self->wake_.cancel(); });
     if (queue_.IsOverfull() && !wasOverfull && isConnected_) {
         Log(LogLevel::Error, "[%s] 송신 큐 상한 초과 — 연결 재설정", GetName());
@@ -447,7 +447,7 @@ uint32_t TlsRelayChannel::NextRequestId() {
 }
 
 void TlsRelayChannel::SendFrame(uint16_t command, uint32_t id, std::string body) {
-    run_.load()->Enqueue(command, id, body, false);
+    run_.load()->Enqueue(command, id, std::move(body), false);
 }
 
 bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
@@ -457,7 +457,7 @@ bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
     }
     const std::shared_ptr<Run> run = run_;
     if (!run->IsConnected()) return false;
-    run->Enqueue(RC_MEDIA_FRAME, id, bytes, !keyFrame);
+    run->Enqueue(RC_MEDIA_FRAME, id, std::move(bytes), !keyFrame);
     return true;
 }
 

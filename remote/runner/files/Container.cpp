@@ -17,6 +17,9 @@ constexpr std::string_view kMagic = "QZF1";
 constexpr size_t kEntryHeaderSize = 11;
 constexpr size_t kMaxName = 1024;
 
+// A sender names the folders, too. One that doesn't could have us make hundreds for each entry.
+constexpr size_t kMaxPaths = 2 * kMaxEntries;
+
 // Only a real file: a link may lead anywhere, and a pipe would never end.
 bool OpenForReading(QFile& file, const QString& path) {
     const int descriptor =
@@ -180,6 +183,7 @@ ContainerReader::Rejection ContainerReader::ReadName() {
     if (ValidateEntryName(entry_.name) != NameFault::None) return Rejection::WrongName;
     if (!names_.insert(entry_.name).second || !caseConflicts_.Accept(entry_.name))
         return Rejection::NameTwice;
+    if (caseConflicts_.GetPathCount() > kMaxPaths) return Rejection::TooManyEntries;
 
     manifestDigest_->AddEntry(entry_);
     const std::string topLevel = GetTopLevelName(entry_.name);

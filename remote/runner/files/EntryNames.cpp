@@ -89,10 +89,12 @@ std::string CaseFoldKey(const std::string& name) {
 }
 
 bool CaseConflicts::Accept(const std::string& name) {
-    for (size_t end = 0; end != std::string::npos;) {
+    const std::string key = CaseFoldKey(name);  // with as many "/"
+    for (size_t end = 0, keyEnd = 0; end != std::string::npos;) {
         end = name.find('/', end + 1);
+        keyEnd = key.find('/', keyEnd + 1);
         const std::string path = name.substr(0, end);
-        if (namesByKey_.try_emplace(CaseFoldKey(path), path).first->second != path) return false;
+        if (namesByKey_.try_emplace(key.substr(0, keyEnd), path).first->second != path) return false;
     }
     return true;
 }

@@ -40,6 +40,9 @@ public:
     // False when the name, or a folder on its way, is there already in other letters.
     bool Accept(const std::string& name);
 
+    // With all folders on the way to them.
+    size_t GetPathCount() const { return namesByKey_.size(); }
+
 private:
     std::map<std::string, std::string> namesByKey_;
 };

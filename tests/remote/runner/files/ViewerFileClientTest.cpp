@@ -39,7 +39,9 @@ public:
             }
             if (kind == "askClosed") ask = {};
         });
-        client.Start({.sessionId = "s1", .participantId = "p1", .peerUserName = "김철수"}, 1);
+        rc::ExchangeResult session;
+        session.peerUserName = "김철수";
+        client.Start(session, 1);
     }
 
     bool accepts = true;
@@ -71,7 +73,9 @@ protected:
     QString MakeFile(const QString& name, const QByteArray& content) {
         const QString path = source_.filePath(name);
         QDir().mkpath(QFileInfo(path).path());
-        ReplaceFile(path, content);
+        QFile file(path);
+        file.open(QIODevice::WriteOnly);
+        file.write(content);
         return path;
     }
 

@@ -80,7 +80,7 @@ public:
 
     uint32_t TakeId();
     bool IsStopped() const { return isStopped_; }
-    bool IsConnected() const { return isConnected_; }
+    bool IsConnected() const { return isConnected_ && !hasEnded_; }
     bool IsSessionOver() const { return isSessionOver_; }
     bool WasLost() const { return wasLost_; }
 
@@ -395,7 +395,7 @@ asio::awaitable<void> TlsRelayChannel::Run::Wait(std::chrono::steady_clock::dura
 template <typename... Parameters, typename... Arguments>
 void TlsRelayChannel::Run::Tell(const std::function<void(Parameters...)>& callback,
                                 const Arguments&... arguments) {
-    if (!callback || hasEnded_) return;
+    if (hasEnded_ || !callback) return;
     try {
         callback(arguments...);
     } catch (const std::exception& error) {

@@ -5,9 +5,9 @@
 #include <QString>
 #include <functional>
 
-// A name that no file system finds too long: the stem is cut where it has to be. The ending stays, and must
-// be a short one.
-QString FitFileName(QString stem, const QString& ending);
+// One name from its parts, which may be empty: "report", " (2)" and ".pdf". The stem is cut where a file
+// system would find the name too long; an extension that is no short one counts as its end.
+QString JoinFileName(const QString& stem, const QString& addition, const QString& extension);
 
 // The first of "report.pdf", "report (2).pdf" and so on that `take` has got hold of. Empty when it fails
 // where nothing is in its way.

@@ -34,16 +34,13 @@ QString InTempFolder(const QString& name) {
     return folder.isEmpty() ? QString() : folder + "/" + name;
 }
 
-constexpr int kLongestExtension = 32;
-
 struct FileName {
     QString stem;
     QString extension;  // with its dot
 };
 FileName SplitName(const QString& name) {
     const qsizetype dot = name.lastIndexOf('.');
-    if (dot <= 0 || name.size() - dot > kLongestExtension) return {name, {}};
-    return {name.left(dot), name.mid(dot)};
+    return dot > 0 ? FileName{name.left(dot), name.mid(dot)} : FileName{name, {}};
 }
 
 bool MakeEmptyFile(const QString& path) {
@@ -107,7 +104,7 @@ QString CleanFileName(const QString& name) {
     const QString clean = QString(name).replace(unfit, "_");
     if (clean.isEmpty() || clean == "." || clean == "..") return "download";
     const auto [stem, extension] = SplitName(clean);
-    return FitFileName(stem, extension);
+    return JoinFileName(stem, "", extension);
 }
 
 QString MoveToFreeName(const QString& path, const QString& folder, const QString& name) {

@@ -27,7 +27,6 @@ namespace {
 constexpr char kFilling[] = ".lock";
 constexpr char kKept[] = ".kept";
 
-constexpr int kLongestExtension = 32;
 constexpr qint64 kCopyStep = 1024 * 1024;  // between two looks whether to stop
 
 QString ChooseRoot(const QString& root) {
@@ -41,21 +40,21 @@ QString MakeFolderName() {
     return QString::asprintf("%llu-%08x", static_cast<unsigned long long>(TickMs()), number);
 }
 
-bool IsFolderName(const QString& name) {
-    static const QRegularExpression pattern(QRegularExpression::anchoredPattern("[0-9]+-[0-9a-f]{8}"));
-    return pattern.match(name).hasMatch();
-}
-
 // A folder among the user's own, hidden, for what is on its way from another disk.
 QString MakeLandingPath(const QString& target) {
     static std::atomic<int> landings;
     return target + QString("/.qzf1-%1-%2-%3").arg(getpid()).arg(TickMs()).arg(landings++);
 }
 
+// Only what is called so is ever deleted.
+bool IsFolderName(const QString& name) {
+    static const QRegularExpression pattern(QRegularExpression::anchoredPattern("[0-9]+-[0-9a-f]{8}"));
+    return pattern.match(name).hasMatch();
+}
 bool IsLandingPath(const QString& path) {
     static const QRegularExpression pattern(
-        QRegularExpression::anchoredPattern("/.*/\\.qzf1-[0-9]+-[0-9]+-[0-9]+"));
-    return pattern.match(path).hasMatch();
+        QRegularExpression::anchoredPattern("\\.qzf1-[0-9]+-[0-9]+-[0-9]+"));
+    return QDir::isAbsolutePath(path) && pattern.match(QFileInfo(path).fileName()).hasMatch();
 }
 
 bool CopyFile(const QString& from, const QString& to, const std::stop_token& stop) {
@@ -86,15 +85,15 @@ bool CopyTree(const QString& from, const QString& to, const std::stop_token& sto
 int Land(const QStringList& paths, const QString& target) {
     QStringList landed;
     for (const QString& path : paths) {
-        const QString name = QFileInfo(path).fileName();
-        const qsizetype dot = name.lastIndexOf('.');
-        const qsizetype stem = dot >= 0 && name.size() - dot <= kLongestExtension ? dot : name.size();
+        const QFileInfo name(path);
+        const QString extension = name.suffix().isEmpty() ? "" : "." + name.suffix();
         int error = 0;
-        const QString place = TakeFreeName(target, name.left(stem), name.mid(stem), [&](const QString& free) {
-            const bool hasMoved = RenameWithoutReplacing(path, free);
-            error = errno;
-            return hasMoved;
-        });
+        const QString place =
+            TakeFreeName(target, name.completeBaseName(), extension, [&](const QString& free) {
+                const bool hasMoved = RenameWithoutReplacing(path, free);
+                error = errno;
+                return hasMoved;
+            });
         if (place.isEmpty()) {
             for (qsizetype i = 0; i < landed.size(); ++i) RenameWithoutReplacing(landed[i], paths[i]);
             if (error != EXDEV) {

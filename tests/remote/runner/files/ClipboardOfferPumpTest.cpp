@@ -9,12 +9,37 @@
 #include <vector>
 
 #include "platform/Folders.h"
-#include "tests/platform/FakeClipboard.h"
 
 using namespace rcfile;
 using Send = ClipboardOfferPump::Send;
 
 namespace {
+
+class FakeClipboard : public Clipboard {
+public:
+    // As another program does it.
+    void Copy(const QStringList& paths) {
+        files_ = paths;
+        isOurs_ = false;
+        ++changes_;
+    }
+
+    uint64_t GetChangeCount() const override { return changes_; }
+    void ReadFiles(std::function<void(const QStringList& paths)> onRead) override { onRead(files_); }
+    void ReadText(std::function<void(const QString& text)> onRead) override { onRead({}); }
+    bool WriteFiles(const QStringList& paths) override {
+        Copy(paths);
+        return isOurs_ = true;
+    }
+    bool WriteText(const QString&) override { return WriteFiles({}); }
+    bool HoldsFiles(const QStringList& paths) const override { return isOurs_ && files_ == paths; }
+    void HandOver() override {}
+
+private:
+    QStringList files_;
+    bool isOurs_ = false;
+    uint64_t changes_ = 0;
+};
 
 class ClipboardOfferPumpTest : public ::testing::Test {
 protected:

@@ -8,6 +8,7 @@
 
 #include "remote/runner/viewer/WebModule.h"
 #include "tests/WaitUntil.h"
+#include "tests/local_server/LocalServer.h"
 #include "tests/platform/web/PageServer.h"
 
 using rc::ViewerWebView;
@@ -92,6 +93,29 @@ TEST_F(ViewerWebViewTest, TellsWhatFailed) {
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(ViewerWebView::Event::HttpError, "", 404)));
     Attach("http://127.0.0.1:9/");
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(ViewerWebView::Event::LoadFailed, "", -312)));
+}
+
+// An organisation gives its own authority to the system, and the web engine has never heard of it.
+TEST_F(ViewerWebViewTest, TrustsTheServersThatTheRestOfTheProgramTrusts) {
+    const auto serve = [](LocalServer::Connection& connection) {
+        connection.ReadRequest();
+        connection.Write("HTTP/1.1 200 OK\r\nContent-Length: 4\r\nConnection: close\r\n\r\npage");
+        connection.SayGoodbye();
+    };
+    const LocalServer trusted(serve);
+    Attach(trusted.GetOrigin());
+    EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kLoaded, trusted.GetOrigin() + "/", 0)));
+
+    constexpr int kUnknownAuthority = -202;
+    for (const ServerCertificate& certificate :
+         {Authority::GetTrusted().Issue("elsewhere"),
+          Authority::GetTrusted().Issue("localhost", Authority::Validity::Expired),
+          Authority().Issue("localhost")}) {
+        const LocalServer doubtful(serve, certificate);
+        Attach(doubtful.GetOrigin());
+        EXPECT_THAT(WaitForEvents(),
+                    ElementsAre(Event(ViewerWebView::Event::LoadFailed, "", kUnknownAuthority)));
+    }
 }
 
 TEST_F(ViewerWebViewTest, APageFromATextHasNoAddress) {

@@ -13,7 +13,6 @@ namespace rcfile {
 
 namespace {
 
-constexpr size_t kMaxName = 1024;
 constexpr size_t kMaxPart = 255;
 constexpr std::string_view kForbidden = "\"*:<>?\\|\x7F";
 constexpr int kUnicodeVersion = 13;
@@ -64,7 +63,7 @@ std::optional<QString> DecodeName(std::string_view name) {
 
 NameFault ValidateEntryName(const std::string& name) {
     if (name.empty()) return NameFault::Empty;
-    if (name.size() > kMaxName) return NameFault::TooLong;
+    if (name.size() > kMaxNameSize) return NameFault::TooLong;
     if (name.front() == '/') return NameFault::Absolute;
     const bool isForbidden = std::ranges::any_of(name, [](unsigned char character) {
         return character < 0x20 || kForbidden.find(character) != std::string_view::npos;

@@ -11,6 +11,8 @@
 
 namespace rcfile {
 
+inline constexpr size_t kMaxNameSize = 1024;  // bytes
+
 // The name as it travels.
 std::string NormalizeNameNfc(const QString& name);
 
@@ -26,7 +28,7 @@ enum class NameFault {
     ForbiddenByte,     // a control character, or one of " * : < > ? \ |
     DeviceName,        // a part that some systems take for a device: "con.txt"
     EndsInDotOrSpace,  // a part does
-    TooLong,           // over 1024 bytes, or over 255 in a part
+    TooLong,           // over kMaxNameSize, or over 255 in a part
 };
 NameFault ValidateEntryName(const std::string& name);
 

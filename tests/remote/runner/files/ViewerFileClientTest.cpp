@@ -251,7 +251,8 @@ TEST_F(ViewerFileClientTest, OffersWhatIsCopiedOnceAndPutsItOnTheOtherClipboard)
     clipboard_.WriteFiles({MakeFile("before", "x")});
     Participant host(line_, JoinedChannels::Host, hostClipboard);
     Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
-    ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+    viewer.client.SendFiles({"nothing"});
+    ASSERT_TRUE(WaitUntil([&] { return host.isReady && !viewer.errors.empty(); })) << "so it has begun";
     clipboard_.WriteFiles({MakeFile("copied", "content")});
     ASSERT_TRUE(WaitUntil([&] { return !host.outcomes.empty(); }));
     EXPECT_EQ(host.outcomes.front(), "클립보드에 담김 (1개) — 붙여넣기하세요");

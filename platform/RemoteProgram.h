@@ -9,3 +9,7 @@ QString FindRemoteProgram(const QString& messengerDir);
 
 // Makes it the program that opens its links, for as long as the needed program is there, if one is given.
 bool RegisterRemoteProgram(const QString& program, const QString& neededProgram);
+
+// For the program itself, at each start. What it needed so far it still needs; when that is gone, its links
+// stay as they are.
+void RefreshRemoteProgram(const QString& program);

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr char kEntry[] = "qzremote.desktop";
+constexpr char kName[] = "QZ Remote";
 constexpr char kScheme[] = "qzremote";
 
 }  // namespace
@@ -17,7 +18,7 @@ QString FindRemoteProgram(const QString& messengerDir) {
 }
 
 bool RegisterRemoteProgram(const QString& program, const QString& neededProgram) {
-    return WriteDesktopEntry(kEntry, {.name = "QZ Remote",
+    return WriteDesktopEntry(kEntry, {.name = kName,
                                       .icon = {},
                                       .program = program,
                                       .schemes = {kScheme},
@@ -28,4 +29,14 @@ bool RegisterRemoteProgram(const QString& program, const QString& neededProgram)
 void RefreshRemoteProgram(const QString& program) {
     if (FindLinkProgram(kScheme) == program || HasEntryEnded(kEntry)) return;
     RegisterRemoteProgram(program, GetNeededProgram(kEntry));
+}
+
+bool IsRemoteProgramAutostarted(const QString& program) {
+    return FindAutostartProgram(kEntry) == program;
+}
+
+int SetRemoteProgramAutostart(const QString& program, bool isEnabled) {
+    if (!isEnabled) return RemoveAutostartEntry(kEntry);
+    return WriteAutostartEntry(
+        kEntry, {.name = kName, .icon = {}, .program = program, .neededProgram = GetNeededProgram(kEntry)});
 }

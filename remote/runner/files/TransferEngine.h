@@ -24,13 +24,6 @@ namespace rcfile {
 
 class StagingArea;
 
-inline constexpr uint16_t RC_FILE_OFFER = 0x5230;
-inline constexpr uint16_t RC_FILE_ANSWER = 0x5231;
-inline constexpr uint16_t RC_FILE_CHUNK = 0x5232;
-inline constexpr uint16_t RC_FILE_PROGRESS = 0x5233;
-inline constexpr uint16_t RC_FILE_END = 0x5234;
-inline constexpr uint16_t RC_FILE_CANCEL = 0x5235;
-
 class TransferEngine {
 public:
     // Both outlive the engine. Its end is silent, for the user as well as for the other side.
@@ -61,8 +54,38 @@ public:
 private:
     struct Send;
     struct Receive;
+
+    void OnAnswer(const rcjson::Value& message);
+    void OnReceiverResult(const rcjson::Value& message);
+    void PumpContainer();
+    void FinishSend();
+    void EndSend(const std::string& outcome);
+
+    void OnOffer(const rcjson::Value& message);
+    void AnswerOffer(bool accept);
+    void OnContainerChunk(std::string_view body);
+    void OnEndOfData(const rcjson::Value& message);
+    void RejectMismatch(const std::string& reason);
+    void DeliverReceivedFiles(const ReceivedSet& set);
+    void DropReceive();
+    void EndReceive(const std::string& outcome);
+
+    void OnCancel(const rcjson::Value& message);
+
+    void SendJsonMessage(uint16_t command, rcjson::Object message);
+    void SendCancel(uint32_t transferId, const std::string& reason);
+    void Log(const std::string& what, uint32_t transferId, const std::string& details = {});
+    void EmitSendEvent(const std::string& outcome = {});
+    void EmitReceiveEvent(const std::string& outcome = {});
+    void EmitEvent(TransferEvent event, const TransferOffer& offer);
+
+    TransferHost& host_;
+    StagingArea& staging_;
     std::unique_ptr<Send> send_;
-    std::shared_ptr<Receive> receive_;
+    std::shared_ptr<Receive> receive_;  // by it an answer knows its offer
+    uint32_t lastSendId_ = 0;
+    uint64_t sendEvents_ = 0;
+    uint64_t receiveEvents_ = 0;
 };
 
 }  // namespace rcfile

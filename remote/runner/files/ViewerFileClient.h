@@ -6,14 +6,22 @@
 #include <QStringList>
 #include <cstdint>
 #include <functional>
+#include <future>
 #include <memory>
 #include <string>
+#include <vector>
 
+#include "platform/Timer.h"
+#include "platform/UiThread.h"
 #include "remote/common/Json.h"
 #include "remote/runner/line/ExchangeResult.h"
 #include "remote/runner/line/RelayChannel.h"
 
 class Clipboard;
+
+namespace rcfile {
+class TransferEndpoint;
+}
 
 namespace rc {
 
@@ -35,7 +43,7 @@ public:
     //     {"kind": "error", "reason": "busy"}      a send couldn't begin
     //     {"kind": "sessionEnded", "gen": 1}       the relay says that the session is over: Stop()
     using EventSink = std::function<void(const rcjson::Value& event)>;
-    void SetEventSink(EventSink sink);
+    void SetEventSink(EventSink sink) { sink_ = std::move(sink); }
 
     // Begins for a session, and ends the former one. The generation is the launch's.
     void Start(const ExchangeResult& result, int32_t generation);
@@ -50,8 +58,16 @@ public:
     void CancelTransfer();
 
 private:
-    class Session;
-    std::unique_ptr<Session> session_;
+    void Tell(int run, const rcjson::Value& event);
+
+    const RelayChannelFactory makeChannel_;
+    Clipboard& clipboard_;
+    EventSink sink_;
+    std::unique_ptr<rcfile::TransferEndpoint> endpoint_;
+    Timer ticker_;
+    int run_ = 0;                             // another number after each start and stop
+    std::vector<std::future<void>> endings_;  // of former sessions
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

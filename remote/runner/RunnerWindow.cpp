@@ -4,20 +4,48 @@
 #include <QCoreApplication>
 #include <QVBoxLayout>
 
+#include "platform/Clipboard.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
+#include "remote/runner/line/TlsRelayChannel.h"
+#include "remote/runner/viewer/SchemeChannelHost.h"
+#include "remote/runner/viewer/WebModule.h"
 
 namespace rc {
 
+namespace {
+
+// This PC can't be shown to anybody yet.
+class NoHostCore : public IHostCore {
+public:
+    bool IsRunning() const override { return false; }
+    void SetPendingNonce(const std::string&) override {}
+    void Stop() override {}
+};
+
+}  // namespace
+
+// The runner's end of each channel, with what it works with.
 struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
         : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner),
-          tray(window.channels_.tray.GetRunnerEnd(), window) {}
+          tray(window.channels_.tray.GetRunnerEnd(), window),
+          scheme({.core = core, .backend = backend, .files = files, .page = page},
+                 window.channels_.scheme.GetRunnerEnd()) {
+        page.SetParentWindow(&window);
+    }
 
     OwnDeviceChannel ownDevice;
     TrayController tray;
+
+    NoHostCore core;
+    BackendClient backend;
+    ViewerFileClient files{[] { return std::make_unique<TlsRelayChannel>(); }, GetDesktopClipboard()};
+    WebModule web;
+    ViewerWebView page{[this] { return web.CreatePage(); }};
+    SchemeChannelHost scheme;
 };
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
@@ -32,7 +60,9 @@ RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server
 
 RunnerWindow::~RunnerWindow() = default;
 
-void RunnerWindow::HandleLaunch(const std::string&) {}
+void RunnerWindow::HandleLaunch(const std::string& url) {
+    hosts_->scheme.HandleLaunch(url);
+}
 
 void RunnerWindow::ComeToFront() {
     hosts_->tray.OpenWindow();

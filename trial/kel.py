@@ -23,10 +23,11 @@ What it heard reads "Kel connection" and "HI u1".
 """
 
 import asyncio
-import functools
 import json
 import threading
 
+from trial import frames
+from trial.event_loops import EventLoop, on_own_thread
 from trial.numbered_sync import DOMAINS
 from trial.people import now_ms
 from trial.web import Answer
@@ -53,21 +54,9 @@ def join(organisation):
         serve(action)
 
 
-def on_own_thread(method):
-    """The method runs where the connections live, whoever calls it, and is done when the call returns."""
-    @functools.wraps(method)
-    def call(self, *arguments, **named):
-        async def run():
-            method(self, *arguments, **named)
-        if threading.current_thread() is self.thread:
-            method(self, *arguments, **named)
-        else:
-            asyncio.run_coroutine_threadsafe(run(), self.loop).result()
-    return call
-
-
-class KelServer:
+class KelServer(EventLoop):
     def __init__(self, organisation):
+        super().__init__()
         self._organisation = organisation
         issue = organisation.authority.server_context
         self._certificates = {
@@ -76,15 +65,11 @@ class KelServer:
         self._certificate = issue(name="kel")
         self._connections = set()
         self._push_sent = threading.Condition()
-        self.loop = asyncio.new_event_loop()
-        self.thread = threading.Thread(target=self.loop.run_forever, daemon=True)
-        self.thread.start()
         self.port = 0
         self.start()
 
     def start(self):
-        listening = asyncio.start_server(self._serve, "127.0.0.1", self.port)
-        self._server = asyncio.run_coroutine_threadsafe(listening, self.loop).result()
+        self._server = self.run(asyncio.start_server(self._serve, "127.0.0.1", self.port))
         self.port = self._server.sockets[0].getsockname()[1]
 
     @on_own_thread
@@ -216,7 +201,7 @@ class KelServer:
 
 
 class _Connection:
-    """Frames: command (2 bytes), length of the body (3), invoke id (3), all big-endian, and the body as JSON."""
+    """Frames with JSON."""
 
     def __init__(self, reader, writer):
         self._reader = reader
@@ -232,16 +217,12 @@ class _Connection:
         begin = await self._reader.readexactly(len(HELLO))
         if begin == HELLO:  # only some clients say so, and none needs an answer
             begin = await self._reader.readexactly(len(HELLO))
-        header = begin + await self._reader.readexactly(1)
-        body = await self._reader.readexactly(int.from_bytes(header[2:5], "big"))
-        return int.from_bytes(header[:2], "big"), int.from_bytes(header[5:], "big"), json.loads(body or "{}")
+        command, invoke_id, length = frames.unpack_header(begin + await self._reader.readexactly(1))
+        return command, invoke_id, json.loads(await self._reader.readexactly(length) or "{}")
 
     def send(self, command, invoke_id, body):
-        if self._writer.is_closing():
-            return
-        text = json.dumps(body, ensure_ascii=False).encode()
-        self._writer.write(command.to_bytes(2, "big") + len(text).to_bytes(3, "big") +
-                           invoke_id.to_bytes(3, "big") + text)
+        if not self._writer.is_closing():
+            self._writer.write(frames.pack(command, invoke_id, body))
 
     def close(self):
         self._writer.close()

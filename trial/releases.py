@@ -9,6 +9,7 @@ import zipfile
 from trial.web import Answer, FilePart
 
 FEED, POLICY = "/releases/linux/", "/releases/policy/version.json"
+SETUP = "MorvaneTalk-Setup.run"
 
 
 def join(organisation):
@@ -24,6 +25,7 @@ class Releases:
         if not self.key.exists():
             make_key(self.key)
         self.offered = []  # as the feed has them
+        self.setup_address = self._address + FEED + SETUP
         self.pause = 0  # seconds before each 64 KiB of a package, as on a slow line
         self.policy = {"latestVersion": "", "minSupportedVersion": "", "releaseNotes": ""}
         organisation.web.serve(FEED, self._serve)
@@ -45,6 +47,10 @@ class Releases:
         self.policy["latestVersion"] = version
         return package
 
+    def publish_setup(self, code, program):
+        """Offers the setup program to those who can't update themselves."""
+        return self.make_setup(code, program, self._folder / SETUP)
+
     def make_setup(self, code, program, target):
         """The setup program: its code, the package behind it, and one signature."""
         target.write_bytes(code.read_bytes())
@@ -57,9 +63,9 @@ class Releases:
         name = request.path.removeprefix(FEED)
         if name == "feed.json":
             return Answer(body=json.dumps({"releases": self.offered}).encode())
-        if name not in [release["file"] for release in self.offered]:
-            return Answer(404)
         package = self._folder / name
+        if name not in [SETUP, *(release["file"] for release in self.offered)] or not package.exists():
+            return Answer(404)
         return Answer(body=FilePart(package, 0, package.stat().st_size), kind="application/octet-stream",
                       pause=self.pause)
 

@@ -38,6 +38,10 @@ class Installation:
         _link_or_copy(self._build / PROGRAM, self.program)
         shutil.copytree(self._build / "Skins", self.program.parent / "Skins")
         shutil.copy2(SOURCE / "messenger/shell/launcher.png", self.program.parent)
+        self.remote_program = self.program.parent / "qz_remote/qz_remote"
+        self.remote_program.parent.mkdir()
+        for file in self._build.glob("qz_remote*"):
+            _link_or_copy(file, self.remote_program.with_name(file.name))
         if (SOURCE / "messenger/html").exists():
             shutil.copytree(SOURCE / "messenger/html", self.program.parent / "html")
         self.program.with_name("app.ini").write_text(
@@ -56,7 +60,11 @@ class Installation:
         } | (desktop or {"QT_QPA_PLATFORM": "offscreen"}) | self.variables
 
     def start(self, *arguments, desktop=None, **how):
-        return Messenger([self.program, *arguments], self.environment(desktop), how)
+        return RunningProgram([self.program, *arguments], self.environment(desktop), how)
+
+    def start_remote(self, *arguments, desktop=None, **how):
+        """The remote-control program, without the messenger."""
+        return RunningProgram([self.remote_program, *arguments], self.environment(desktop), how)
 
     def accept_updates(self):
         """Makes it version 1.0.0, which the organisation's releases bring up to date."""
@@ -83,8 +91,8 @@ class Installation:
         processes.wait_until(lambda: not processes.processes_with(self.program), "the program has ended")
 
 
-class Messenger:
-    """The running program, whose pages can be driven."""
+class RunningProgram:
+    """Its pages can be driven."""
 
     def __init__(self, command, environment, how):
         self._debugging_port = _free_port()

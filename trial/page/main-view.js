@@ -17,6 +17,7 @@ import { goTo } from './places.js';
 import { showGreeting } from './profile.js';
 import { onEvent, onPush, tell } from './program.js';
 import { clearProjects } from './projects.js';
+import './remote-control.js';
 import { applyRetention } from './retention.js';
 import { closeRoom, getOpenRoom, leaveRoom } from './room.js';
 import './room-menu.js';

@@ -22,7 +22,8 @@ bool ClipboardHoldsExactly(const Clipboard& clipboard, const QStringList& paths)
 
 class ClipboardOfferPump {
 public:
-    // Runs a call on the pump's thread, or drops it.
+    // Runs a call on the pump's thread, or drops it. Asked also when the pump is gone: the clipboard may
+    // answer late.
     using Post = std::function<void(std::function<void()> call)>;
     ClipboardOfferPump(Clipboard& clipboard, Post post);
 

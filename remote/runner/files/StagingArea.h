@@ -42,10 +42,14 @@ public:
                            const std::stop_token& stop = {});
 
 private:
-    class LockedFile;
+    class HeldFolder;
+
+    QStringList FindFolders(const char* mark) const;
+    bool LandFromOtherDisk(const QStringList& stagedPaths, const QString& target,
+                           const std::stop_token& stop);
 
     const QString root_;
-    std::map<QString, std::unique_ptr<LockedFile>> filling_;  // by the folder's name
+    std::map<QString, std::unique_ptr<HeldFolder>> filling_;  // by the folder's name
 };
 
 // The user's folder for what comes from elsewhere.

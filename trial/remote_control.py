@@ -1,0 +1,104 @@
+"""The backend of remote control, below /api/remote/: it trades a secret, which serves once, for one end of a session. The
+ends then meet at the relay (`relay.py`).
+
+Tests call `organisation.remote_control.found`, or from outside:
+
+    POST /trial/remote/found {"viewer_id": "u1", "host_id": "u2"}    the secrets of a new session: {"viewer": "…", "host": "…"}
+
+and use the fault "remote control":
+
+    old version         everybody needs a newer program first
+    relay without TLS   it is all that the answer has to offer
+"""
+
+import json
+import secrets
+from dataclasses import dataclass, field
+
+from trial.rest import RestError
+from trial.web import Answer
+
+HOST, VIEWER = "host", "viewer"
+
+
+class Session:
+    def __init__(self, number, viewer, host):
+        self.session_id = f"s{number}"
+        self.ends = {HOST: End(self, HOST, host, "p1"), VIEWER: End(self, VIEWER, viewer, "p2")}
+        self.is_over = False
+        self.selection = {}  # what both ends can do, once both have been at the relay
+
+
+@dataclass(eq=False)
+class End:
+    """One of the two who take part in a session."""
+    session: Session
+    role: str
+    person: object  # None for a guest
+    participant_id: str
+    features: list = None  # what its program can do, once it has been at the relay
+    lines: dict = field(default_factory=dict)  # to the relay, by channel
+
+    @property
+    def other(self):
+        return self.session.ends[VIEWER if self.role == HOST else HOST]
+
+
+def join(organisation):
+    organisation.remote_control = backend = Backend(organisation)
+    rest = organisation.rest
+    rest.serve_anybody("/api/remote/exchange", lambda body: backend.exchange(body, body["nonce"]))
+    rest.serve_anybody("/api/remote/guest-exchange", lambda body: backend.exchange(body, body["code"]))
+    rest.serve_anybody("/api/remote/guest-hosts", backend.found_for_guest)
+
+    def found(request):
+        return Answer(body=json.dumps(backend.found(**json.loads(request.body))).encode())
+    organisation.web.serve("/trial/remote/found", found)
+
+
+class Backend:
+    def __init__(self, organisation):
+        self._organisation = organisation
+        self._sessions = 0
+        self._ends = {}  # by the secret that waits for each
+
+    def found(self, viewer_id=None, host_id=None):
+        """The secrets of a new session, by role. Whoever has no id is a guest, and gets in by the "code"."""
+        self._sessions += 1
+        people = self._organisation.people.by_id
+        ends = Session(self._sessions, people.get(viewer_id), people.get(host_id)).ends
+        found = {HOST: secrets.token_urlsafe(18), VIEWER: secrets.token_urlsafe(18), "code": f"{secrets.randbelow(10**6):06}"}
+        self._ends |= {found[role]: end for role, end in ends.items()}
+        self._ends[found["code"]] = ends[HOST if viewer_id else VIEWER]
+        return found
+
+    def exchange(self, body, secret):
+        if self._fault == "old version":
+            news = {"latestVersion": "99.0.0", "downloadUrl": self._organisation.releases.setup_address}
+            return Answer(426, json.dumps(news).encode())
+        end = self._ends.pop(secret, None)
+        if not end:
+            raise RestError(401, 401, "The secret isn't good (any more)")
+        return self._describe(end)
+
+    def found_for_guest(self, body):
+        """Whoever asks shows its screen to whoever learns the code from it."""
+        found = self.found()
+        return self.exchange(body, found[HOST]) | {"guest": {
+            "approvalRequired": True, "label": "손님", "connectCode": found["code"]}}
+
+    def _describe(self, end):
+        peer, relay = end.other.person, self._organisation.relay
+        return {
+            "sessionToken": relay.admit(end),
+            "session": {
+                "sessionId": end.session.session_id, "role": end.role, "participantId": end.participant_id,
+                "viewOnly": False, "canControl": end.role == VIEWER,
+                "peer": {"userId": peer.user_id, "userName": peer.name} if peer else {}},
+            "relay": {
+                "tcp": {"host": "localhost", "port": relay.port, "tls": self._fault != "relay without TLS"},
+                "ws": {"url": f"wss://localhost:{relay.web_port}/"}}}
+
+    @property
+    def _fault(self):
+        return self._organisation.faults.get("remote control")

@@ -1,0 +1,83 @@
+"""A colleague's PC, as far as remote control can tell: it shows a short clip in place of a screen, offers a file, and takes
+what is offered. In a direct room, /api/comm/startremotecontrol {"channelCode"} makes the other person show theirs.
+
+Tests find the last one at `organisation.remote_control.host`, or make a `RemoteHost` by themselves.
+"""
+
+import asyncio
+import json
+import struct
+import time
+from pathlib import Path
+
+from trial.relay import EVENT, POLICY
+from trial.remote_control import HOST, VIEWER
+from trial.remote_party import Party
+
+PICTURE, MEDIA_CONFIG, KEY_FRAME_REQUEST, INPUT = 0x5210, 0x5211, 0x5212, 0x5220
+CLIP = Path(__file__).with_name("remote_host.h264")
+WIDTH, HEIGHT, RATE = 1280, 720, 15
+H264, KEY_FRAME, DELTA_FRAME, HAS_CONFIGURATION = 1, 1, 2, 2
+FIRST_FILE = {"시험 일정.csv": "날짜,시험,담당\n5월 12일,배터리 수명,이두리\n5월 14일,충전 속도,김하나\n".encode()}
+
+
+def join(organisation):
+    backend, rooms = organisation.remote_control, organisation.rooms
+
+    def start(person, body):
+        room = rooms.by_code[body["channelCode"]]
+        colleague_id, = (user_id for user_id in room.members if user_id != person.user_id)
+        secrets = backend.found(person.user_id, colleague_id)
+
+        def thank(files):
+            rooms.send(room, colleague_id, f"{', '.join(files)} 잘 받았어요. 감사합니다!")
+        backend.host = RemoteHost(organisation, secrets[HOST], thank, FIRST_FILE)
+        return {"viewerNonce": secrets[VIEWER], "hostNonce": secrets[HOST]}
+
+    organisation.rest.serve("/api/comm/startremotecontrol", start)
+
+
+class RemoteHost(Party):
+    features = Party.features | {"ctrl": ["input", "specialInput", "clipboard", "orderedControllerRelease"]}
+
+    def __init__(self, organisation, secret, on_files=lambda files: None, first_file=None):
+        self._heard, self._first_file = organisation.heard, first_file
+        self._player = None
+        self._must_begin_anew = False  # with a picture that stands for itself
+        super().__init__(organisation, secret, on_files)
+
+    async def on_line(self, channel):
+        if channel == "ctrl":
+            await self.send("ctrl", POLICY, 1, {"onLastViewerDisconnect": "none"})
+        if channel == "media" and not self._player:
+            self._player = asyncio.create_task(self._play())
+
+    async def on_frame(self, channel, command, frame_id, body):
+        if command == EVENT and json.loads(body)["event"] == "participantJoined":
+            await self.send("ctrl", MEDIA_CONFIG, 2, {"codec": "h264", "profile": "main", "maxFps": RATE})
+            if self._first_file:
+                await self.files.offer(self._first_file)
+                self._first_file = None
+        elif command == KEY_FRAME_REQUEST:
+            self._must_begin_anew = True
+        elif command == INPUT:
+            self._heard.append(f"remote input {body.decode()}")
+
+    async def _play(self):
+        sequence = 0
+        while not self.is_over:
+            self._must_begin_anew = False
+            for number, picture in enumerate(read_clip()):
+                kind, flags = (KEY_FRAME, HAS_CONFIGURATION) if number == 0 else (DELTA_FRAME, 0)
+                head = struct.pack(">BBBxIQHH", H264, kind, flags, sequence, time.monotonic_ns() // 1000, WIDTH, HEIGHT)
+                await self.send("media", PICTURE, sequence, head + picture)
+                sequence += 1
+                await asyncio.sleep(1 / RATE)
+                if self._must_begin_anew or self.is_over:
+                    break
+
+
+def read_clip():
+    """Its pictures. Only the first stands for itself."""
+    delimiter = b"\0\0\0\1\x09"
+    return [delimiter + picture for picture in CLIP.read_bytes().split(delimiter)[1:]]

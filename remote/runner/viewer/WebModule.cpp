@@ -6,10 +6,12 @@
 
 #include <QCoreApplication>
 #include <QOpenGLContext>
+#include <QSslCertificate>
 
 #include "platform/Folders.h"
 #include "platform/WebEnvironment.h"
 #include "remote/common/Log.h"
+#include "remote/runner/line/ServerCertificate.h"
 
 // Qt's own, in no public header. The web engine draws with what shares this context, and Qt itself makes one
 // only at the start, for a price that every start would pay.
@@ -20,6 +22,16 @@ namespace rc {
 namespace {
 
 QOpenGLContext* sharedContext = nullptr;
+
+// The engine has authorities of its own, and knows none of those that an organisation gives to this system.
+bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain) {
+    std::vector<std::string> pems;
+    for (const QSslCertificate& certificate : chain) pems.push_back(certificate.toPem().toStdString());
+    if (pems.empty()) return false;
+    const std::string leaf = pems.front();
+    pems.erase(pems.begin());
+    return VerifyPemServerCertificate(leaf, pems, host.toStdString()).empty();
+}
 
 void ShareOpenGl() {
     sharedContext = new QOpenGLContext;
@@ -41,7 +53,7 @@ PageHostFactory LoadEngine(int file) {
         Log(LogLevel::Error, "the web engine can't be loaded: %s", dlerror());
         return {};
     }
-    return reinterpret_cast<decltype(&StartWebEngine)>(function)(nullptr);
+    return reinterpret_cast<decltype(&StartWebEngine)>(function)(&IsGoodCertificate);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/Folders.h"
 #include "platform/IniFile.h"
 #include "platform/RemoteProgram.h"
+#include "platform/WebEnvironment.h"
 #include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
@@ -43,6 +44,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    PrepareWebEnvironment();
     const std::string launchUrl = rc::FindLaunchUrl({argv + 1, argv + argc});
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray

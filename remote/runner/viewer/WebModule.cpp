@@ -9,7 +9,6 @@
 #include <QSslCertificate>
 
 #include "platform/Folders.h"
-#include "platform/WebEnvironment.h"
 #include "remote/common/Log.h"
 #include "remote/runner/line/ServerCertificate.h"
 
@@ -59,9 +58,7 @@ PageHostFactory LoadEngine(int file) {
 }  // namespace
 
 WebModule::WebModule()
-    : file_(open((GetProgramDir() + "/qz_remote_web.so").toUtf8().constData(), O_RDONLY | O_CLOEXEC)) {
-    PrepareWebEnvironment();
-}
+    : file_(open((GetProgramDir() + "/qz_remote_web.so").toUtf8().constData(), O_RDONLY | O_CLOEXEC)) {}
 
 WebModule::~WebModule() {
     if (file_ >= 0) close(file_);

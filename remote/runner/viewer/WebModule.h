@@ -20,8 +20,7 @@ extern "C" PageHostFactory StartWebEngine(CertificateTest isGoodCertificate);
 
 class WebModule {
 public:
-    // Before other threads run. It opens the module's file, and no more: after an update, another version
-    // lies at its place.
+    // Opens the module's file, and no more: after an update, another version lies at its place.
     WebModule();
     ~WebModule();
     WebModule(const WebModule&) = delete;

@@ -1,5 +1,5 @@
 // A window of another program, as large as a hand, from which the mouse can drag files: those that are named
-// on the command line.
+// on the command line. It goes once somebody has taken them.
 
 #include <QApplication>
 #include <QDrag>
@@ -18,6 +18,7 @@ protected:
         auto* drag = new QDrag(this);
         drag->setMimeData(files);
         drag->exec(Qt::CopyAction);
+        QApplication::quit();
     }
 };
 

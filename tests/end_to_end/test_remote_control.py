@@ -65,24 +65,23 @@ class ShownPc(RemoteControlTest):
 
     def test_files_go_both_ways(self):
         desktop = self.open_desktop()
-        remote = self.start_session(desktop=desktop)
-        page = self.keep(remote.page(VIEWER_PAGE))
+        page = self.keep(self.start_session(desktop=desktop).page(VIEWER_PAGE))
         page.wait_for(IS_SHOWN)
-        self.wait_for_heard("HELLO viewer file")
         window = desktop.wait_for_window("QZ Remote")
-        files = {"보고서.pdf": random.randbytes(3 << 20), "빈 파일.txt": b""}
+        photo = random.randbytes(3 << 20)
+        self.host.offer_files({"사진": None, "사진/공장.jpg": photo})
+        page.wait_for("innerHeight < 650")  # a card has come above it
+        desktop.click(window, *ACCEPT)
+        received = self.installation.home / "Downloads/사진/공장.jpg"
+        wait_until(received.exists, "the folder is among the downloads")
+        self.assertEqual(received.read_bytes(), photo)
+
+        files = {"보고서.pdf": photo, "빈 파일.txt": b""}
         for name, content in files.items():
             (self.folder / name).write_bytes(content)
         with desktop.dragged_files(FILE_WINDOW, [self.folder / name for name in files], window):
             pass
         wait_until(lambda: self.host.files.received == files, "the files are on the other side")
-
-        downloads = self.installation.home / "Downloads"
-        self.host.offer_files({"사진": None, "사진/공장.jpg": files["보고서.pdf"]})
-        self.wait_for_log("파일 수신 제안")
-        desktop.click(window, *ACCEPT)
-        wait_until(lambda: (downloads / "사진/공장.jpg").exists(), "the folder is among the downloads")
-        self.assertEqual((downloads / "사진/공장.jpg").read_bytes(), files["보고서.pdf"])
 
 
 class Lines(RemoteControlTest):

@@ -18,17 +18,6 @@ QString FolderFrom(const char* variable, const char* belowHome) {
     return QDir::isAbsolutePath(folder) ? QDir::cleanPath(folder) : QDir::homePath() + belowHome;
 }
 
-// Qt would leave files whose names aren't UTF-8, and the folders that they lie in.
-bool DeleteTree(const QString& folder) {
-    constexpr int kOpenFolders = 16;
-    const auto deleteOne = [](const char* path, const struct stat*, int, FTW*) {
-        remove(path);
-        return 0;  // what can't be deleted doesn't save the rest
-    };
-    nftw(QFile::encodeName(folder).constData(), deleteOne, kOpenFolders, FTW_DEPTH | FTW_PHYS);
-    return !QFile::exists(folder);
-}
-
 }  // namespace
 
 QString GetAppDataDir() {
@@ -79,6 +68,17 @@ int ReplaceFile(const QString& path, QByteArrayView content) {
     return errno != 0 ? errno : EIO;
 }
 
+bool RemoveTree(const QString& path) {
+    constexpr int kOpenFolders = 16;
+    const auto removeOne = [](const char* one, const struct stat*, int, FTW*) {
+        remove(one);
+        return 0;  // what can't be deleted doesn't save the rest
+    };
+    // Qt would leave files whose names aren't UTF-8, and the folders that they lie in.
+    nftw(QFile::encodeName(path).constData(), removeOne, kOpenFolders, FTW_DEPTH | FTW_PHYS);
+    return !QFile::exists(path);
+}
+
 bool DeleteFolderTree(const QString& path) {
     const QString folder = QDir::cleanPath(path);
     // A running program knows its own folder by the path without links.
@@ -89,7 +89,7 @@ bool DeleteFolderTree(const QString& path) {
         const QFileInfo found(folder);
         if (!found.exists() && !found.isSymLink()) return true;
         const QString whereItShouldBe = QFileInfo(root).canonicalFilePath() + folder.mid(root.size());
-        return found.canonicalFilePath() == whereItShouldBe && DeleteTree(folder);
+        return found.canonicalFilePath() == whereItShouldBe && RemoveTree(folder);
     }
     return false;
 }

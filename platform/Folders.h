@@ -35,7 +35,10 @@ QByteArray ReadFile(const QString& path);
 // or the system's error code.
 int ReplaceFile(const QString& path, QByteArrayView content);
 
-// Deletes a folder with all that is in it, but nothing that a link in it leads to. Only below the first two
-// folders here, and not through a link: false otherwise, and when something couldn't be deleted. True when
+// Deletes a folder with all that is in it, but nothing that a link in it leads to. Wherever it lies: for what
+// the caller knows to be its own. False when something couldn't be deleted.
+bool RemoveTree(const QString& path);
+
+// The same, but only below the first two folders here, and not through a link: false otherwise. True when
 // there is none.
 bool DeleteFolderTree(const QString& path);

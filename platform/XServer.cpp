@@ -9,7 +9,7 @@ XServer GetXServer() {
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
     xcb_connection_t* connection = x11 ? x11->connection() : nullptr;
     if (!connection) return {};
-    return {connection, xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root};
+    return {connection, GetXRoot(connection)};
 }
 
 xcb_atom_t FindXAtom(const XServer& server, const char* name) {

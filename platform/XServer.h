@@ -6,10 +6,10 @@
 
 #include <QPoint>
 #include <array>
-#include <cstdlib>
-#include <memory>
 #include <optional>
 #include <vector>
+
+#include "platform/XConnection.h"
 
 struct XServer {
     xcb_connection_t* connection = nullptr;  // null without a display, as in most tests
@@ -35,10 +35,3 @@ void SetXPlace(const XServer& server, xcb_window_t window, QPoint place);
 // A point on the screens as Qt has it. Where everything is drawn larger, Qt scales each screen, but leaves
 // its upper left corner where it is.
 QPoint FromXPixels(QPoint point);
-
-// What the server answers, freed at the end.
-struct XReplyDeleter {
-    void operator()(void* reply) const { free(reply); }
-};
-template <typename Reply>
-using XReply = std::unique_ptr<Reply, XReplyDeleter>;

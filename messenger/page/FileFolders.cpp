@@ -1,7 +1,5 @@
 #include "messenger/page/FileFolders.h"
 
-#include <fcntl.h>
-
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -12,7 +10,6 @@
 #include <QUuid>
 #include <cerrno>
 #include <cstdio>
-#include <functional>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Digest.h"
@@ -20,6 +17,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "platform/Clock.h"
+#include "platform/FileNames.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -36,39 +34,21 @@ QString InTempFolder(const QString& name) {
     return folder.isEmpty() ? QString() : folder + "/" + name;
 }
 
-constexpr int kLongestName = 255;  // bytes, on every file system that people use
-constexpr int kLongestExtension = 32;
-constexpr int kTriedNames = 9998;
-
-// The name with this added before its extension, shortened where a file system wouldn't take it.
-QString AddToName(const QString& name, const QString& addition) {
-    const int dot = name.lastIndexOf('.');
-    const bool hasExtension = dot > 0 && name.size() - dot <= kLongestExtension;
-    const QString end = addition + (hasExtension ? name.mid(dot) : "");
-    QString stem = (hasExtension ? name.left(dot) : name).left(kLongestName);
-    while ((stem + end).toUtf8().size() > kLongestName) stem.chop(stem.back().isLowSurrogate() ? 2 : 1);
-    return stem + end;
-}
-
-// The first free name that `take` has got for us. Empty when the folder takes none.
-QString TakeFreeName(const QString& folder, const QString& name,
-                     const std::function<bool(const QString& path)>& take) {
-    for (int number = 1; number <= kTriedNames; ++number) {
-        const QString addition = number == 1 ? "" : QString(" (%1)").arg(number);
-        const QString path = folder + "/" + AddToName(name, addition);
-        if (take(path)) return path;
-        if (!QFile::exists(path)) return {};
-    }
-    return {};
+struct FileName {
+    QString stem;
+    QString extension;  // with its dot
+};
+FileName SplitName(const QString& name) {
+    const qsizetype dot = name.lastIndexOf('.');
+    return dot > 0 ? FileName{name.left(dot), name.mid(dot)} : FileName{name, {}};
 }
 
 bool MakeEmptyFile(const QString& path) {
     return QFile(path).open(QIODevice::WriteOnly | QIODevice::NewOnly);
 }
 
-bool Rename(const QString& path, const QString& target, unsigned flags = 0) {
-    return renameat2(AT_FDCWD, QFile::encodeName(path).constData(), AT_FDCWD,
-                     QFile::encodeName(target).constData(), flags) == 0;
+bool Rename(const QString& path, const QString& target) {
+    return rename(QFile::encodeName(path).constData(), QFile::encodeName(target).constData()) == 0;
 }
 
 // The folder below this root, for received files. Empty when it can't be made.
@@ -123,18 +103,19 @@ QString CleanFileName(const QString& name) {
     static const QRegularExpression unfit(R"([\\/:*?"<>|\x{0}-\x{1f}\x{7f}])");
     const QString clean = QString(name).replace(unfit, "_");
     if (clean.isEmpty() || clean == "." || clean == "..") return "download";
-    return AddToName(clean, "");
+    const auto [stem, extension] = SplitName(clean);
+    return JoinFileName(stem, "", extension);
 }
 
 QString MoveToFreeName(const QString& path, const QString& folder, const QString& name) {
     if (folder.isEmpty()) return {};  // it couldn't be made, and the name alone would lead to the root
-    const QString cleanName = CleanFileName(name);
+    const auto [stem, extension] = SplitName(CleanFileName(name));
     const QString moved = TakeFreeName(
-        folder, cleanName, [&](const QString& target) { return Rename(path, target, RENAME_NOREPLACE); });
+        folder, stem, extension, [&](const QString& target) { return RenameWithoutReplacing(path, target); });
     if (!moved.isEmpty()) return moved;
-    // To another disk, and where renaming can't spare what is there: by way of an empty file that holds the
-    // name. Not always so, since replacing a file waits until the new content is on the disk.
-    const QString target = TakeFreeName(folder, cleanName, MakeEmptyFile);
+    // To another disk by way of an empty file that holds the name. Not always so, since replacing a file
+    // waits until the new content is on the disk.
+    const QString target = TakeFreeName(folder, stem, extension, MakeEmptyFile);
     if (target.isEmpty() || MoveOver(path, target)) return target;
     QFile::remove(target);
     return {};

@@ -11,6 +11,7 @@
 
 #include "messenger/common/Log.h"
 #include "platform/Clock.h"
+#include "platform/FileNames.h"
 #include "platform/Folders.h"
 
 namespace {
@@ -61,15 +62,6 @@ bool SyncToDisk(const QString& path) {
 
 QString BuildingName(const QString& path) {
     return path + ".new";
-}
-
-bool RenameWithoutReplacing(const QString& from, const QString& to) {
-    const QByteArray source = QFile::encodeName(from);
-    const QByteArray target = QFile::encodeName(to);
-    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0)
-        return true;
-    // Some file systems can't promise it; the caller has looked, which must do there.
-    return errno == EINVAL && rename(source.constData(), target.constData()) == 0;
 }
 
 }  // namespace

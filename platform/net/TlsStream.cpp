@@ -1,6 +1,7 @@
 #include "platform/net/TlsStream.h"
 
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 #include <sys/socket.h>
@@ -10,7 +11,6 @@
 #include <asio/bind_cancellation_slot.hpp>
 #include <asio/buffer.hpp>
 #include <asio/cancellation_signal.hpp>
-#include <asio/connect.hpp>
 #include <asio/experimental/as_tuple.hpp>
 #include <asio/local/connect_pair.hpp>
 #include <asio/steady_timer.hpp>
@@ -24,6 +24,7 @@
 
 using asio::ip::tcp;
 using std::chrono::milliseconds;
+using namespace std::chrono_literals;
 using Reason = TlsEnd::Reason;
 
 namespace {
@@ -60,6 +61,10 @@ SSL_CTX* GetClientContext() {
         SSL_CTX_set1_cert_store(made, GetTrustedRoots());
         SSL_CTX_set_verify(made, SSL_VERIFY_PEER, nullptr);
         SSL_CTX_set_read_ahead(made, 1);
+        SSL_CTX_set_client_cert_cb(made, [](SSL* ssl, X509**, EVP_PKEY**) {
+            *static_cast<bool*>(SSL_get_app_data(ssl)) = true;
+            return 0;  // we have none
+        });
         return made;
     }();
     return context;
@@ -71,20 +76,22 @@ struct Descriptor {
     const int number;
 };
 
-struct Addresses {
+struct FoundAddresses {
     int error = 0;
     std::vector<tcp::endpoint> endpoints;
 };
 
-Addresses FindAddresses(const std::string& host, uint16_t port) {
+FoundAddresses FindAddresses(const std::string& host, uint16_t port, int family) {
     addrinfo hints{};
-    hints.ai_family = AF_INET;
+    hints.ai_family = family;
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    Addresses addresses{getaddrinfo(host.c_str(), nullptr, &hints, &found), {}};
+    FoundAddresses addresses{getaddrinfo(host.c_str(), nullptr, &hints, &found), {}};
     for (const addrinfo* entry = found; entry; entry = entry->ai_next) {
-        const auto* address = reinterpret_cast<const sockaddr_in*>(entry->ai_addr);
-        addresses.endpoints.emplace_back(asio::ip::address_v4(ntohl(address->sin_addr.s_addr)), port);
+        tcp::endpoint& endpoint = addresses.endpoints.emplace_back();
+        endpoint.resize(entry->ai_addrlen);
+        memcpy(endpoint.data(), entry->ai_addr, entry->ai_addrlen);
+        endpoint.port(port);
     }
     if (found) freeaddrinfo(found);
     return addresses;
@@ -101,8 +108,13 @@ std::string DescribeTlsError(unsigned long error) {
 
 }  // namespace
 
-TlsStream::TlsStream(asio::io_context::executor_type network)
-    : network_(network), lookUp_(network), socket_(network), encrypted_(kReadSize), decrypted_(kReadSize) {}
+TlsStream::TlsStream(asio::io_context::executor_type network, Addresses addresses)
+    : network_(network),
+      addresses_(addresses),
+      lookUp_(network),
+      socket_(network),
+      encrypted_(kReadSize),
+      decrypted_(kReadSize) {}
 
 TlsStream::~TlsStream() = default;
 
@@ -126,10 +138,11 @@ asio::awaitable<std::vector<tcp::endpoint>> TlsStream::LookUp(std::string host, 
     asio::local::stream_protocol::socket otherSocket(network_);
     asio::local::connect_pair(lookUp_, otherSocket);
     auto otherEnd = std::make_unique<const Descriptor>(otherSocket.release());
-    std::promise<Addresses> promise;
-    std::future<Addresses> answer = promise.get_future();
-    std::thread([host, port, promise = std::move(promise), otherEnd = std::move(otherEnd)]() mutable {
-        promise.set_value(FindAddresses(host, port));
+    std::promise<FoundAddresses> promise;
+    std::future<FoundAddresses> answer = promise.get_future();
+    const int family = addresses_ == Addresses::All ? AF_UNSPEC : AF_INET;
+    std::thread([=, promise = std::move(promise), otherEnd = std::move(otherEnd)]() mutable {
+        promise.set_value(FindAddresses(host, port, family));
         otherEnd.reset();
     }).detach();
 
@@ -137,17 +150,30 @@ asio::awaitable<std::vector<tcp::endpoint>> TlsStream::LookUp(std::string host, 
     co_await lookUp_.async_read_some(asio::buffer(&nothing, 1), kAsValue);
     if (HasEnded()) co_return std::vector<tcp::endpoint>();
     lookUp_.close();
-    Addresses addresses = answer.get();
+    FoundAddresses addresses = answer.get();
     if (addresses.error) End(Reason::LookUp, addresses.error, gai_strerror(addresses.error));
     co_return std::move(addresses.endpoints);
 }
 
 asio::awaitable<void> TlsStream::ConnectSocket(std::vector<tcp::endpoint> endpoints, milliseconds limit) {
-    const Alarm alarm(network_, limit, [this] { End(Reason::Connect, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
-    const auto [error, endpoint] = co_await asio::async_connect(socket_, endpoints, kAsValue);
-    if (error) co_return End(Reason::Connect, error.value(), error.message());
-    asio::error_code ignored;
-    socket_.set_option(tcp::no_delay(true), ignored);
+    asio::error_code problem, ignored;
+    for (const tcp::endpoint& endpoint : endpoints) {
+        // Each address has its share of the time: a silent one must leave the others their turn.
+        bool isLate = false;
+        const Alarm alarm(network_, limit / endpoints.size(), [&] {
+            isLate = true;
+            socket_.close(ignored);
+        });
+        std::tie(problem) = co_await socket_.async_connect(endpoint, kAsValue);
+        if (HasEnded()) co_return;
+        if (!problem) {
+            socket_.set_option(tcp::no_delay(true), ignored);
+            co_return;
+        }
+        if (isLate) problem = asio::error::timed_out;
+        socket_.close(ignored);
+    }
+    End(Reason::Connect, problem.value(), problem.message());
 }
 
 asio::awaitable<void> TlsStream::ShakeHands(std::string host, milliseconds limit) {
@@ -157,6 +183,7 @@ asio::awaitable<void> TlsStream::ShakeHands(std::string host, milliseconds limit
     received_ = BIO_new(BIO_s_mem());
     toSend_ = BIO_new(BIO_s_mem());
     SSL_set_bio(ssl_.get(), received_, toSend_);
+    SSL_set_app_data(ssl_.get(), &wasAskedForCertificate_);
     SSL_set1_host(ssl_.get(), host.c_str());
     asio::error_code isName;
     asio::ip::make_address(host, isName);
@@ -177,7 +204,10 @@ asio::awaitable<void> TlsStream::ShakeHands(std::string host, milliseconds limit
             co_return End(Reason::Handshake, tlsError, DescribeTlsError(tlsError));
         }
         const auto [error, size] = co_await socket_.async_read_some(asio::buffer(encrypted_), kAsValue);
-        if (error) co_return End(Reason::Handshake, error.value(), error.message());
+        if (error) {
+            const Reason reason = error == asio::error::eof ? Reason::PeerClosed : Reason::Socket;
+            co_return End(reason, error.value(), error.message());
+        }
         BIO_write(received_, encrypted_.data(), size);
     }
 }
@@ -270,6 +300,25 @@ std::string TlsStream::TakeEncrypted() {
     std::string bytes(BIO_ctrl_pending(toSend_), '\0');
     if (!bytes.empty()) BIO_read(toSend_, bytes.data(), bytes.size());
     return bytes;
+}
+
+void TlsStream::LimitSilence(milliseconds limit) {
+    const auto set = [&](int level, int option, int value) {
+        setsockopt(socket_.native_handle(), level, option, &value, sizeof value);
+    };
+    const int secondsBetweenQuestions = std::max<int>(1, limit / 4s);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, limit.count());
+    set(IPPROTO_TCP, TCP_KEEPIDLE, secondsBetweenQuestions);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, secondsBetweenQuestions);
+    set(SOL_SOCKET, SO_KEEPALIVE, true);
+}
+
+asio::awaitable<void> TlsStream::SayGoodbye(milliseconds limit) {
+    if (HasEnded()) co_return;
+    SSL_shutdown(ssl_.get());
+    if (!co_await SendEncrypted(limit)) co_return;
+    asio::error_code ignored;
+    socket_.shutdown(tcp::socket::shutdown_send, ignored);
 }
 
 void TlsStream::Close() {

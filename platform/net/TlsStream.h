@@ -47,13 +47,22 @@ public:
         std::chrono::milliseconds handshake{10000};
     };
 
-    explicit TlsStream(asio::io_context::executor_type network);
+    enum class Addresses { IPv4, All };
+
+    explicit TlsStream(asio::io_context::executor_type network, Addresses addresses = Addresses::IPv4);
     ~TlsStream();
     TlsStream(const TlsStream&) = delete;
     TlsStream& operator=(const TlsStream&) = delete;
 
     // False: GetEnd() says why.
     asio::awaitable<bool> Connect(std::string host, uint16_t port, ConnectLimits limits);
+
+    // The server would like to see a certificate of ours; it was shown none. Known after Connect.
+    bool WasAskedForCertificate() const { return wasAskedForCertificate_; }
+
+    // From now on the connection breaks when the peer's machine gives no sign of life for that long. Without
+    // this the system waits for a quarter of an hour, and for ever when there is nothing to send.
+    void LimitSilence(std::chrono::milliseconds limit);
 
     // All that one read of the socket brought, decrypted; the bytes stay until the next Read. Empty when the
     // connection has ended, or when nothing came within the limit: then GetEnd() gives no reason, and the
@@ -65,7 +74,12 @@ public:
     // what the peer had sent before.
     asio::awaitable<bool> Write(std::vector<std::string> parts, std::chrono::milliseconds limit);
 
-    // Ends the connection and whatever operation is under way, at once.
+    // The last thing to write: tells the peer that nothing more comes. Nothing gets lost when Read then goes
+    // on until the connection has ended, and Close comes only after that.
+    asio::awaitable<void> SayGoodbye(std::chrono::milliseconds limit);
+
+    // Ends the connection and whatever operation is under way, at once. What the peer hasn't taken yet may be
+    // lost.
     void Close();
 
     // The first cause of the end.
@@ -87,6 +101,7 @@ private:
     void End(TlsEnd::Reason reason, long code, std::string text);
 
     asio::io_context::executor_type network_;
+    const Addresses addresses_;
     asio::local::stream_protocol::socket lookUp_;  // the other end is with the thread that looks up
     asio::ip::tcp::socket socket_;
 
@@ -98,6 +113,7 @@ private:
     std::vector<char> encrypted_;
     std::vector<char> decrypted_;
 
+    bool wasAskedForCertificate_ = false;
     bool isSending_ = false;  // or broke off in the middle of a record
     TlsEnd end_;
 };

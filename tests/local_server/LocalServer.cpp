@@ -70,6 +70,10 @@ LocalServer::~LocalServer() {
     }
 }
 
+void LocalServer::AskForCertificates() {
+    tls_.set_verify_mode(asio::ssl::verify_peer | asio::ssl::verify_fail_if_no_peer_cert);
+}
+
 void LocalServer::Accept() {
     while (true) {
         asio::error_code closed;

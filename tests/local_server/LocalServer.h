@@ -54,6 +54,9 @@ public:
                          const ServerCertificate& certificate = Authority::GetTrusted().Issue("localhost"));
     ~LocalServer();
 
+    // From the next connection on, clients must show a certificate.
+    void AskForCertificates();
+
     uint16_t GetPort() const { return port_; }
     std::string GetOrigin() const { return "https://localhost:" + std::to_string(port_); }
 

@@ -15,7 +15,9 @@ namespace {
 
 constexpr std::string_view kMagic = "QZF1";
 constexpr size_t kEntryHeaderSize = 11;
-constexpr size_t kMaxName = 1024;
+
+// A sender names the folders, too. One that doesn't could have us make hundreds for each entry.
+constexpr size_t kMaxPaths = 2 * kMaxEntries;
 
 // Only a real file: a link may lead anywhere, and a pipe would never end.
 bool OpenForReading(QFile& file, const QString& path) {
@@ -167,7 +169,7 @@ ContainerReader::Rejection ContainerReader::ReadEntryHeader() {
     const std::string_view header = bytes;
     entry_ = {.name = {}, .isDirectory = (header[0] & 1) != 0, .size = ReadBigEndian(header.substr(3))};
     nameSize_ = ReadBigEndian(header.substr(1, 2));
-    const bool isRight = nameSize_ > 0 && nameSize_ <= kMaxName && entry_.size <= kMaxContainerSize &&
+    const bool isRight = nameSize_ > 0 && nameSize_ <= kMaxNameSize && entry_.size <= kMaxContainerSize &&
                          (!entry_.isDirectory || entry_.size == 0);
     state_ = State::Name;
     return isRight ? Rejection::None : Rejection::WrongNumber;
@@ -180,6 +182,7 @@ ContainerReader::Rejection ContainerReader::ReadName() {
     if (ValidateEntryName(entry_.name) != NameFault::None) return Rejection::WrongName;
     if (!names_.insert(entry_.name).second || !caseConflicts_.Accept(entry_.name))
         return Rejection::NameTwice;
+    if (caseConflicts_.GetPathCount() > kMaxPaths) return Rejection::TooManyEntries;
 
     manifestDigest_->AddEntry(entry_);
     const std::string topLevel = GetTopLevelName(entry_.name);
@@ -201,8 +204,7 @@ ContainerReader::Rejection ContainerReader::CreateEntry() {
     }
     contentLeft_ = entry_.size;
     state_ = State::Content;
-    if (contentLeft_ == 0) AdvanceEntry();
-    return Rejection::None;
+    return contentLeft_ == 0 ? AdvanceEntry() : Rejection::None;
 }
 
 ContainerReader::Rejection ContainerReader::WriteContent(std::string_view& bytes) {
@@ -212,14 +214,15 @@ ContainerReader::Rejection ContainerReader::WriteContent(std::string_view& bytes
     bytes.remove_prefix(size);
     contentBytes_ += size;
     contentLeft_ -= size;
-    if (contentLeft_ == 0) AdvanceEntry();
-    return Rejection::None;
+    return contentLeft_ == 0 ? AdvanceEntry() : Rejection::None;
 }
 
-void ContainerReader::AdvanceEntry() {
+ContainerReader::Rejection ContainerReader::AdvanceEntry() {
     file_.close();
     ++entriesCompleted_;
     state_ = entriesCompleted_ < entryCount_ ? State::EntryHeader : State::Complete;
+    // A disk across the network may say only now that it is full.
+    return file_.error() == QFile::NoError ? Rejection::None : Rejection::CantWrite;
 }
 
 void ContainerReader::Reject(Rejection rejection) {

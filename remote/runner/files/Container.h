@@ -142,7 +142,7 @@ private:
     Rejection ReadName();
     Rejection CreateEntry();
     Rejection WriteContent(std::string_view& bytes);
-    void AdvanceEntry();
+    Rejection AdvanceEntry();
     void Reject(Rejection rejection);
     QString GetPath(const std::string& name) const;
 

@@ -13,7 +13,6 @@ namespace rcfile {
 
 namespace {
 
-constexpr size_t kMaxName = 1024;
 constexpr size_t kMaxPart = 255;
 constexpr std::string_view kForbidden = "\"*:<>?\\|\x7F";
 constexpr int kUnicodeVersion = 13;
@@ -64,7 +63,7 @@ std::optional<QString> DecodeName(std::string_view name) {
 
 NameFault ValidateEntryName(const std::string& name) {
     if (name.empty()) return NameFault::Empty;
-    if (name.size() > kMaxName) return NameFault::TooLong;
+    if (name.size() > kMaxNameSize) return NameFault::TooLong;
     if (name.front() == '/') return NameFault::Absolute;
     const bool isForbidden = std::ranges::any_of(name, [](unsigned char character) {
         return character < 0x20 || kForbidden.find(character) != std::string_view::npos;
@@ -89,10 +88,12 @@ std::string CaseFoldKey(const std::string& name) {
 }
 
 bool CaseConflicts::Accept(const std::string& name) {
-    for (size_t end = 0; end != std::string::npos;) {
+    const std::string key = CaseFoldKey(name);  // with as many "/"
+    for (size_t end = 0, keyEnd = 0; end != std::string::npos;) {
         end = name.find('/', end + 1);
+        keyEnd = key.find('/', keyEnd + 1);
         const std::string path = name.substr(0, end);
-        if (namesByKey_.try_emplace(CaseFoldKey(path), path).first->second != path) return false;
+        if (namesByKey_.try_emplace(key.substr(0, keyEnd), path).first->second != path) return false;
     }
     return true;
 }

@@ -11,6 +11,8 @@
 
 namespace rcfile {
 
+inline constexpr size_t kMaxNameSize = 1024;  // bytes
+
 // The name as it travels.
 std::string NormalizeNameNfc(const QString& name);
 
@@ -26,7 +28,7 @@ enum class NameFault {
     ForbiddenByte,     // a control character, or one of " * : < > ? \ |
     DeviceName,        // a part that some systems take for a device: "con.txt"
     EndsInDotOrSpace,  // a part does
-    TooLong,           // over 1024 bytes, or over 255 in a part
+    TooLong,           // over kMaxNameSize, or over 255 in a part
 };
 NameFault ValidateEntryName(const std::string& name);
 
@@ -39,6 +41,9 @@ class CaseConflicts {
 public:
     // False when the name, or a folder on its way, is there already in other letters.
     bool Accept(const std::string& name);
+
+    // With all folders on the way to them.
+    size_t GetPathCount() const { return namesByKey_.size(); }
 
 private:
     std::map<std::string, std::string> namesByKey_;

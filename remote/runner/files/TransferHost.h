@@ -18,28 +18,28 @@ struct TransferOffer {
     uint32_t entryCount = 0;
     uint32_t fileCount = 0;
     uint64_t totalBytes = 0;
-    std::vector<std::string> topLevel;  // names, at most 16
+    std::vector<std::string> topLevel{};  // names, at most 16
     uint32_t topLevelCount = 0;
-    std::string manifestSha256;
-    std::string senderName;  // what the sender calls itself: nobody has checked it
+    std::string manifestSha256{};  // 32 bytes
+    std::string senderName{};      // what the sender calls itself: nobody has checked it
 };
 
 // How a transfer stands.
 struct TransferEvent {
-    std::string token;  // the same for all events of one transfer
+    std::string token{};  // the same for all events of one transfer
     uint32_t transferId = 0;
     enum class Direction { Send, Receive } direction = Direction::Send;
-    std::string mode;
+    std::string mode{};
     uint64_t seq = 0;  // counts on, for each direction
     uint64_t done = 0;
     uint64_t total = 0;
-    std::string outcome;  // with the last event: how it ended, for the user
+    std::string outcome{};  // with the last event: how it ended, for the user
 };
 
 struct DeliveryResult {
     bool ok = false;
     bool keepStaging = false;  // the files are used where they lie
-    std::string message;       // for the user; when it failed, the reason
+    std::string message{};     // for the user; when it failed, the reason
 };
 
 // Who takes part in which session.

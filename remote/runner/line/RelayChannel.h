@@ -28,13 +28,13 @@ struct Frame {
 };
 
 struct RelayChannelConfig {
-    std::string host;
+    std::string host{};
     uint16_t port = 0;
-    std::string channel;  // its name
-    std::string sessionToken;
+    std::string channel{};  // its name
+    std::string sessionToken{};
     int64_t tokenDeadlineMs = 0;  // by TickMs(): from then on the session token opens no connection
-    std::vector<std::string> features;
-    std::vector<int> mediaTypes;
+    std::vector<std::string> features{};
+    std::vector<int> mediaTypes{};
     bool mediaChannel = false;  // more may wait to be sent
 };
 
@@ -60,15 +60,17 @@ public:
     // callback runs, and the channel can be started again.
     virtual void Stop() = 0;
 
-    // The same, once everything is sent, or after a second.
-    virtual void FlushAndClose() = 0;
-
     // ---- Any thread, at any time
 
-    // Ends the channel without waiting; its owner still stops it.
+    // Ends the connection without waiting: no more frames, no more news. Its owner still stops the channel.
     virtual void RequestStop() = 0;
 
-    // Runs the call on the channel's thread, after those before it. Dropped when the channel isn't running.
+    // The same, once the relay has everything that was sent before, or after a second. The call then comes on
+    // the channel's thread.
+    virtual void FlushAndClose(std::function<void()> onClosed) = 0;
+
+    // Runs the call on the channel's thread, after those before it. The thread is there from Start() to
+    // Stop(), with or without a connection; calls that come too late are dropped.
     virtual void Post(std::function<void()> call) = 0;
 
     virtual bool IsConnected() const = 0;
@@ -90,7 +92,7 @@ public:
 
     // The relay has refused a HELLO because the session is over.
     virtual bool IsSessionOver() const = 0;
-    // The channel gave up after it had been connected.
+    // The channel had been connected, and couldn't come back in time.
     virtual bool WasLost() const = 0;
 };
 

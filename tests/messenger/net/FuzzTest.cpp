@@ -1,10 +1,8 @@
-// Answers of a server gone mad: real ones, damaged at random. Runs for five seconds, or for as many as
-// MORVANE_FUZZ_SECONDS says. What it finds shows as a crash, a sanitizer's report or an exception.
+// Answers of a server gone mad: real ones, damaged at random. What this finds shows as a crash, a sanitizer's
+// report or an exception.
 
 #include <gtest/gtest.h>
 
-#include <chrono>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -12,6 +10,7 @@
 #include "messenger/net/KelResponses.h"
 #include "messenger/net/ResponseHandlers.h"
 #include "platform/net/WireFrame.h"
+#include "tests/Damage.h"
 
 namespace {
 
@@ -21,64 +20,6 @@ const std::vector<std::string> kAnswers = {
     R"({"errorCode":0,"configs":[{"key":"k","value":"v","category":"c"},{"key":"k","value":"w"}],"lastSyncTime":1})",
     R"({"errorCode":-2,"errorMessage":"x","accessToken":"a","refreshToken":"r","syncCache":{"v":1,"domains":["noti"]}})",
     R"({"errorCode":0,"userName":"n","loginStatus":"OK","candidates":[{"userId":"u"}],"configs":{"a":"b"}})"};
-
-const std::vector<std::string> kOddities = {"null",
-                                            "true",
-                                            "-1",
-                                            "1e999",
-                                            "0.5",
-                                            "18446744073709551615",
-                                            "-9223372036854775809",
-                                            "[",
-                                            "]",
-                                            "{",
-                                            "}",
-                                            "\"",
-                                            ",",
-                                            ":",
-                                            "\\u0000",
-                                            "\\ud800",
-                                            "\xFF\xFE",
-                                            "\xEF\xBB\xBF",
-                                            R"("errorCode":)",
-                                            R"("nowTime":)",
-                                            R"("configs":)",
-                                            std::string(2000, '[')};
-
-class Damage {
-public:
-    explicit Damage(unsigned seed) : random_(seed) {}
-
-    template <typename Item>
-    const Item& PickOne(const std::vector<Item>& items) {
-        return items[Number(items.size() - 1)];
-    }
-
-    void Apply(std::string& text) {
-        for (size_t times = Number(4); times > 0; --times) {
-            const size_t at = Number(text.size());
-            const size_t length = Number(12);
-            switch (Number(3)) {
-                case 0:
-                    text.replace(at, length, PickOne(kOddities));
-                    break;
-                case 1:
-                    text.erase(at, length);
-                    break;
-                case 2:
-                    text.insert(at, text.substr(Number(text.size()), length));
-                    break;
-                default:
-                    if (at < text.size()) text[at] = static_cast<char>(Number(255));
-            }
-        }
-    }
-
-    size_t Number(size_t highest) { return std::uniform_int_distribution<size_t>(0, highest)(random_); }
-
-private:
-    std::mt19937 random_;
-};
 
 template <typename... Responses>
 void ReadAsEach(const CHttpResponse& answer) {
@@ -96,13 +37,7 @@ void ReadAnswer(std::string_view body) {
 }  // namespace
 
 TEST(Fuzz, NoAnswerOfAServerIsTooOddToBeRead) {
-    using std::chrono::steady_clock;
-    const char* seconds = std::getenv("MORVANE_FUZZ_SECONDS");
-    const auto end = steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 5);
-
-    for (unsigned seed = 1; steady_clock::now() < end; ++seed) {
-        SCOPED_TRACE(seed);
-        Damage damage(seed);
+    Damage::RepeatWithSeeds([](Damage& damage) {
         std::string stream;
         for (int i = 0; i < 3; ++i) {
             std::string body = damage.PickOne(kAnswers);
@@ -115,5 +50,5 @@ TEST(Fuzz, NoAnswerOfAServerIsTooOddToBeRead) {
         while (const std::optional<WireFrame> frame = ParseWireFrame(rest))
             ASSERT_NO_THROW(ReadAnswer(frame->body));
         ASSERT_TRUE(rest.size() < kWireHeaderSize || GetWireFrameSize(rest) > rest.size());
-    }
+    });
 }

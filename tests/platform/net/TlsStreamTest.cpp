@@ -202,6 +202,54 @@ TEST_F(TlsStreamTest, SaysWhyAServerCannotBeReached) {
     EXPECT_EQ(stream.GetEnd().code, ECONNREFUSED);
 }
 
+TEST_F(TlsStreamTest, SaysWhenTheServerAsksForACertificate) {
+    for (const bool asks : {false, true}) {
+        LocalServer server([](Connection& connection) { connection.ReadRecord(); });
+        if (asks) server.AskForCertificates();
+        TlsStream stream(network_.GetExecutor());
+
+        Run(stream.Connect("localhost", server.GetPort(), {}));
+
+        EXPECT_EQ(stream.WasAskedForCertificate(), asks);
+    }
+}
+
+TEST_F(TlsStreamTest, ReachesAnAddressOfTheNewKindOnlyWhenAllowed) {
+    asio::io_context context;
+    const asio::ip::tcp::acceptor silent(context, {asio::ip::address_v6::loopback(), 0});
+    for (const auto& [addresses, lastStep] : std::vector<std::pair<TlsStream::Addresses, Reason>>{
+             {TlsStream::Addresses::IPv4, Reason::LookUp}, {TlsStream::Addresses::All, Reason::Handshake}}) {
+        TlsStream stream(network_.GetExecutor(), addresses);
+
+        Run(stream.Connect("::1", silent.local_endpoint().port(), {5s, 5s, 50ms}));
+
+        EXPECT_EQ(stream.GetEnd().reason, lastStep) << stream.GetEnd().text;
+    }
+}
+
+// Closing at once would discard it, because something from the server is still unread.
+TEST_F(TlsStreamTest, LosesNothingWhenItSaysGoodbyeAndReadsToTheEnd) {
+    std::promise<size_t> taken;
+    const LocalServer server([&](Connection& connection) {
+        connection.Write("never read by itself");
+        std::this_thread::sleep_for(50ms);
+        size_t size = 0;
+        try {
+            while (true) size += connection.ReadRecord().size();
+        } catch (const std::system_error&) {
+            taken.set_value(size);
+        }
+    });
+    ASSERT_TRUE(Connect("localhost", server.GetPort()));
+    ASSERT_TRUE(Write({std::string(3'000'000, 'x')}));
+
+    Run(stream_.SayGoodbye(5s));
+    while (!Read().empty()) {
+    }
+
+    EXPECT_EQ(taken.get_future().get(), 3'000'000);
+}
+
 TEST_F(TlsStreamTest, GoesOnAfterAReadThatWaitedInVain) {
     const LocalServer server([](Connection& connection) {
         connection.ReadUntil("ask");

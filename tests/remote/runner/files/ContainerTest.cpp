@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 
 #include "platform/Folders.h"
+#include "tests/Damage.h"
 
 using namespace rcfile;
 using namespace std::string_literals;
@@ -125,4 +126,51 @@ TEST_F(ContainerTest, RejectsWhatNoHonestSenderSends) {
         EXPECT_FALSE(reader.Finish("not its digest"));
         EXPECT_EQ(reader.GetRejection(), rejection) << stream;
     }
+}
+
+TEST_F(ContainerTest, MakesNoMoreFoldersThanASenderCanMean) {
+    const QTemporaryDir inMemory("/dev/shm/XXXXXX");
+    std::string deep;
+    for (int i = 0; i < 500; ++i) deep += "/a";
+    std::string stream = Header(kMaxEntries);
+    for (int i = 0; i < 50; ++i) stream += Entry(std::to_string(i) + deep);
+    ContainerReader reader(inMemory.path());
+    reader.Feed(stream);
+    EXPECT_EQ(reader.GetRejection(), Rejection::TooManyEntries);
+}
+
+TEST_F(ContainerTest, KeepsWhateverComesInItsFolder) {
+    const QTemporaryDir around("/dev/shm/XXXXXX");
+    const std::vector<std::string> names = {"a",         "A",   "a/b", "../a", "/a/b", "a/../../b",
+                                            "사진/여름", "con", "..",  "a\\b", "ｅ́",   "a."};
+    Damage::RepeatWithSeeds([&](Damage& damage) {
+        const uint32_t entries = damage.Number(4);
+        std::string stream = Header(entries);
+        for (uint32_t i = 0; i < entries; ++i) {
+            const bool isFolder = damage.Number(3) == 0;
+            std::string name = damage.PickOne(names);
+            if (damage.Number(3) == 0) damage.Apply(name);
+            stream += Entry(name, std::string(isFolder ? 0 : damage.Number(40), 'x'), isFolder);
+        }
+        if (damage.Number(2) == 0) damage.Apply(stream);
+
+        const QString folder = around.filePath("staging");
+        QDir().mkdir(folder);
+        ContainerReader reader(folder);
+        Digest digest;
+        digest.Add(stream);
+        for (std::string_view rest = stream; !rest.empty();) {
+            const std::string_view piece = rest.substr(0, 1 + damage.Number(20));
+            reader.Feed(piece);
+            rest.remove_prefix(piece.size());
+        }
+        const std::optional<ReceivedSet> set = reader.Finish(digest.Finish());
+        EXPECT_EQ(set.has_value(), reader.GetRejection() == Rejection::None);
+        if (set) {
+            for (const QString& path : set->topLevelPaths) EXPECT_TRUE(QFile::exists(path));
+        }
+        EXPECT_EQ(QDir(around.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+                  QStringList("staging"));
+        EXPECT_TRUE(RemoveTree(folder));
+    });
 }

@@ -1,0 +1,39 @@
+// The desktop's clipboard, for files and texts. What lies there stays with the program that put it there,
+// which may be slow or hang. So the clipboard has a thread of its own, and nobody waits for another program.
+// Any thread.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <cstdint>
+#include <functional>
+
+class Clipboard {
+public:
+    virtual ~Clipboard() = default;
+
+    // Another number whenever a program, this one included, has put something there or taken it away. Never
+    // waits.
+    virtual uint64_t GetChangeCount() const = 0;
+
+    // Both return at once and answer later, once, on the clipboard's thread, which must not be held up. The
+    // answer is empty when nothing of the kind is there, or when it doesn't arrive whole: a program that says
+    // nothing for five seconds is given up.
+    virtual void ReadFiles(std::function<void(const QStringList& paths)> onRead) = 0;
+    virtual void ReadText(std::function<void(const QString& text)> onRead) = 0;
+
+    // Replace what is there; GetChangeCount() has counted that when they return. They wait for the X server:
+    // not for the UI thread. False when there is no clipboard.
+    virtual bool WriteFiles(const QStringList& paths) = 0;
+    virtual bool WriteText(const QString& text) = 0;
+
+    // Whether exactly these files, written here, are still what any program would paste. Never waits.
+    virtual bool HoldsFiles(const QStringList& paths) const = 0;
+
+    // For the program's end: leaves what was written here to the desktop's clipboard manager, if it takes it
+    // within half a second. Nothing is read or written from then on.
+    virtual void HandOver() = 0;
+};
+
+// The one of this user's session. Without an X server it is always empty and takes nothing.
+Clipboard& GetDesktopClipboard();

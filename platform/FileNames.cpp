@@ -1,0 +1,57 @@
+#include "platform/FileNames.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QFile>
+#include <QFileInfo>
+#include <cerrno>
+#include <cstdio>
+
+namespace {
+
+constexpr int kLongestName = 255;  // bytes, on every file system that people use
+constexpr int kLongestExtension = 32;
+constexpr int kTriedNames = 9999;
+
+// Also a link that leads nowhere.
+bool IsThere(const QString& path) {
+    const QFileInfo file(path);
+    return file.exists() || file.isSymLink();
+}
+
+}  // namespace
+
+QString JoinFileName(const QString& stem, const QString& addition, const QString& extension) {
+    if (extension.size() > kLongestExtension) return JoinFileName(stem + extension, addition, {});
+    const QString end = addition + extension;
+    QString beginning = stem.left(kLongestName);
+    while ((beginning + end).toUtf8().size() > kLongestName)
+        beginning.chop(beginning.back().isLowSurrogate() ? 2 : 1);
+    return beginning + end;
+}
+
+QString TakeFreeName(const QString& folder, const QString& stem, const QString& extension,
+                     const std::function<bool(const QString& path)>& take) {
+    for (int number = 1; number <= kTriedNames; ++number) {
+        const QString addition = number == 1 ? "" : QString(" (%1)").arg(number);
+        const QString path = folder + "/" + JoinFileName(stem, addition, extension);
+        if (take(path)) return path;
+        if (!IsThere(path)) return {};
+    }
+    return {};
+}
+
+bool RenameWithoutReplacing(const QString& from, const QString& to) {
+    const QByteArray source = QFile::encodeName(from);
+    const QByteArray target = QFile::encodeName(to);
+    if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno != EINVAL) return false;
+    // Some file systems can't promise it, NFS for one. There a second link to the file serves, which replaces
+    // nothing either. A folder can't have one, but never replaces more than an empty folder.
+    if (link(source.constData(), target.constData()) == 0) return unlink(source.constData()), true;
+    if (errno == EEXIST) return false;
+    if (IsThere(to)) return errno = EEXIST, false;
+    return rename(source.constData(), target.constData()) == 0;
+}

@@ -1,0 +1,83 @@
+// What is on the screen, as one picture that always has the newest state: every monitor, or one of them, with
+// the mouse pointer in it. It opens the screen only once somebody has allowed that. For one thread, with an X
+// connection of its own.
+#pragma once
+
+#include <QRect>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "remote/runner/desktop/Displays.h"
+
+namespace rc {
+
+// The picture stays as it is until the next call.
+struct CapturedFrame {
+    const uint8_t* pixels = nullptr;  // blue, green, red and one unused byte
+    int bytesPerRow = 0;
+    int width = 0;  // even, as is the height
+    int height = 0;
+
+    // All that has changed since the last one lies in these rows.
+    int firstChangedRow = 0;
+    int changedRows = 0;
+
+    bool newStream = false;   // the first one since the capture was opened, or has another target
+    int64_t timestampUs = 0;  // of the monotonic clock
+};
+
+struct CaptureTarget {
+    std::string displayName;  // empty for every monitor
+    QRect place;              // what the picture shows
+    std::vector<DisplayInfo> displays;
+};
+
+enum class CaptureResult {
+    Frame,
+    Nothing,  // nothing has changed
+    Lost,     // the monitors have changed, or the connection has gone: to be opened again
+    Failed,
+};
+
+class ScreenCapture;
+
+class DesktopDuplicator {
+public:
+    DesktopDuplicator();
+    ~DesktopDuplicator();
+    DesktopDuplicator(const DesktopDuplicator&) = delete;
+    DesktopDuplicator& operator=(const DesktopDuplicator&) = delete;
+
+    // Any thread. While it isn't allowed, nothing is opened and nothing delivered.
+    void SetArmed(bool isArmed);
+
+    // An empty name stands for every monitor, or for the primary one when all together are too large for the
+    // encoder. A monitor that isn't there, now or later, is never replaced by another one: then nothing is
+    // captured until somebody has chosen again. False, with a text for the user, also when the screen can't
+    // be opened.
+    bool Open(const std::string& displayName, std::string& error);
+
+    // Another choice. When it can't be had, all stays as it was.
+    bool SelectDisplay(const std::string& displayName, std::string& error);
+
+    void Close();
+
+    // Waits for a change, at most so long.
+    CaptureResult AcquireFrame(int timeoutMs, CapturedFrame& frame);
+
+    // The next call delivers the picture also when nothing has changed, whole.
+    void RequestRefresh();
+
+    // Of the last one that could be opened.
+    const CaptureTarget& GetTarget() const { return target_; }
+
+private:
+    std::atomic<bool> isArmed_ = false;
+    std::unique_ptr<ScreenCapture> capture_;
+    CaptureTarget target_;
+};
+
+}  // namespace rc

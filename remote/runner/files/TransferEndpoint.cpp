@@ -1,0 +1,224 @@
+#include "remote/runner/files/TransferEndpoint.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <thread>
+#include <utility>
+
+#include "platform/Clock.h"
+#include "remote/common/Log.h"
+#include "remote/runner/files/FileSet.h"
+
+namespace rcfile {
+
+namespace {
+
+constexpr int64_t kSessionTokenLifeMs = 600'000;
+constexpr int kAskSeconds = 60;  // the engine waits no longer
+constexpr size_t kMaxNamesAsked = 8;
+
+const char* NameOf(CollectFault fault) {
+    switch (fault) {
+        case CollectFault::TooLarge:
+            return "oversize";
+        case CollectFault::TooManyEntries:
+            return "tooManyEntries";
+        case CollectFault::WrongName:
+            return "badPath";
+        case CollectFault::DuplicateTopLevel:
+            return "duplicateTopLevel";
+        default:
+            return "unreadable";
+    }
+}
+
+// Counts on over all sessions, so that a late answer meets no other question.
+int64_t GetNextAskId() {
+    static std::atomic<int64_t> last = 0;
+    return ++last;
+}
+
+}  // namespace
+
+TransferEndpoint::TransferEndpoint(std::unique_ptr<rc::RelayChannel> channel, Clipboard& clipboard,
+                                   Config config, OnEvent onEvent)
+    : config_(std::move(config)),
+      onEvent_(std::move(onEvent)),
+      channel_(std::move(channel)),
+      pump_(clipboard,
+            // The clipboard's thread may still call it when this object is gone.
+            [channel = std::weak_ptr(channel_)](std::function<void()> call) {
+                if (const auto running = channel.lock()) running->Post(std::move(call));
+            }),
+      clipboard_(clipboard),
+      engine_(*this, staging_) {}
+
+TransferEndpoint::~TransferEndpoint() {
+    RequestStop();
+    channel_->Stop();
+}
+
+bool TransferEndpoint::Start() {
+    channel_->SetCallbacks(
+        {.onFrame = [this](const rc::Frame& frame) { engine_.OnFileFrame(frame.command, frame.body); },
+         .onStatus = [this](bool connected, bool final,
+                            const std::string& message) { OnChannelStatus(connected, final, message); }});
+    const bool isStarted = channel_->Start({.host = config_.session.relayHost,
+                                            .port = config_.session.relayPort,
+                                            .channel = "file",
+                                            .sessionToken = config_.session.sessionToken,
+                                            .tokenDeadlineMs = TickMs() + kSessionTokenLifeMs,
+                                            .features = {"fileTransfer"}});
+    channel_->Post([this] {
+        staging_.DeleteAbandoned();
+        pump_.Prime();
+    });
+    return isStarted;
+}
+
+void TransferEndpoint::RequestStop() {
+    stop_.request_stop();
+    channel_->RequestStop();
+}
+
+void TransferEndpoint::OnChannelStatus(bool connected, bool final, const std::string& message) {
+    if (final && channel_->IsSessionOver()) {
+        onEvent_({{"kind", "sessionEnded"}, {"gen", config_.generation}});
+    }
+    const bool wasReady = std::exchange(isReady_, connected);
+    // Screens forget all transfers when they hear that the channel isn't ready: once, and before those that
+    // it has hit say so.
+    if (connected || wasReady || final) onEvent_({{"kind", "channel"}, {"ready", connected}});
+    if (connected) return;
+    if (wasReady) engine_.OnConnectionLost();
+    rc::Log(rc::LogLevel::Warn, "[file] %s%s", message.c_str(), final ? " (복구 포기)" : "");
+}
+
+void TransferEndpoint::Tick() {
+    channel_->Post([this] {
+        engine_.CheckTimeouts();
+        pump_.Tick([this](const QStringList& paths) {
+            return engine_.IsSending() ? Send::Busy : OfferFiles(paths, "clipboard");
+        });
+    });
+}
+
+// ---- Sending
+
+void TransferEndpoint::SendFiles(const QStringList& paths, const std::string& mode) {
+    channel_->Post([this, paths, mode] { OfferFiles(paths, mode); });
+}
+
+TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, const std::string& mode) {
+    if (paths.isEmpty()) return Send::Refused;
+    if (!isReady_) return RefuseToSend("notReady", Send::Busy);
+    CollectedEntries collected = CollectEntries(paths);
+    if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault), Send::Refused);
+    if (!engine_.BuildOffer(std::move(collected.manifest), mode, config_.session.peerUserName)) {
+        return RefuseToSend("busy", Send::Busy);
+    }
+    return Send::Sent;
+}
+
+TransferEndpoint::Send TransferEndpoint::RefuseToSend(const char* reason, Send result) {
+    onEvent_({{"kind", "error"}, {"reason", reason}});
+    return result;
+}
+
+void TransferEndpoint::CancelTransfer() {
+    channel_->Post([this] {
+        engine_.CancelSend("userCancelled");
+        engine_.CancelReceive("userCancelled");
+    });
+}
+
+void TransferEndpoint::SendFrame(uint16_t command, std::string body, uint32_t id) {
+    channel_->SendFrame(command, id, std::move(body));
+}
+
+// ---- Asking the user
+
+void TransferEndpoint::AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) {
+    ask_ = Ask{GetNextAskId(), std::move(answer)};
+    rcjson::Array names;
+    for (const std::string& name : offer.topLevel) {
+        if (names.size() < kMaxNamesAsked) names.push_back(name);
+    }
+    onEvent_({{"kind", "ask"},
+              {"askId", ask_->id},
+              {"direction", "in"},
+              {"transferId", offer.transferId},
+              {"mode", offer.mode},
+              {"fileCount", offer.fileCount},
+              {"totalBytes", offer.totalBytes},
+              {"names", std::move(names)},
+              // As the backend knows the other one, not as an offer may call itself.
+              {"peer", config_.session.peerUserName},
+              {"timeoutSeconds", kAskSeconds}});
+}
+
+void TransferEndpoint::RespondFileAsk(int64_t askId, bool accept) {
+    channel_->Post([this, askId, accept] {
+        if (!ask_ || ask_->id != askId) return;
+        const Ask ask = *std::exchange(ask_, {});
+        ask.answer(accept);
+    });
+}
+
+void TransferEndpoint::CloseAsk() {
+    if (!ask_) return;
+    onEvent_({{"kind", "askClosed"}, {"askId", ask_->id}});
+    ask_.reset();
+}
+
+void TransferEndpoint::OnTransferEvent(const TransferEvent& event) {
+    onEvent_({{"kind", "progress"},
+              {"token", event.token},
+              {"seq", event.seq},
+              {"transferId", event.transferId},
+              {"direction", event.direction == TransferEvent::Direction::Send ? "send" : "receive"},
+              {"mode", event.mode},
+              {"done", event.done},
+              {"total", event.total},
+              {"outcome", event.outcome}});
+}
+
+// ---- Delivering
+
+DeliveryResult TransferEndpoint::DeliverReceivedFiles(const ReceivedSet& set, const std::string& mode) {
+    if (mode == "clipboard") return PutOnClipboard(set);
+    const int landed = staging_.MoveStagedToTarget(set.topLevelPaths, DownloadsFolder(), stop_.get_token());
+    if (landed != set.topLevelPaths.size()) return {.message = "publish"};
+    return {.ok = true, .message = "다운로드 폴더에 저장됨 (" + std::to_string(landed) + "개)"};
+}
+
+DeliveryResult TransferEndpoint::PutOnClipboard(const ReceivedSet& set) {
+    if (pump_.IsLastPublished(set.streamDigest)) {
+        return {.ok = true, .message = "이미 같은 파일이 클립보드에 있습니다"};
+    }
+    if (!WriteClipboardFiles(clipboard_, set.topLevelPaths)) return {.message = "clipboardWrite"};
+    pump_.NoteWritten(set.topLevelPaths, set.streamDigest);
+    return {.ok = true,
+            .keepStaging = true,
+            .message = "클립보드에 담김 (" + std::to_string(set.fileCount) + "개) — 붙여넣기하세요"};
+}
+
+void TransferEndpoint::Log(const std::string& text) {
+    rc::Log(rc::LogLevel::Info, "%s%s", config_.logPrefix.c_str(), text.c_str());
+}
+
+TransferIdentity TransferEndpoint::LocalIdentity() {
+    return {.scopeKey = config_.session.sessionId + "#" + std::to_string(config_.generation),
+            .participant = config_.session.participantId};
+}
+
+std::future<void> EndInBackground(std::unique_ptr<TransferEndpoint> endpoint) {
+    endpoint->RequestStop();
+    std::packaged_task<void()> end([endpoint = std::move(endpoint)]() mutable { endpoint.reset(); });
+    std::future<void> hasEnded = end.get_future();
+    std::thread(std::move(end)).detach();
+    return hasEnded;
+}
+
+}  // namespace rcfile

@@ -1,0 +1,94 @@
+// One end of a session's file transfer, as the viewer and the host have it alike: the channel "file", the
+// engine behind it, the questions to the user, and the places where received files go.
+//
+// Whoever calls goes on at once: the work is done on the channel's thread, and from there come the events.
+// Only the destructor waits, also for a disk. EndInBackground() is for those who can't.
+#pragma once
+
+#include <QStringList>
+#include <cstdint>
+#include <functional>
+#include <future>
+#include <memory>
+#include <stop_token>
+#include <string>
+
+#include "remote/common/Json.h"
+#include "remote/runner/files/ClipboardOfferPump.h"
+#include "remote/runner/files/StagingArea.h"
+#include "remote/runner/files/TransferEngine.h"
+#include "remote/runner/line/ExchangeResult.h"
+#include "remote/runner/line/RelayChannel.h"
+
+namespace rcfile {
+
+class TransferEndpoint : private TransferHost {
+public:
+    // The generation tells the sessions of this program apart.
+    struct Config {
+        rc::ExchangeResult session;
+        int32_t generation = 0;
+        std::string logPrefix;  // "[file] "
+    };
+    // The events are those of ViewerFileClient::EventSink.
+    using OnEvent = std::function<void(const rcjson::Object& event)>;
+    TransferEndpoint(std::unique_ptr<rc::RelayChannel> channel, Clipboard& clipboard, Config config,
+                     OnEvent onEvent);
+    ~TransferEndpoint() override;
+    TransferEndpoint(const TransferEndpoint&) = delete;
+    TransferEndpoint& operator=(const TransferEndpoint&) = delete;
+
+    // Once. False when there is no channel to be had.
+    bool Start();
+
+    // To be called once a second.
+    void Tick();
+
+    void SendFiles(const QStringList& paths, const std::string& mode);
+    void RespondFileAsk(int64_t askId, bool accept);
+    void CancelTransfer();
+
+    // Breaks off what runs. What then is left to do takes a moment: the destructor does it.
+    void RequestStop();
+
+private:
+    using Send = ClipboardOfferPump::Send;
+
+    // ---- On the channel's thread
+    void OnChannelStatus(bool connected, bool final, const std::string& message);
+    Send OfferFiles(const QStringList& paths, const std::string& mode);
+    Send RefuseToSend(const char* reason, Send result);
+
+    // What the engine asks for.
+    void SendFrame(uint16_t command, std::string body, uint32_t id) override;
+    void AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) override;
+    void CloseAsk() override;
+    void OnTransferEvent(const TransferEvent& event) override;
+    DeliveryResult DeliverReceivedFiles(const ReceivedSet& set, const std::string& mode) override;
+    DeliveryResult PutOnClipboard(const ReceivedSet& set);
+    void Log(const std::string& text) override;
+    TransferIdentity LocalIdentity() override;
+
+    const Config config_;
+    const OnEvent onEvent_;
+    const std::shared_ptr<rc::RelayChannel> channel_;
+    std::stop_source stop_;
+    bool isReady_ = false;  // files can be sent
+
+    // What the user is asked. An answer for another question does nothing.
+    struct Ask {
+        int64_t id;
+        std::function<void(bool accept)> answer;
+    };
+    std::optional<Ask> ask_;
+
+    StagingArea staging_;
+    ClipboardOfferPump pump_;
+    Clipboard& clipboard_;
+    TransferEngine engine_;
+};
+
+// Stops it, and ends it on a thread of its own. The answer is there when nothing is left of it.
+std::future<void> EndInBackground(std::unique_ptr<TransferEndpoint> endpoint);
+
+}  // namespace rcfile

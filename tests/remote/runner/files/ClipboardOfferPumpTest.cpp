@@ -1,0 +1,131 @@
+#include "remote/runner/files/ClipboardOfferPump.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "platform/Folders.h"
+
+using namespace rcfile;
+using Send = ClipboardOfferPump::Send;
+
+namespace {
+
+class FakeClipboard : public Clipboard {
+public:
+    // As another program does it.
+    void Copy(const QStringList& paths) {
+        files_ = paths;
+        isOurs_ = false;
+        ++changes_;
+    }
+
+    uint64_t GetChangeCount() const override { return changes_; }
+    void ReadFiles(std::function<void(const QStringList& paths)> onRead) override { onRead(files_); }
+    void ReadText(std::function<void(const QString& text)> onRead) override { onRead({}); }
+    bool WriteFiles(const QStringList& paths) override {
+        Copy(paths);
+        return isOurs_ = true;
+    }
+    bool WriteText(const QString&) override { return WriteFiles({}); }
+    bool HoldsFiles(const QStringList& paths) const override { return isOurs_ && files_ == paths; }
+    void HandOver() override {}
+
+private:
+    QStringList files_;
+    bool isOurs_ = false;
+    uint64_t changes_ = 0;
+};
+
+class ClipboardOfferPumpTest : public ::testing::Test {
+protected:
+    QString Make(const QString& name) const {
+        ReplaceFile(folder_.filePath(name), "content");
+        return folder_.filePath(name);
+    }
+
+    void RunPosted() {
+        for (const auto& call : std::exchange(posted_, {})) call();
+    }
+
+    // What the next two ticks offer: the clipboard answers between them.
+    std::vector<QStringList> Tick(Send answer = Send::Sent) {
+        std::vector<QStringList> offers;
+        for (int i = 0; i < 2; ++i) {
+            pump_->Tick([&](const QStringList& paths) {
+                offers.push_back(paths);
+                return answer;
+            });
+            RunPosted();
+        }
+        return offers;
+    }
+
+    const QTemporaryDir folder_;
+    const QString one_ = Make("1");
+    const QString two_ = Make("2");
+    FakeClipboard clipboard_;
+    std::vector<std::function<void()>> posted_;
+    std::optional<ClipboardOfferPump> pump_{std::in_place, clipboard_,
+                                            [this](auto call) { posted_.push_back(std::move(call)); }};
+};
+
+using Offers = std::vector<QStringList>;
+
+}  // namespace
+
+TEST_F(ClipboardOfferPumpTest, OffersWhatIsCopiedOnce) {
+    clipboard_.Copy({one_});
+    pump_->Prime();
+    RunPosted();
+    EXPECT_EQ(Tick(), Offers()) << "it lay there before the session";
+
+    clipboard_.Copy({one_, two_});
+    EXPECT_EQ(Tick(), Offers({{one_, two_}}));
+    clipboard_.Copy({one_, two_});
+    EXPECT_EQ(Tick(), Offers());
+    clipboard_.Copy({});
+    EXPECT_EQ(Tick(), Offers());
+    clipboard_.Copy({one_, two_});
+    EXPECT_EQ(Tick(Send::Refused), Offers({{one_, two_}}));
+    EXPECT_EQ(Tick(), Offers());
+}
+
+TEST_F(ClipboardOfferPumpTest, OffersASetUntilItIsTakenOrReplaced) {
+    clipboard_.Copy({one_});
+    EXPECT_EQ(Tick(Send::Busy), Offers({{one_}}));
+    EXPECT_EQ(Tick(Send::Busy), Offers({{one_}, {one_}}));
+    clipboard_.Copy({two_});
+    Tick(Send::Busy);
+    EXPECT_EQ(Tick(), Offers({{two_}}));
+}
+
+TEST_F(ClipboardOfferPumpTest, KnowsWhatCameFromTheOtherEnd) {
+    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {one_}));
+    pump_->NoteWritten({one_}, "digest");
+    EXPECT_EQ(Tick(), Offers()) << "offered back";
+    EXPECT_TRUE(pump_->IsLastPublished("digest"));
+    EXPECT_FALSE(pump_->IsLastPublished("another"));
+
+    clipboard_.Copy({two_});
+    EXPECT_FALSE(pump_->IsLastPublished("digest")) << "something else would be pasted";
+    EXPECT_FALSE(WriteClipboardFiles(clipboard_, {folder_.filePath("missing")}));
+}
+
+TEST_F(ClipboardOfferPumpTest, IgnoresAnswersThatComeTooLate) {
+    clipboard_.Copy({one_});
+    pump_->Tick({});
+    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {two_}));
+    pump_->NoteWritten({two_}, "digest");
+    RunPosted();
+    EXPECT_EQ(Tick(), Offers());
+
+    clipboard_.Copy({one_});
+    pump_->Tick({});
+    pump_.reset();
+    RunPosted();
+}

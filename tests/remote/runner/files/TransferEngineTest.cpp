@@ -1,0 +1,169 @@
+#include "remote/runner/files/TransferEngine.h"
+
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+#include "platform/Folders.h"
+#include "platform/ManualClock.h"
+#include "remote/runner/files/FileSet.h"
+#include "remote/runner/files/StagingArea.h"
+#include "remote/runner/files/TransferMessages.h"
+
+using namespace rcfile;
+using namespace std::chrono_literals;
+
+namespace {
+
+// The line and the user, in the test's hands.
+class TestHost : public TransferHost {
+public:
+    void SendFrame(uint16_t command, std::string body, uint32_t) override {
+        if (command == RC_FILE_CHUNK) {
+            ++chunks;
+        } else {
+            said += std::move(body);
+        }
+    }
+    void AskIncoming(const TransferOffer&, std::function<void(bool)> answer) override {
+        onAnswer = std::move(answer);
+        isAsked = true;
+    }
+    void CloseAsk() override { isAsked = false; }
+    void OnTransferEvent(const TransferEvent& event) override { outcomes += event.outcome; }
+    DeliveryResult DeliverReceivedFiles(const ReceivedSet&, const std::string&) override { return {}; }
+    void Log(const std::string&) override {}
+    TransferIdentity LocalIdentity() override { return {}; }
+
+    std::string TakeSaid() { return std::exchange(said, {}); }
+
+    int chunks = 0;
+    std::string said;
+    std::string outcomes;
+    std::function<void(bool)> onAnswer;
+    bool isAsked = false;
+};
+
+class TransferEngineTest : public ::testing::Test {
+protected:
+    Manifest MakeSet(int size) {
+        const QString path = folder_.filePath("file");
+        ReplaceFile(path, QByteArray(size, 'x'));
+        return CollectEntries({path}).manifest;
+    }
+
+    void Hear(uint16_t command, rcjson::Object message) {
+        engine_.OnFileFrame(command, rcjson::Serialize(std::move(message)));
+    }
+    void HearOffer(uint32_t id) {
+        Hear(RC_FILE_OFFER, WriteOffer(MakeOffer(id, "explicit", MakeSet(1), "")));
+    }
+
+    ManualClock clock_;
+    QTemporaryDir folder_;
+    TestHost host_;
+    StagingArea staging_{folder_.filePath("staging")};
+    TransferEngine engine_{host_, staging_};
+};
+
+}  // namespace
+
+TEST_F(TransferEngineTest, TakesAnAnswerOnlyForTheOfferThatTheUserSaw) {
+    HearOffer(1);
+    const auto answerToFirst = host_.onAnswer;
+    Hear(RC_FILE_CANCEL, {{"transferId", 1}});
+    EXPECT_FALSE(host_.isAsked);
+    HearOffer(1);
+    answerToFirst(true);
+    EXPECT_EQ(host_.said, "");
+    host_.onAnswer(true);
+    host_.onAnswer(true);
+    EXPECT_EQ(host_.said, R"({"accept":true,"transferId":1})");
+}
+
+TEST_F(TransferEngineTest, EndsOnlyTheTransferThatTheOtherEndMeans) {
+    for (const auto& [reason, endsSend, endsReceive] :
+         std::vector<std::tuple<std::string, bool, bool>>{{"containerRejected", true, false},
+                                                          {"notAccepted", true, false},
+                                                          {"entryCountMismatch", true, false},
+                                                          {"acceptTimeout", false, true},
+                                                          {"userCancelled", true, true}}) {
+        TransferEngine engine(host_, staging_);
+        engine.BuildOffer(MakeSet(1), "explicit", "");
+        engine.OnFileFrame(RC_FILE_OFFER,
+                           rcjson::Serialize(WriteOffer(MakeOffer(1, "explicit", MakeSet(1), ""))));
+        engine.OnFileFrame(RC_FILE_CANCEL,
+                           rcjson::Serialize(rcjson::Object{{"transferId", 1}, {"reason", reason}}));
+        EXPECT_EQ(!engine.IsSending(), endsSend) << reason;
+        EXPECT_EQ(!host_.isAsked, endsReceive) << reason;
+    }
+}
+
+TEST_F(TransferEngineTest, SendsNoFasterThanTheOtherEndReceives) {
+    const Manifest set = MakeSet(3'000'000);
+    ASSERT_TRUE(engine_.BuildOffer(set, "explicit", ""));
+    EXPECT_FALSE(engine_.BuildOffer(set, "explicit", ""));
+    Hear(RC_FILE_ANSWER, {{"transferId", 1}, {"accept", 1}});
+    EXPECT_EQ(host_.chunks, 0);
+    Hear(RC_FILE_ANSWER, {{"transferId", 1}, {"accept", true}});
+    EXPECT_EQ(host_.chunks, 16);
+    Hear(RC_FILE_PROGRESS, {{"transferId", 1}, {"received", 262'144}});
+    EXPECT_EQ(host_.chunks, 20);
+    Hear(RC_FILE_PROGRESS, {{"transferId", 1}, {"received", 999'999'999}});
+    EXPECT_EQ(host_.chunks, 36);
+    Hear(RC_FILE_PROGRESS, {{"transferId", 1}, {"received", 36 * 65'536}});
+    EXPECT_EQ(host_.outcomes, "전송 완료");
+}
+
+TEST_F(TransferEngineTest, WaitsAMinuteForTheOtherEndAndForTheUser) {
+    engine_.BuildOffer(MakeSet(1), "explicit", "");
+    HearOffer(7);
+    host_.said.clear();
+    clock_.Advance(60s);
+    engine_.CheckTimeouts();
+    EXPECT_EQ(host_.said, "");
+    clock_.Advance(1s);
+    engine_.CheckTimeouts();
+    EXPECT_EQ(host_.TakeSaid(), R"({"accept":false,"reason":"declined","transferId":7})"
+                                R"({"reason":"acceptTimeout","transferId":1})");
+    EXPECT_FALSE(host_.isAsked);
+
+    HearOffer(8);
+    host_.onAnswer(true);
+    host_.said.clear();
+    clock_.Advance(61s);
+    engine_.CheckTimeouts();
+    EXPECT_EQ(host_.said, R"({"reason":"idleTimeout","transferId":8})");
+}
+
+TEST(TransferMessages, DropOffersThatBreakTheRules) {
+    const rcjson::Object good = {{"transferId", 1},
+                                 {"mode", "explicit"},
+                                 {"entryCount", 8192},
+                                 {"fileCount", 0},
+                                 {"totalBytes", 268'435'456},
+                                 {"topLevelCount", 17},
+                                 {"topLevel", rcjson::Array(16, "a")},
+                                 {"manifestSha256", std::string(64, 'A')}};
+    EXPECT_TRUE(ReadOffer(good));
+    for (const auto& [key, value, isGood] : std::vector<std::tuple<std::string, rcjson::Value, bool>>{
+             {"transferId", -1, false},
+             {"mode", "Explicit", false},
+             {"entryCount", 8193, false},
+             {"fileCount", 8193, false},
+             {"totalBytes", 0, false},
+             {"totalBytes", 268'435'457, false},
+             {"topLevelCount", 0, false},
+             {"topLevelCount", 15, false},
+             {"topLevel", rcjson::Array(17, "a"), false},
+             {"topLevel", rcjson::Array{1}, false},
+             {"topLevel", "a", true},
+             {"manifestSha256", std::string(62, 'a'), false},
+             {"manifestSha256", std::string(63, 'a'), false},
+             {"manifestSha256", std::string(63, 'a') + ' ', false},
+             {"senderName", 1, true}}) {
+        rcjson::Object offer = good;
+        offer[key] = value;
+        EXPECT_EQ(ReadOffer(offer).has_value(), isGood) << key << rcjson::Serialize(value);
+    }
+}

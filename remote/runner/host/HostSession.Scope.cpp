@@ -105,6 +105,8 @@ void HostSession::ApplyScopeChange(const ScopeChange& change) {
 
 void HostSession::ApplyRelayScope(const ScopeChange& change) {
     if (change.target.IsWindow()) return ReportError(kNeedsWebRtc);
+    // Only then may the capture open the screen again.
+    if (change.isLocal) FinishLocalChoice(change);
     std::string error;
     const bool isOpen = encoder_.IsOpen();
     // Before that, the capture begins with the new target.
@@ -113,7 +115,6 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
         !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "", error);
     if (!isDone && change.isLocal) return ReportError(kDisplayGone);
     if (isDone) SetTarget(change.target);
-    if (change.isLocal) FinishLocalChoice(change);
     if (!isOpen && change.isLocal) return;
 
     rcjson::Object answer{{"errorCode", isDone ? kDone : kNotPossible}};

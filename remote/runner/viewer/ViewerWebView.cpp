@@ -8,6 +8,7 @@
 #include "remote/common/Json.h"
 #include "remote/common/Log.h"
 #include "remote/runner/viewer/LaunchUrl.h"
+#include "remote/runner/viewer/WebModule.h"
 
 namespace rc {
 
@@ -39,6 +40,10 @@ ViewerWebView::ViewerWebView(PageHostFactory createPage) : createPage_(std::move
 void ViewerWebView::SetParentWindow(QWidget* window) {
     parentWindow_ = window;
     window->installEventFilter(this);
+}
+
+void ViewerWebView::ExpectPage() {
+    if (parentWindow_) PrepareForPages(*parentWindow_);
 }
 
 void ViewerWebView::Attach(const std::string& url, const std::string& html, EventCallback onEvent) {

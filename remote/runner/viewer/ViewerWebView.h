@@ -25,6 +25,9 @@ public:
     void SetParentWindow(QWidget* window);
     QWidget* ParentWindow() const { return parentWindow_; }
 
+    // There will be a page soon: a window that isn't shown yet gets ready for it.
+    void ExpectPage();
+
     // Takes the files and folders that are dropped on a page, which itself never learns of them.
     using FileDropHandler = std::function<void(const QStringList& paths)>;
     void SetFileDropHandler(FileDropHandler handler) { onFilesDropped_ = std::move(handler); }

@@ -6,7 +6,9 @@
 
 #include <QCoreApplication>
 #include <QOpenGLContext>
+#include <QOpenGLWidget>
 #include <QSslCertificate>
+#include <QWidget>
 
 #include "platform/Folders.h"
 #include "remote/common/Log.h"
@@ -20,8 +22,6 @@ namespace rc {
 
 namespace {
 
-QOpenGLContext* sharedContext = nullptr;
-
 // The engine has authorities of its own, and knows none of those that an organisation gives to this system.
 bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain) {
     std::vector<std::string> pems;
@@ -32,7 +32,10 @@ bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain)
     return VerifyPemServerCertificate(leaf, pems, host.toStdString()).empty();
 }
 
+QOpenGLContext* sharedContext = nullptr;
+
 void ShareOpenGl() {
+    if (sharedContext) return;
     sharedContext = new QOpenGLContext;
     sharedContext->create();
     qt_gl_set_global_share_context(sharedContext);
@@ -56,6 +59,14 @@ PageHostFactory LoadEngine(int file) {
 }
 
 }  // namespace
+
+void PrepareForPages(QWidget& window) {
+    if (window.testAttribute(Qt::WA_WState_Created)) return;
+    ShareOpenGl();
+    // Qt makes a window for OpenGL when something in it draws by that.
+    const QOpenGLWidget reason(&window);
+    window.winId();
+}
 
 WebModule::WebModule()
     : file_(open((GetProgramDir() + "/qz_remote_web.so").toUtf8().constData(), O_RDONLY | O_CLOEXEC)) {}

@@ -35,14 +35,10 @@ int64_t GetAgeMs(const RawEvent& event) {
 
 }  // namespace
 
-void RawInput::Disconnect::operator()(xcb_connection_t* connection) const {
-    xcb_disconnect(connection);
-}
-
 RawInput::RawInput() : lastInputMs_(TickMs()), lastReadMs_(lastInputMs_) {
     if (!GetXServer()) return;
-    connection_.reset(xcb_connect(nullptr, nullptr));  // not Qt's, whose events Qt reads
-    if (!HasExtension(connection_.get()) || !Subscribe()) connection_.reset();
+    connection_ = ConnectToX();
+    if (!connection_ || !HasExtension(connection_.get()) || !Subscribe()) connection_.reset();
 }
 
 // False when the server knows nothing of such news: those of some remote desktops.

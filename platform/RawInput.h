@@ -5,10 +5,9 @@
 
 #include <chrono>
 #include <cstdint>
-#include <memory>
 #include <optional>
 
-struct xcb_connection_t;
+#include "platform/XConnection.h"
 
 class RawInput {
 public:
@@ -22,10 +21,7 @@ private:
     bool Subscribe();
     void ReadInput();
 
-    struct Disconnect {
-        void operator()(xcb_connection_t* connection) const;
-    };
-    std::unique_ptr<xcb_connection_t, Disconnect> connection_;  // none without such a server
+    XConnection connection_;  // none without such a server
     int64_t lastInputMs_;
     int64_t lastReadMs_;
 };

@@ -1,15 +1,15 @@
 // The X server behind Qt, for what Qt doesn't offer. Only for this folder: whoever needs more of it gets a
-// function here whose header doesn't know of X. UI thread.
+// function here whose header doesn't know of X. UI thread; a connection of its own may belong to another one.
 #pragma once
 
 #include <xcb/xcb.h>
 
 #include <QPoint>
 #include <array>
-#include <cstdlib>
-#include <memory>
 #include <optional>
 #include <vector>
+
+#include "platform/XConnection.h"
 
 struct XServer {
     xcb_connection_t* connection = nullptr;  // null without a display, as in most tests
@@ -22,7 +22,11 @@ XServer GetXServer();
 xcb_atom_t FindXAtom(const XServer& server, const char* name);
 
 // A property's numbers, windows or atoms. None when it isn't set.
+std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, xcb_atom_t property);
 std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, const char* name);
+
+// One that nobody sees, for exchanging properties with other programs. The connection hears when they change.
+xcb_window_t MakeHiddenXWindow(const XServer& server);
 
 // Asks the window manager for something that concerns one of our windows.
 void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,
@@ -35,10 +39,3 @@ void SetXPlace(const XServer& server, xcb_window_t window, QPoint place);
 // A point on the screens as Qt has it. Where everything is drawn larger, Qt scales each screen, but leaves
 // its upper left corner where it is.
 QPoint FromXPixels(QPoint point);
-
-// What the server answers, freed at the end.
-struct XReplyDeleter {
-    void operator()(void* reply) const { free(reply); }
-};
-template <typename Reply>
-using XReply = std::unique_ptr<Reply, XReplyDeleter>;

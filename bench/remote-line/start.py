@@ -50,8 +50,7 @@ def time_start(command, environment, screen):
     begin = time.monotonic()
     process = processes.start(command, env=environment)
     try:
-        while screen.colour() == empty:
-            time.sleep(0.0002)
+        processes.wait_until(lambda: screen.colour() != empty, "the window has painted itself", pause=0.0002)
         return 1000 * (time.monotonic() - begin)
     finally:
         processes.stop(process)

@@ -3,6 +3,8 @@
 // connection of its own.
 #pragma once
 
+#include <QRect>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -27,6 +29,21 @@ struct CapturedFrame {
     int64_t timestampUs = 0;  // of the monotonic clock
 };
 
+struct CaptureTarget {
+    std::string displayName;  // empty for every monitor
+    QRect place;              // what the picture shows
+    std::vector<DisplayInfo> displays;
+};
+
+enum class CaptureResult {
+    Frame,
+    Nothing,  // nothing has changed
+    Lost,     // the monitors have changed, or the connection has gone: to be opened again
+    Failed,
+};
+
+class ScreenCapture;
+
 class DesktopDuplicator {
 public:
     DesktopDuplicator();
@@ -37,33 +54,30 @@ public:
     // Any thread. While it isn't allowed, nothing is opened and nothing delivered.
     void SetArmed(bool isArmed);
 
-    // An empty name stands for every monitor. A monitor that isn't there, now or later, is never replaced by
-    // another one: then nothing is captured until somebody has chosen again. False, with a text for the user,
-    // also when the screen can't be opened. Also good for a capture that is open.
+    // An empty name stands for every monitor, or for the primary one when all together are too large for the
+    // encoder. A monitor that isn't there, now or later, is never replaced by another one: then nothing is
+    // captured until somebody has chosen again. False, with a text for the user, also when the screen can't
+    // be opened.
     bool Open(const std::string& displayName, std::string& error);
+
+    // Another choice. When it can't be had, all stays as it was.
+    bool SelectDisplay(const std::string& displayName, std::string& error);
+
     void Close();
 
-    enum class Result {
-        Frame,
-        Nothing,  // nothing has changed
-        Lost,     // the monitors have changed, or the connection has gone: to be opened again
-        Failed,
-    };
     // Waits for a change, at most so long.
-    Result AcquireFrame(int timeoutMs, CapturedFrame& frame);
+    CaptureResult AcquireFrame(int timeoutMs, CapturedFrame& frame);
 
     // The next call delivers the picture also when nothing has changed, whole.
     void RequestRefresh();
 
-    // Of the capture that is open:
-    const std::string& GetDisplayName() const;
-    const std::vector<DisplayInfo>& GetDisplays() const;
-    int GetWidth() const;
-    int GetHeight() const;
+    // Of the last one that could be opened.
+    const CaptureTarget& GetTarget() const { return target_; }
 
 private:
-    struct State;
-    const std::unique_ptr<State> state_;
+    std::atomic<bool> isArmed_ = false;
+    std::unique_ptr<ScreenCapture> capture_;
+    CaptureTarget target_;
 };
 
 }  // namespace rc

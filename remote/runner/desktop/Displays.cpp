@@ -1,6 +1,59 @@
 #include "remote/runner/desktop/Displays.h"
 
+#include <QtGlobal>
+#include <string_view>
+
+#include "remote/runner/desktop/Monitors.h"
+
 namespace rc {
+
+XConnection ConnectToScreen() {
+    return qEnvironmentVariableIsSet("WAYLAND_DISPLAY") ? nullptr : ConnectToX();
+}
+
+xcb_randr_get_monitors_cookie_t AskForMonitors(xcb_connection_t* connection) {
+    constexpr bool kOnlyActive = true;
+    return xcb_randr_get_monitors(connection, GetXRoot(connection), kOnlyActive);
+}
+
+MonitorsReply ReceiveMonitors(xcb_connection_t* connection, xcb_randr_get_monitors_cookie_t question) {
+    return MonitorsReply(xcb_randr_get_monitors_reply(connection, question, nullptr));
+}
+
+bool AreSameMonitors(const xcb_randr_get_monitors_reply_t& one, const xcb_randr_get_monitors_reply_t& other) {
+    const auto getList = [](const xcb_randr_get_monitors_reply_t& reply) {
+        return std::string_view(reinterpret_cast<const char*>(&reply + 1), 4 * reply.length);
+    };
+    return getList(one) == getList(other);
+}
+
+std::vector<DisplayInfo> DescribeMonitors(xcb_connection_t* connection,
+                                          const xcb_randr_get_monitors_reply_t& monitors) {
+    std::vector<DisplayInfo> displays;
+    std::vector<xcb_get_atom_name_cookie_t> names;
+    for (auto monitor = xcb_randr_get_monitors_monitors_iterator(&monitors); monitor.rem;
+         xcb_randr_monitor_info_next(&monitor)) {
+        const xcb_randr_monitor_info_t& info = *monitor.data;
+        names.push_back(xcb_get_atom_name(connection, info.name));
+        displays.push_back({static_cast<int>(displays.size()),
+                            QRect(info.x, info.y, info.width, info.height),
+                            info.primary != 0,
+                            {}});
+    }
+    for (DisplayInfo& display : displays) {
+        const XReply<xcb_get_atom_name_reply_t> name(
+            xcb_get_atom_name_reply(connection, names[display.id], nullptr));
+        if (name) display.name.assign(xcb_get_atom_name_name(name.get()), name->name_len);
+    }
+    return displays;
+}
+
+std::vector<DisplayInfo> ListMonitors() {
+    const XConnection connection = ConnectToScreen();
+    if (!connection) return {};
+    const MonitorsReply monitors = ReceiveMonitors(connection.get(), AskForMonitors(connection.get()));
+    return monitors ? DescribeMonitors(connection.get(), *monitors) : std::vector<DisplayInfo>();
+}
 
 DesktopGeometry::DesktopGeometry(const std::vector<DisplayInfo>& displays) {
     for (const DisplayInfo& display : displays) {

@@ -19,7 +19,10 @@ bool InstallerFileName(const std::string& address);
 
 struct UpdateHooks {
     std::function<void(const std::string& text)> status;  // for the user
-    std::function<void()> quit;                           // the installer runs, and this program has to end
+
+    // The installer runs. It asks this program to end, and opens the new one in its place: not when this one
+    // has ended before.
+    std::function<void()> quit;
 
     // Tests put their own in place of these.
     std::function<bool(const QString& program, const QStringList& arguments)> run =

@@ -34,8 +34,9 @@ bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain)
 
 QOpenGLContext* sharedContext = nullptr;
 
-void ShareOpenGl() {
-    if (sharedContext) return;
+// False when there is none to be had.
+bool ShareOpenGl() {
+    if (sharedContext) return sharedContext->isValid();
     sharedContext = new QOpenGLContext;
     sharedContext->create();
     qt_gl_set_global_share_context(sharedContext);
@@ -43,6 +44,7 @@ void ShareOpenGl() {
         qt_gl_set_global_share_context(nullptr);
         delete sharedContext;
     });
+    return sharedContext->isValid();
 }
 
 // It stays loaded: what it has left with Qt is called to the very end.
@@ -61,8 +63,7 @@ PageHostFactory LoadEngine(int file) {
 }  // namespace
 
 void PrepareForPages(QWidget& window) {
-    if (window.testAttribute(Qt::WA_WState_Created)) return;
-    ShareOpenGl();
+    if (window.testAttribute(Qt::WA_WState_Created) || !ShareOpenGl()) return;
     // Qt makes a window for OpenGL when something in it draws by that.
     const QOpenGLWidget reason(&window);
     window.winId();

@@ -8,7 +8,6 @@
 #include "remote/common/Json.h"
 #include "remote/common/Log.h"
 #include "remote/runner/viewer/LaunchUrl.h"
-#include "remote/runner/viewer/WebModule.h"
 
 namespace rc {
 
@@ -43,13 +42,15 @@ void ViewerWebView::SetParentWindow(QWidget* window) {
 }
 
 void ViewerWebView::ExpectPage() {
-    if (parentWindow_) PrepareForPages(*parentWindow_);
+    if (!parentWindow_ || parentWindow_->testAttribute(Qt::WA_WState_Created)) return;
+    nextPage_ = createPage_();
+    if (nextPage_) nextPage_->GetWidget()->setParent(parentWindow_);
 }
 
 void ViewerWebView::Attach(const std::string& url, const std::string& html, EventCallback onEvent) {
     Detach();
     onEvent_ = std::move(onEvent);
-    page_ = createPage_();
+    page_ = nextPage_ ? std::move(nextPage_) : createPage_();
     if (!page_) return PostToUi(anchor_.GetTarget(), [this] { Report(Event::LoadFailed, "", kFailed); });
     SetUpPage();
     if (url.empty()) {

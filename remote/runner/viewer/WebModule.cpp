@@ -6,9 +6,7 @@
 
 #include <QCoreApplication>
 #include <QOpenGLContext>
-#include <QOpenGLWidget>
 #include <QSslCertificate>
-#include <QWidget>
 
 #include "platform/Folders.h"
 #include "remote/common/Log.h"
@@ -34,9 +32,7 @@ bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain)
 
 QOpenGLContext* sharedContext = nullptr;
 
-// False when there is none to be had.
-bool ShareOpenGl() {
-    if (sharedContext) return sharedContext->isValid();
+void ShareOpenGl() {
     sharedContext = new QOpenGLContext;
     sharedContext->create();
     qt_gl_set_global_share_context(sharedContext);
@@ -44,7 +40,6 @@ bool ShareOpenGl() {
         qt_gl_set_global_share_context(nullptr);
         delete sharedContext;
     });
-    return sharedContext->isValid();
 }
 
 // It stays loaded: what it has left with Qt is called to the very end.
@@ -61,13 +56,6 @@ PageHostFactory LoadEngine(int file) {
 }
 
 }  // namespace
-
-void PrepareForPages(QWidget& window) {
-    if (window.testAttribute(Qt::WA_WState_Created) || !ShareOpenGl()) return;
-    // Qt makes a window for OpenGL when something in it draws by that.
-    const QOpenGLWidget reason(&window);
-    window.winId();
-}
 
 WebModule::WebModule()
     : file_(open((GetProgramDir() + "/qz_remote_web.so").toUtf8().constData(), O_RDONLY | O_CLOEXEC)) {}

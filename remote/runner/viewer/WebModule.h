@@ -18,10 +18,6 @@ using CertificateTest = std::function<bool(const QString& host, const QList<QSsl
 // All that the module has for others. The engine ends with what is returned.
 extern "C" PageHostFactory StartWebEngine(CertificateTest isGoodCertificate);
 
-// Makes a window that nobody has seen yet in the way that pages need, which takes 0.1 s. Any other window is
-// taken from the screen and made anew when it gets its first page.
-void PrepareForPages(QWidget& window);
-
 class WebModule {
 public:
     // Opens the module's file, and no more: after an update, another version lies at its place.

@@ -33,6 +33,7 @@ bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain)
 QOpenGLContext* sharedContext = nullptr;
 
 void ShareOpenGl() {
+    if (sharedContext) return;  // the engine couldn't be loaded the last time
     sharedContext = new QOpenGLContext;
     sharedContext->create();
     qt_gl_set_global_share_context(sharedContext);

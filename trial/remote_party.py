@@ -25,7 +25,7 @@ class Party:
         self.lines = {}  # those that stand, by channel
         self.is_over = False
         self.files = FileTransfer(lambda *frame: self.send("file", *frame), on_files)
-        asyncio.run_coroutine_threadsafe(self._take_part(), self._loop.loop)
+        self._loop.spawn(self._take_part())
 
     def offer_files(self, files, **how):
         """Any other thread."""

@@ -9,6 +9,7 @@ and use the fault "remote control":
 
     old version         everybody needs a newer program first
     relay without TLS   it is all that the answer has to offer
+    relay at host       any other name: the relay is said to be there
 """
 
 import json
@@ -89,6 +90,7 @@ class Backend:
 
     def _describe(self, end):
         peer, relay = end.other.person, self._organisation.relay
+        host = self._fault.removeprefix("relay at ") if self._fault.startswith("relay at ") else "localhost"
         return {
             "sessionToken": relay.admit(end),
             "session": {
@@ -96,9 +98,9 @@ class Backend:
                 "viewOnly": False, "canControl": end.role == VIEWER,
                 "peer": {"userId": peer.user_id, "userName": peer.name} if peer else {}},
             "relay": {
-                "tcp": {"host": "localhost", "port": relay.port, "tls": self._fault != "relay without TLS"},
+                "tcp": {"host": host, "port": relay.port, "tls": self._fault != "relay without TLS"},
                 "ws": {"url": f"wss://localhost:{relay.web_port}/"}}}
 
     @property
     def _fault(self):
-        return self._organisation.faults.get("remote control")
+        return self._organisation.faults.get("remote control", "")

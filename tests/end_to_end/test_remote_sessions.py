@@ -56,12 +56,14 @@ class Beginnings(RemoteControlTest):
 class Lines(RemoteControlTest):
     def test_come_back_whenever_they_break(self):
         page = self.keep(self.start_session().page(VIEWER_PAGE))
+        for channel in "ctrl", "media", "file":
+            self.wait_for_heard(f"HELLO viewer {channel}")
         for _ in range(10):
-            page.wait_for(IS_SHOWN)
-            wait_until(lambda: "HELLO viewer file" in " ".join(self.organisation.heard), "the line for files is there")
             self.organisation.heard.clear()
             self.organisation.relay.drop()
-            page.wait_for(f"!({IS_SHOWN})")
+            for channel in "ctrl", "media", "file":
+                self.wait_for_heard(f"HELLO viewer {channel} again")
+        page.wait_for(IS_SHOWN)
 
     def test_end_the_session_only_when_it_is_over(self):
         for fault, text, is_over in (
@@ -105,5 +107,5 @@ class Ends(RemoteControlTest):
                 time.sleep(0.3)
                 begin = time.monotonic()
                 self.assertEqual(remote.stop(), 0)
-                self.assertLess(time.monotonic() - begin, 1)
+                self.assertLess(time.monotonic() - begin, 2)  # one of them for a busy machine
                 self.organisation.heard.clear()

@@ -21,8 +21,9 @@ endif()
 
 option(MORVANE_SANITIZE "Build with the address and undefined-behaviour sanitizers" OFF)
 add_library(house_rules INTERFACE)
-# GCC 12 takes "text" + std::string for an overlap when it optimises.
-target_compile_options(house_rules INTERFACE -Wall -Wextra -Werror $<$<CONFIG:Release>:-Wno-restrict>)
+# When it optimises, GCC 12 takes "text" + std::string for an overlap, and a moved std::variant for uninitialised.
+target_compile_options(house_rules INTERFACE
+    -Wall -Wextra -Werror "$<$<CONFIG:Release>:-Wno-restrict;-Wno-maybe-uninitialized>")
 target_compile_definitions(house_rules INTERFACE QT_NO_KEYWORDS QT_NO_CAST_TO_ASCII)
 target_include_directories(house_rules INTERFACE ${CMAKE_SOURCE_DIR})
 if(MORVANE_SANITIZE)

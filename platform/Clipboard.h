@@ -8,6 +8,9 @@
 #include <cstdint>
 #include <functional>
 
+// A program that says nothing for so long, while its content is asked for, is given up.
+inline constexpr int64_t kClipboardPatienceMs = 5000;
+
 class Clipboard {
 public:
     virtual ~Clipboard() = default;
@@ -17,8 +20,7 @@ public:
     virtual uint64_t GetChangeCount() const = 0;
 
     // Both return at once and answer later, once, on the clipboard's thread, which must not be held up. The
-    // answer is empty when nothing of the kind is there, or when it doesn't arrive whole: a program that says
-    // nothing for five seconds is given up.
+    // answer is empty when nothing of the kind is there, or when it doesn't arrive whole.
     virtual void ReadFiles(std::function<void(const QStringList& paths)> onRead) = 0;
     virtual void ReadText(std::function<void(const QString& text)> onRead) = 0;
 

@@ -238,6 +238,10 @@ bool HasAutostartEntry(const QString& fileName) {
     return entry.IsRead() && !IsSwitchedOff(entry);
 }
 
+QString FindAutostartProgram(const QString& fileName) {
+    return HasAutostartEntry(fileName) ? GetProgram(KeyFile(GetAutostartDir() + '/' + fileName)) : QString();
+}
+
 int WriteAutostartEntry(const QString& fileName, const DesktopEntry& entry) {
     return WriteEntry(GetAutostartDir() + '/' + fileName, entry);
 }

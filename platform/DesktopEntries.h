@@ -41,6 +41,8 @@ QString FindLinkProgram(const QString& scheme);
 
 // False also for an entry that the desktop has switched off, and for one whose needed program is gone.
 bool HasAutostartEntry(const QString& fileName);
+// The program of such an entry; empty where HasAutostartEntry() is false.
+QString FindAutostartProgram(const QString& fileName);
 // 0, or the system's error code.
 int WriteAutostartEntry(const QString& fileName, const DesktopEntry& entry);
 int RemoveAutostartEntry(const QString& fileName);

@@ -6,6 +6,8 @@
 #include <QCoreApplication>
 #include <QSocketNotifier>
 #include <csignal>
+#include <cstdlib>
+#include <thread>
 
 namespace {
 
@@ -32,4 +34,11 @@ void CatchExitSignals(std::function<void()> onSignal) {
     action.sa_flags = SA_RESTART;
     sigaction(SIGTERM, &action, nullptr);
     sigaction(SIGINT, &action, nullptr);
+}
+
+void EndWithin(std::chrono::milliseconds patience) {
+    std::thread([patience] {
+        std::this_thread::sleep_for(patience);
+        _exit(EXIT_SUCCESS);
+    }).detach();
 }

@@ -1,7 +1,12 @@
-// SIGTERM and SIGINT, told on the UI thread, so that the program ends in its own order instead of at once.
+// The end of the program: SIGTERM and SIGINT are told on the UI thread, so that it ends in its own order
+// instead of at once, and yet in time.
 #pragma once
 
+#include <chrono>
 #include <functional>
 
 // From now on either signal makes this call. Once in a process; the application object exists.
 void CatchExitSignals(std::function<void()> onSignal);
+
+// For the way out: the process is gone after this time, whatever it still waits for.
+void EndWithin(std::chrono::milliseconds patience);

@@ -63,6 +63,15 @@ SingleInstance::Start SingleInstance::Claim(const QString& message, std::chrono:
     }
 }
 
+bool SingleInstance::HandOver(const QString& message, std::chrono::milliseconds patience) {
+    const QDeadlineTimer deadline(patience);
+    while (!TryHandOver(GetSocketPath(), message, deadline)) {
+        if (deadline.hasExpired()) return false;
+        QThread::msleep(kPauseMs);
+    }
+    return true;
+}
+
 bool SingleInstance::TakeOver(std::chrono::milliseconds patience) {
     if (!KeepOthersOut(patience)) return false;
     Listen();
@@ -85,12 +94,7 @@ bool SingleInstance::TryLock() {
 bool SingleInstance::GiveWay(const QString& message, std::chrono::milliseconds patience) {
     StopListening();
     flock(lockFile_, LOCK_UN);
-    const QDeadlineTimer deadline(patience);
-    while (!TryHandOver(GetSocketPath(), message, deadline)) {
-        if (deadline.hasExpired()) return false;
-        QThread::msleep(kPauseMs);
-    }
-    return true;
+    return HandOver(message, patience);
 }
 
 void SingleInstance::Listen() {

@@ -27,6 +27,10 @@ public:
     // listens (the other one is still starting, or already ending), both are tried in turn.
     Start Claim(const QString& message, std::chrono::milliseconds patience = std::chrono::seconds(10));
 
+    // For a process that doesn't want to be the one instance: hands the message to the one that runs. False
+    // when nobody has taken it in time. Any thread.
+    bool HandOver(const QString& message, std::chrono::milliseconds patience);
+
     // For a process that the running instance started to take its place: waits for its end and becomes the
     // one instance. False when the other one still runs; Claim() then makes this an ordinary later start.
     bool TakeOver(std::chrono::milliseconds patience = std::chrono::seconds(10));

@@ -19,13 +19,25 @@ xcb_atom_t FindXAtom(const XServer& server, const char* name) {
 }
 
 std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, const char* name) {
+    return GetXProperty(server, window, FindXAtom(server, name));
+}
+
+std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, xcb_atom_t property) {
     constexpr uint32_t kLongest = 4096;
-    const auto request = xcb_get_property(server.connection, false, window, FindXAtom(server, name),
-                                          XCB_GET_PROPERTY_TYPE_ANY, 0, kLongest);
+    const auto request =
+        xcb_get_property(server.connection, false, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, kLongest);
     const XReply<xcb_get_property_reply_t> reply(xcb_get_property_reply(server.connection, request, nullptr));
     if (!reply || reply->format != 32) return {};
     const auto* values = static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
     return {values, values + reply->value_len};
+}
+
+xcb_window_t MakeHiddenXWindow(const XServer& server) {
+    const xcb_window_t window = xcb_generate_id(server.connection);
+    constexpr uint32_t kEvents = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_create_window(server.connection, 0, window, server.root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                      XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &kEvents);
+    return window;
 }
 
 void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,

@@ -1,5 +1,5 @@
 // The X server behind Qt, for what Qt doesn't offer. Only for this folder: whoever needs more of it gets a
-// function here whose header doesn't know of X. UI thread.
+// function here whose header doesn't know of X. UI thread; a connection of its own may belong to another one.
 #pragma once
 
 #include <xcb/xcb.h>
@@ -22,7 +22,11 @@ XServer GetXServer();
 xcb_atom_t FindXAtom(const XServer& server, const char* name);
 
 // A property's numbers, windows or atoms. None when it isn't set.
+std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, xcb_atom_t property);
 std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, const char* name);
+
+// One that nobody sees, for exchanging properties with other programs. The connection hears when they change.
+xcb_window_t MakeHiddenXWindow(const XServer& server);
 
 // Asks the window manager for something that concerns one of our windows.
 void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,

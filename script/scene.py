@@ -20,6 +20,7 @@ PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
 COLLECTION = ".* 모아보기"
+OTHER_PC = "QZ Remote"
 ISSUE = "배터리 수명 시험"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
 
@@ -217,6 +218,11 @@ def first_day(messenger, page, desktop):
     take_picture(desktop, "files")
     page.click("#uploads .cancel")
 
+    open_other_pc(page, desktop)
+    print("She opens his PC, and drops a file on it:")
+    take_picture_of_screen(desktop, "remote-control")
+    close_other_pc(desktop)
+
     miss_answer(page, desktop)
     print("She has left the room when he answers, and sees it in the corner of the screen:")
     take_picture_of_screen(desktop, "card")
@@ -302,6 +308,24 @@ def send_files(page, desktop):
     desktop.run("xdotool", "key", "Return")
     page.wait_for("document.querySelector('#uploads progress')?.value > 20")
     page.click("#uploads .pause")
+
+
+def open_other_pc(page, desktop):
+    page.click("#remote-control")
+    window = desktop.wait_for_window(OTHER_PC)
+    desktop.run("xdotool", "windowmove", "--sync", window, "620", "60")
+    *_, width, height = desktop.place_of(window)
+    wait_until(lambda: sum(desktop.colours_at((620 + width // 2, 60 + height // 2))[0]) > 700, "his desktop is there")
+    table = FOLDER / "회의 준비.txt"
+    table.write_text("14:00 3층 회의실", encoding="utf-8")
+    with desktop.dragged_files("build/release/bin/file_window", [table.absolute()], window):
+        pass
+    page.wait_for(f"{LAST_CHAT}.includes('{table.name}')")  # he thanks for it
+
+
+def close_other_pc(desktop):
+    desktop.run("xdotool", "windowclose", desktop.wait_for_window(OTHER_PC))
+    wait_until(lambda: not desktop.visible_window(OTHER_PC), "the other PC is closed")
 
 
 def miss_answer(page, desktop):

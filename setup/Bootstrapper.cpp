@@ -17,9 +17,9 @@
 
 #include "platform/DesktopEntries.h"
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "platform/update/Installation.h"
 #include "platform/update/Package.h"
-#include "platform/update/RemoteProgram.h"
 #include "platform/update/Signature.h"
 #include "setup/FolderLockers.h"
 #include "setup/UserSettings.h"

@@ -16,10 +16,15 @@ class FileTransfer:
         self.received = {}  # all files and folders that have come whole, by name
         self.ended = []  # how each transfer ended: "sent", "received", or the reason
         self._offers = 0
-        self.lose()
+        self._outgoing = self._incoming = None
+
+    @property
+    def is_busy(self):
+        return bool(self._outgoing or self._incoming)
 
     def lose(self):
         """Nothing that was under way goes on: the line has gone."""
+        self.ended += ["lost" for transfer in (self._outgoing, self._incoming) if transfer]
         self._outgoing = self._incoming = None
 
     async def offer(self, files, mode="explicit", damage=lambda container: container, **lies):

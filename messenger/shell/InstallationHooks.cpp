@@ -9,9 +9,9 @@
 #include "platform/DesktopEntries.h"
 #include "platform/Folders.h"
 #include "platform/Keyring.h"
+#include "platform/RemoteProgram.h"
 #include "platform/SingleInstance.h"
 #include "platform/update/Installation.h"
-#include "platform/update/RemoteProgram.h"
 
 namespace {
 

@@ -36,6 +36,7 @@
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/Keyring.h"
+#include "platform/WebEnvironment.h"
 #include "platform/update/Installation.h"
 #include "platform/web/WebEngine.h"
 
@@ -84,7 +85,7 @@ bool CMorvaneTalkApp::InitInstance() {
 
     InstallCrashHandler();
     InitSessionLog();
-    WebEngine::PrepareEnvironment();
+    PrepareWebEnvironment();
     ColdGate gate(arguments.contains(kRestartAfterUpdate) ? ColdGate::Start::ForUpdate
                                                           : ColdGate::Start::Ordinary);
     // The keyring answers while the web engine starts.

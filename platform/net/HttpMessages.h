@@ -20,6 +20,8 @@ struct HttpAnswer {
         int code = 0;  // libcurl's CURLcode
         std::string text;
 
+        bool isSent = false;  // a connection stood, and the server may have acted on the request
+
         // How far the answer had come.
         int status = 0;
         int64_t received = 0;

@@ -200,5 +200,10 @@ HttpAnswer::Failure HttpTransfer::DescribeFailure(CURLcode result) const {
     curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &expected);
     std::string text = ownProblem_.empty() ? problem_ : ownProblem_;
     if (text.empty()) text = curl_easy_strerror(result);
-    return {result, std::move(text), static_cast<int>(status), received, expected};
+    return {.code = result,
+            .text = std::move(text),
+            .isSent = progress_ != Progress::Unsent,
+            .status = static_cast<int>(status),
+            .received = received,
+            .expected = expected};
 }

@@ -6,7 +6,9 @@
 #include <QMimeData>
 #include <QScopeGuard>
 #include <QShortcut>
+#include <QSslCertificate>
 #include <QWebChannel>
+#include <QWebEngineCertificateError>
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEngineNavigationRequest>
@@ -66,8 +68,13 @@ constexpr char kHasDrawn[] =
 
 const QUrl kEmptyPage("about:blank");
 
+// The address of a page that consists of a text, and what it reads as its own origin.
+constexpr char kTextScheme[] = "data";
+constexpr char kTextOrigin[] = "null";
+
 // What a document at this address reads as its own location.origin.
 QString OriginOf(QUrl address) {
+    if (address.scheme() == kTextScheme) return kTextOrigin;
     const int usualPort = address.scheme() == "https" ? 443 : 80;
     if (address.port() == usualPort) address.setPort(-1);
     return address.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery |
@@ -107,6 +114,14 @@ NavigationResult ToResult(const QWebEngineLoadingInfo& info) {
     return {.error = ToLoadError(info.errorCode()), .errorCode = info.errorCode()};
 }
 
+QStringList GetLocalFiles(const QMimeData& data) {
+    QStringList paths;
+    for (const QUrl& address : data.urls()) {
+        if (address.isLocalFile()) paths += address.toLocalFile();
+    }
+    return paths;
+}
+
 // By value: the handler may destroy its owner, and itself with it.
 template <typename Handler, typename... Arguments>
 void Call(Handler handler, const Arguments&... arguments) {
@@ -120,11 +135,22 @@ void PageView::hideEvent(QHideEvent* event) {
     if (!isSuspended) page()->setVisible(true);
 }
 
+bool PageView::event(QEvent* event) {
+    const bool isDrag = event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove ||
+                        event->type() == QEvent::DragLeave || event->type() == QEvent::Drop;
+    if (!isDrag || !takeDroppedFiles) return QWebEngineView::event(event);
+    if (event->type() == QEvent::DragLeave) return true;
+
+    auto& drag = static_cast<QDropEvent&>(*event);
+    const QStringList paths = GetLocalFiles(*drag.mimeData());
+    drag.setDropAction(Qt::CopyAction);  // whoever moves files deletes them afterwards
+    drag.setAccepted(!paths.isEmpty());
+    if (event->type() == QEvent::Drop && !paths.isEmpty()) takeDroppedFiles(paths);
+    return true;
+}
+
 void PageView::dropEvent(QDropEvent* event) {
-    droppedFiles.clear();
-    for (const QUrl& address : event->mimeData()->urls()) {
-        if (address.isLocalFile()) droppedFiles += address.toLocalFile();
-    }
+    droppedFiles = GetLocalFiles(*event->mimeData());
     QWebEngineView::dropEvent(event);
 }
 
@@ -143,10 +169,10 @@ bool PageView::eventFilter(QObject* child, QEvent* event) {
 }
 
 EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,
-                               const PictureGuard& pictureGuard, std::function<bool(const QUrl&)> isTrusted)
+                               const PictureGuard& pictureGuard, const WebEngine::Settings& settings)
     : launches_(launches),
       pictureGuard_(pictureGuard),
-      isTrusted_(std::move(isTrusted)),
+      settings_(settings),
       inbox_([this](const QString& text, const QJsonArray& droppedFiles) { OnText(text, droppedFiles); }),
       view_(new PageView),
       page_(new EnginePage(profile, *view_)) {
@@ -167,6 +193,8 @@ EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launche
     QObject::connect(
         page_, &QWebEnginePage::newWindowRequested, &inbox_,
         [this](QWebEngineNewWindowRequest& request) { Call(onNewWindow_, request.requestedUrl()); });
+    QObject::connect(page_, &QWebEnginePage::certificateError, &inbox_,
+                     [this](const QWebEngineCertificateError& error) { OnCertificateError(error); });
     ServeRequests();
 }
 
@@ -181,6 +209,10 @@ void EnginePageHost::SetWindow(uint64_t window) {
     const auto* former = page_->findChild<QWebEngineUrlRequestInterceptor*>();
     page_->setUrlRequestInterceptor(new RequestOwner(window, page_));
     delete former;
+}
+
+void EnginePageHost::SetFileDropHandler(std::function<void(const QStringList&)> handler) {
+    view_->takeDroppedFiles = std::move(handler);
 }
 
 void EnginePageHost::SetDocumentScript(const QString& name, const QString& source) {
@@ -200,13 +232,23 @@ void EnginePageHost::Open(const QUrl& address, Owner owner) {
         return PostToUi(anchor_.GetTarget(),
                         [this] { Call(onCompleted_, NavigationResult{.error = LoadError::Other}); });
     }
-    page_->SetSilent(false);
-    onUnloaded_ = {};
-    owner_ = owner;
-    loadedOrigin_ = OriginOf(address);
+    Begin(owner, OriginOf(address));
     page_->load(address);
     // Only now does it have an effect. A page that isn't visible is throttled and draws nothing.
     page_->setVisible(true);
+}
+
+void EnginePageHost::LoadText(const QString& html) {
+    Begin(Owner::Program, kTextOrigin);
+    page_->setHtml(html);
+    page_->setVisible(true);
+}
+
+void EnginePageHost::Begin(Owner owner, const QString& origin) {
+    page_->SetSilent(false);
+    onUnloaded_ = {};
+    owner_ = owner;
+    loadedOrigin_ = origin;
 }
 
 void EnginePageHost::Unload(std::function<void()> onGone) {
@@ -232,8 +274,11 @@ QUrl EnginePageHost::GetAddress() const {
 }
 
 bool EnginePageHost::IsTrusted(const QUrl& address) const {
-    const bool isOurs = owner_ == Owner::Program && !address.host().isEmpty();  // "about:blank" is nobody's
-    return isOurs && (OriginOf(address) == loadedOrigin_ || isTrusted_(address));
+    if (owner_ != Owner::Program) return false;
+    if (address.host().isEmpty()) {  // "about:blank" is nobody's
+        return address.scheme() == kTextScheme && loadedOrigin_ == kTextOrigin;
+    }
+    return OriginOf(address) == loadedOrigin_ || (settings_.isTrusted && settings_.isTrusted(address));
 }
 
 // The web channel drops what a replaced document still sends, so the page's address is the sender's.
@@ -338,6 +383,12 @@ void EnginePageHost::OnNavigationRequested(QWebEngineNavigationRequest& request)
     // A foreign document must not begin with the old one's rights, and the old one never gets the next one's.
     if (!IsTrusted(request.url())) SetRightsOf(request.url());
     InstallDocumentScripts(IsTrusted(request.url()) ? OriginOf(request.url()) : QString());
+}
+
+void EnginePageHost::OnCertificateError(QWebEngineCertificateError error) {
+    if (error.type() != QWebEngineCertificateError::CertificateAuthorityInvalid) return;
+    if (!settings_.isGoodCertificate) return;
+    if (settings_.isGoodCertificate(error.url().host(), error.certificateChain())) error.acceptCertificate();
 }
 
 void EnginePageHost::OnLoadingChanged(const QWebEngineLoadingInfo& info) {

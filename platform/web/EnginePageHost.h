@@ -16,10 +16,12 @@
 #include "platform/UiThread.h"
 #include "platform/web/EnginePage.h"
 #include "platform/web/PageHost.h"
+#include "platform/web/WebEngine.h"
 
 class LaunchScheme;
 class PictureGuard;
 class QPrintDialog;
+class QWebEngineCertificateError;
 class QWebEngineDownloadRequest;
 class QWebEngineLoadingInfo;
 class QWebEngineNavigationRequest;
@@ -47,13 +49,15 @@ private:
 
 // Keeps its page awake while it is hidden: the engine would grant it one timer a second. Keeps the wheel from
 // zooming it: the program alone does that. Lets the Escape key end what fills the screen. And remembers which
-// files were dropped on the page.
+// files were dropped on the page, unless the program takes them.
 class PageView : public QWebEngineView {
 public:
     bool isSuspended = false;
     QStringList droppedFiles;  // the last time
+    std::function<void(const QStringList& paths)> takeDroppedFiles;
 
 protected:
+    bool event(QEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     void hideEvent(QHideEvent* event) override;
     void childEvent(QChildEvent* event) override;
@@ -63,15 +67,17 @@ protected:
 class EnginePageHost : public PageHost {
 public:
     EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches, const PictureGuard& pictureGuard,
-                   std::function<bool(const QUrl& address)> isTrusted);
+                   const WebEngine::Settings& settings);
     ~EnginePageHost() override;
 
     QWidget* GetWidget() override { return view_; }
     void SetWindow(uint64_t window) override;
     void SetDocumentScript(const QString& name, const QString& source) override;
+    void SetFileDropHandler(std::function<void(const QStringList& paths)> handler) override;
 
     void Load(const QUrl& address) override { Open(address, Owner::Program); }
     void LoadForeign(const QUrl& address) override { Open(address, Owner::Foreign); }
+    void LoadText(const QString& html) override;
     void Unload(std::function<void()> onGone) override;
     void Reload() override;
     QUrl GetAddress() const override;
@@ -88,9 +94,11 @@ private:
     enum class Owner { Program, Foreign };
 
     void Open(const QUrl& address, Owner owner);
+    void Begin(Owner owner, const QString& origin);
     bool IsTrusted(const QUrl& address) const;
     void OnText(const QString& text, const QJsonArray& droppedFiles);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);
+    void OnCertificateError(QWebEngineCertificateError error);
     void OnLoadingChanged(const QWebEngineLoadingInfo& info);
     void OnUnloading(const QWebEngineLoadingInfo& info);
     void InstallDocumentScripts(const QString& origin);
@@ -106,7 +114,7 @@ private:
 
     LaunchScheme& launches_;
     const PictureGuard& pictureGuard_;
-    std::function<bool(const QUrl&)> isTrusted_;
+    const WebEngine::Settings& settings_;
     Owner owner_ = Owner::Program;
     QString loadedOrigin_;
     bool documentHasBegun_ = false;  // since the last navigation was requested

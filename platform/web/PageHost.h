@@ -5,6 +5,7 @@
 
 #include <QColor>
 #include <QString>
+#include <QStringList>
 #include <QUrl>
 #include <cstdint>
 #include <functional>
@@ -107,11 +108,19 @@ public:
         onMediaRequest_ = std::move(handler);
     }
 
+    // Takes the files and folders that are dropped on the page. While there is a handler, the page itself
+    // learns of nothing that is dragged over it.
+    virtual void SetFileDropHandler(std::function<void(const QStringList& paths)> handler) = 0;
+
     // Shows a page of ours: its origin is trusted until the next load, besides those that always are.
     virtual void Load(const QUrl& address) = 0;
 
     // Shows somebody else's page, which is never trusted, wherever it leads.
     virtual void LoadForeign(const QUrl& address) = 0;
+
+    // Shows a page that consists of this text, at an address of "data:". It is trusted, and so is no other
+    // page without a host.
+    virtual void LoadText(const QString& html) = 0;
 
     // Gives the page up for an empty one, and says when it is gone; one that hangs stays. Nothing of it is
     // left for the next page: no question to the user, nothing that it has kept for the session, no way back.

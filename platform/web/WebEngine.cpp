@@ -6,13 +6,12 @@
 #include <QWebEngineProfile>
 #include <QWebEngineUrlScheme>
 
+#include "platform/WebEnvironment.h"
 #include "platform/web/EnginePageHost.h"
 #include "platform/web/LaunchScheme.h"
 #include "platform/web/PictureGuard.h"
 
 namespace {
-
-constexpr char kSwitches[] = "QTWEBENGINE_CHROMIUM_FLAGS";
 
 void SetSwitches(QString switches) {
     // Pages read the clipboard by navigator.clipboard. The older document.execCommand('paste') would let
@@ -20,7 +19,7 @@ void SetSwitches(QString switches) {
     switches += " --blink-settings=DOMPasteAllowed=false";
     // The browser refuses to run its sandbox as root.
     if (geteuid() == 0) switches += " --no-sandbox";
-    qputenv(kSwitches, qgetenv(kSwitches) + " " + switches.toUtf8());
+    qputenv(kWebEngineSwitches, qgetenv(kWebEngineSwitches) + " " + switches.toUtf8());
 }
 
 void RegisterScheme(const QByteArray& name, QWebEngineUrlScheme::Flags flags) {
@@ -30,28 +29,33 @@ void RegisterScheme(const QByteArray& name, QWebEngineUrlScheme::Flags flags) {
     QWebEngineUrlScheme::registerScheme(scheme);
 }
 
-}  // namespace
-
-void WebEngine::PrepareEnvironment() {
-    for (const char* name : {kSwitches, "force_s3tc_enable"}) {
-        if (!qEnvironmentVariableIsSet(name)) qputenv(name, "");
-    }
+std::unique_ptr<QWebEngineProfile> MakeProfile(const QString& storageFolder) {
+    if (storageFolder.isEmpty()) return std::make_unique<QWebEngineProfile>();
+    auto profile = std::make_unique<QWebEngineProfile>("pages");
+    profile->setPersistentStoragePath(storageFolder);
+    profile->setCachePath(storageFolder);
+    return profile;
 }
 
+}  // namespace
+
 WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
-    const QByteArray ownSwitches = qgetenv(kSwitches);
+    const QByteArray ownSwitches = qgetenv(kWebEngineSwitches);
     SetSwitches(settings_.switches);
-    RegisterScheme(settings_.localScheme,
-                   QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+    if (!settings_.localScheme.isEmpty()) {
+        RegisterScheme(settings_.localScheme,
+                       QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+    }
     for (const QByteArray& scheme : settings_.launchSchemes) RegisterScheme(scheme, {});
 
-    profile_ = std::make_unique<QWebEngineProfile>("pages");
-    qputenv(kSwitches, ownSwitches);  // the engine has read them; they aren't for what this program starts
-    profile_->setPersistentStoragePath(settings_.storageFolder);
-    profile_->setCachePath(settings_.storageFolder);
+    profile_ = MakeProfile(settings_.storageFolder);
+    qputenv(kWebEngineSwitches,
+            ownSwitches);  // the engine has read them; they aren't for what this program starts
     localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost,
                                                     settings_.picturesByHost);
-    profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
+    if (!settings_.localScheme.isEmpty()) {
+        profile_->installUrlSchemeHandler(settings_.localScheme, localFiles_.get());
+    }
     launches_ = std::make_unique<LaunchScheme>(settings_.launchSchemes);
     for (const QByteArray& scheme : settings_.launchSchemes) {
         profile_->installUrlSchemeHandler(scheme, launches_.get());
@@ -68,5 +72,5 @@ WebEngine::~WebEngine() {
 }
 
 std::unique_ptr<PageHost> WebEngine::CreatePage() {
-    return std::make_unique<EnginePageHost>(*profile_, *launches_, *pictureGuard_, settings_.isTrusted);
+    return std::make_unique<EnginePageHost>(*profile_, *launches_, *pictureGuard_, settings_);
 }

@@ -1,18 +1,189 @@
 #include "remote/app/RootView.h"
 
+#include <QEvent>
 #include <QVBoxLayout>
+#include <utility>
+
+#include "remote/app/Colours.h"
 
 namespace rc {
 
-RootView::RootView(MethodChannels& channels) : channels_(channels), state_(new QLabel) {
+namespace {
+
+constexpr char kViewerPage[] = "/static/qz/remote-viewer.html";
+
+Message DescribeForeignServer(const std::string& server) {
+    return {"다른 서버로 이어지는 링크예요",
+            QString("안전을 위해 우리 조직의 서버에만 연결해요. 링크에 적힌 서버: %1").arg(server.c_str())};
+}
+
+}  // namespace
+
+RootView::RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook)
+    : channels_(channels),
+      server_(std::move(server)),
+      cards_(new FileCards(channels.scheme.GetAppEnd())),
+      state_(new QLabel),
+      guest_(new QLabel),
+      sendFiles_(new QPushButton("파일 보내기")),
+      title_(new QLabel),
+      detail_(new QLabel),
+      busy_(new QProgressBar),
+      band_(MakeBand()),
+      stage_(MakeStage()) {
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(state_, 0, Qt::AlignTop);
-    channels_.scheme.GetAppEnd().Invoke("getInitialLaunch", {},
-                                        [this](MethodAnswer answer) { OnLaunch(answer.value); });
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(band_);
+    layout->addWidget(stage_, 1);
+    band_->hide();
+    ApplyColours();
+
+    MethodChannel::End& scheme = channels_.scheme.GetAppEnd();
+    scheme.SetHandler([this](const std::string& method, const rcjson::Value& arguments, const auto& reply) {
+        HandleMethodCall(method, arguments);
+        reply(MethodAnswer::Success());
+    });
+    scheme.Invoke("getInitialLaunch", {}, [this, onFirstLook = std::move(onFirstLook)](MethodAnswer answer) {
+        OnLaunch(answer.value);
+        onFirstLook();
+    });
+}
+
+RootView::~RootView() {
+    channels_.scheme.GetAppEnd().SetHandler({});
+}
+
+QWidget* RootView::MakeBand() {
+    constexpr int kToolbarHeight = 44;
+    auto* toolbar = new QWidget;
+    toolbar->setFixedHeight(kToolbarHeight);
+    auto* row = new QHBoxLayout(toolbar);
+    row->setContentsMargins(16, 0, 12, 0);
+    row->setSpacing(10);
+    state_->setProperty("role", "state");
+    guest_->setProperty("role", "detail");
+    guest_->setTextFormat(Qt::PlainText);
+    guest_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    guest_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    row->addWidget(state_);
+    row->addWidget(guest_, 1);
+    row->addWidget(sendFiles_);
+    connect(sendFiles_, &QPushButton::clicked, this,
+            [this] { channels_.scheme.GetAppEnd().Invoke("pickViewerFiles"); });
+
+    auto* band = new QFrame;  // it has a line below
+    band->setObjectName("band");
+    auto* rows = new QVBoxLayout(band);
+    rows->setContentsMargins({});
+    rows->setSpacing(0);
+    rows->addWidget(toolbar);
+    rows->addWidget(cards_);
+    band->installEventFilter(this);
+    return band;
+}
+
+QWidget* RootView::MakeStage() {
+    constexpr int kPictureSize = 96;
+    constexpr int kBusyWidth = 220;
+    auto* picture = new QLabel;
+    picture->setPixmap(windowIcon().pixmap(kPictureSize));
+    title_->setProperty("role", "title");
+    detail_->setProperty("role", "detail");
+    detail_->setTextFormat(Qt::PlainText);
+    busy_->setRange(0, 0);
+    busy_->setTextVisible(false);
+    busy_->setFixedWidth(kBusyWidth);
+
+    auto* stage = new QWidget;
+    auto* rows = new QVBoxLayout(stage);
+    rows->setSpacing(12);
+    rows->addStretch();
+    for (QWidget* widget : std::initializer_list<QWidget*>{picture, title_, detail_, busy_}) {
+        rows->addWidget(widget, 0, Qt::AlignHCenter);
+    }
+    rows->addStretch();
+    return stage;
+}
+
+void RootView::HandleMethodCall(const std::string& method, const rcjson::Value& arguments) {
+    if (method == "onLaunch") OnLaunch(arguments);
+    if (method == "onViewerEvent") OnViewerEvent(arguments);
+    if (method == "onGuestInfo") guest_->setText(DescribeGuest(arguments));
+    if (method == "onFileEvent") {
+        if (arguments.GetString("kind") == "channel") sendFiles_->setEnabled(arguments.GetBool("ready"));
+        cards_->OnFileEvent(arguments);
+    }
 }
 
 void RootView::OnLaunch(const rcjson::Value& launch) {
-    state_->setText(launch.IsObject() ? "" : "메신저에서 원격제어를 시작해 주세요.");
+    generation_ = -1;
+    const std::string error = launch.GetString("error");
+    const std::string mode = launch.GetString("mode");
+    const std::string server = launch.GetString("server", server_);
+    if (!launch.IsObject()) {
+        ShowMessage({"원격제어를 시작해 보세요",
+                     "메신저 대화방에서 ‘원격제어’를 누르면 상대방의 PC가 여기에 열려요."});
+    } else if (!error.empty()) {
+        ShowMessage(DescribeLaunchError(error));
+    } else if (server_.empty()) {
+        ShowMessage({"연결할 서버가 정해져 있지 않아요", "관리자에게 알려 주세요."});
+    } else if (server != server_) {
+        ShowMessage(DescribeForeignServer(server));
+    } else if (mode != "viewer") {
+        ShowMessage(DescribeMissingMode(mode));
+    } else {
+        AttachViewer(launch.GetInt("gen", -1));
+    }
+}
+
+void RootView::AttachViewer(int64_t generation) {
+    generation_ = generation;
+    ShowMessage({"상대방의 PC에 연결하고 있어요", "잠시만 기다려 주세요."}, Wait::Busy);
+    cards_->Clear();
+    guest_->clear();
+    sendFiles_->setEnabled(false);
+    state_->setText("연결하고 있어요");
+    band_->show();
+    channels_.scheme.GetAppEnd().Invoke("attachViewer", rcjson::Object{{"gen", generation},
+                                                                       {"url", server_ + kViewerPage},
+                                                                       {"expectedOrigin", server_},
+                                                                       {"beBaseUrl", server_}});
+}
+
+void RootView::OnViewerEvent(const rcjson::Value& event) {
+    if (event.GetInt("gen", -1) != generation_) return;
+    const std::string result = event.GetString("result");
+    if (result == "injected") {
+        state_->setText("원격제어 중");
+    } else {
+        ShowMessage(DescribeSessionEnd(result, event.GetInt("code")));
+    }
+}
+
+void RootView::ShowMessage(const Message& message, Wait wait) {
+    band_->hide();
+    title_->setText(message.title);
+    detail_->setText(message.detail);
+    busy_->setVisible(wait == Wait::Busy);
+}
+
+// The page moves down as the band grows.
+bool RootView::eventFilter(QObject* object, QEvent* event) {
+    if (object == band_ && event->type() == QEvent::Resize) {
+        channels_.scheme.GetAppEnd().Invoke("setViewerInset", rcjson::Object{{"height", band_->height()}});
+    }
+    return QWidget::eventFilter(object, event);
+}
+
+void RootView::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange) ApplyColours();
+    QWidget::changeEvent(event);
+}
+
+void RootView::ApplyColours() {
+    const QString style = MakeStyleSheet(palette());
+    if (style != styleSheet()) setStyleSheet(style);
 }
 
 }  // namespace rc

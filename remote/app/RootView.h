@@ -1,25 +1,60 @@
 // What the user sees of the remote-control program: for now one plain view. It takes the launch, attaches the
 // viewer page, and shows how the session and its files stand. It knows the runner by the method channels
 // only. UI thread.
+//
+// While there is a session, the viewer page lies over all but a band at the top, which grows with the cards
+// in it.
 #pragma once
 
 #include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
 #include <QWidget>
+#include <functional>
 
+#include "remote/app/FileCards.h"
+#include "remote/app/Texts.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
 
 class RootView : public QWidget {
 public:
-    // The channels outlive it.
-    explicit RootView(MethodChannels& channels);
+    // The channels outlive it. The server is the only one that launches may name, "https://host:443"; empty
+    // when the organisation has set none. It tells once when there is something to see.
+    RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook);
+    ~RootView() override;
+
+protected:
+    bool eventFilter(QObject* object, QEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
 private:
+    QWidget* MakeBand();
+    QWidget* MakeStage();
+
+    void HandleMethodCall(const std::string& method, const rcjson::Value& arguments);
     void OnLaunch(const rcjson::Value& launch);
+    void AttachViewer(int64_t generation);
+    void OnViewerEvent(const rcjson::Value& event);
+
+    enum class Wait { None, Busy };
+    void ShowMessage(const Message& message, Wait wait = Wait::None);
+    void ApplyColours();
 
     MethodChannels& channels_;
+    const std::string server_;
+    int64_t generation_ = -1;  // of the viewer page that is attached
+
+    FileCards* cards_;
     QLabel* state_;
+    QLabel* guest_;
+    QPushButton* sendFiles_;
+    QLabel* title_;
+    QLabel* detail_;
+    QProgressBar* busy_;
+    QWidget* band_;
+    QWidget* stage_;
 };
 
 }  // namespace rc

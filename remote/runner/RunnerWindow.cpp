@@ -1,19 +1,77 @@
 #include "remote/runner/RunnerWindow.h"
 
+#include <QCloseEvent>
+#include <QCoreApplication>
 #include <QVBoxLayout>
 
+#include "platform/Clipboard.h"
+#include "platform/Keyring.h"
 #include "remote/app/RootView.h"
+#include "remote/runner/OwnDeviceChannel.h"
+#include "remote/runner/TrayController.h"
+#include "remote/runner/line/TlsRelayChannel.h"
+#include "remote/runner/viewer/SchemeChannelHost.h"
+#include "remote/runner/viewer/WebModule.h"
 
 namespace rc {
 
-RunnerWindow::RunnerWindow() {
+namespace {
+
+// This PC can't be shown to anybody yet.
+class NoHostCore : public IHostCore {
+public:
+    bool IsRunning() const override { return false; }
+    void SetPendingNonce(const std::string&) override {}
+    void Stop() override {}
+};
+
+}  // namespace
+
+// The runner's end of each channel, with what it works with.
+struct RunnerWindow::Hosts {
+    Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
+        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner),
+          tray(window.channels_.tray.GetRunnerEnd(), window),
+          scheme({.core = core, .backend = backend, .files = files, .page = page},
+                 window.channels_.scheme.GetRunnerEnd()) {
+        page.SetParentWindow(&window);
+    }
+
+    OwnDeviceChannel ownDevice;
+    TrayController tray;
+
+    NoHostCore core;
+    BackendClient backend;
+    ViewerFileClient files{[] { return std::make_unique<TlsRelayChannel>(); }, GetDesktopClipboard()};
+    WebModule web;
+    ViewerWebView page{[this] { return web.CreatePage(); }};
+    SchemeChannelHost scheme;
+};
+
+RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
+    : hosts_(std::make_unique<Hosts>(*this, owner)),
+      screens_(std::make_unique<RootView>(channels_, server, [this] { show(); })) {
     setWindowTitle("QZ Remote");
     resize(1280, 720);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
-    layout->addWidget(new RootView(channels_));
+    layout->addWidget(screens_.get());
 }
 
 RunnerWindow::~RunnerWindow() = default;
+
+void RunnerWindow::HandleLaunch(const std::string& url) {
+    hosts_->scheme.HandleLaunch(url);
+}
+
+void RunnerWindow::ComeToFront() {
+    hosts_->tray.OpenWindow();
+}
+
+// Here the screens may come to hide the window in the tray instead.
+void RunnerWindow::closeEvent(QCloseEvent* event) {
+    event->accept();
+    QCoreApplication::quit();
+}
 
 }  // namespace rc

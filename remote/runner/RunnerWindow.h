@@ -1,23 +1,42 @@
-// The program's one window. It holds the screens, and everything that they reach over the method channels.
-// UI thread.
+// The program's one window. It holds the screens, and everything that they reach over the method channels. It
+// shows itself when there is something to see. UI thread.
 #pragma once
 
 #include <QWidget>
 #include <memory>
+#include <string>
 
 #include "remote/common/MethodChannel.h"
 
+class Keyring;
+
 namespace rc {
+
+class SingleInstanceOwner;
 
 class RunnerWindow : public QWidget {
 public:
-    RunnerWindow();
+    // The owner outlives it. The server is the organisation's, "https://host:443"; empty without one.
+    RunnerWindow(SingleInstanceOwner& owner, const std::string& server);
     ~RunnerWindow() override;
 
     MethodChannels& GetChannels() { return channels_; }
 
+    // Takes a link, from the command line or from another start of the program.
+    void HandleLaunch(const std::string& url);
+
+    // Another start of the program wants this one.
+    void ComeToFront();
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
 private:
+    struct Hosts;
+
     MethodChannels channels_;
+    std::unique_ptr<Hosts> hosts_;
+    std::unique_ptr<QWidget> screens_;
 };
 
 }  // namespace rc

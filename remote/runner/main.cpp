@@ -1,10 +1,59 @@
 #include <QApplication>
+#include <QThreadPool>
 
+#include "platform/DesktopTheme.h"
+#include "platform/ExitSignals.h"
+#include "platform/Folders.h"
+#include "platform/IniFile.h"
+#include "platform/RemoteProgram.h"
+#include "platform/WebEnvironment.h"
+#include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
+#include "remote/runner/SingleInstanceOwner.h"
+#include "remote/runner/viewer/LaunchUrl.h"
+
+namespace {
+
+// Of the organisation's own server, the only one that links may lead to.
+std::string GetServer() {
+    const IniFile settings(rc::FindSettingsFile("app.ini"));
+    const std::string origin = rc::NormalizeOrigin(settings.GetText("server", "restUrl").toStdString());
+    return rc::NormalizeBackendBaseUrl(origin);  // nothing but https
+}
+
+void ApplyTheme(bool isDark) {
+    const QPalette dark(QColor(0x20, 0x2a, 0x35), QColor(0x17, 0x1f, 0x28));
+    QApplication::setPalette(isDark ? dark : QPalette());
+}
+
+int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
+    QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
+    const DesktopThemeWatch theme(ApplyTheme);
+    rc::RunnerWindow window(owner, GetServer());
+    if (!launchUrl.empty()) window.HandleLaunch(launchUrl);
+    owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
+                       .launch = [&](const std::string& url) { window.HandleLaunch(url); }});
+
+    CatchExitSignals(QCoreApplication::quit);
+    const int result = QApplication::exec();
+    owner.StopListening();
+    EndWithin(std::chrono::milliseconds(900));
+    return result;
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
+    PrepareWebEnvironment();
+    const std::string launchUrl = rc::FindLaunchUrl({argv + 1, argv + argc});
     const QApplication application(argc, argv);
-    rc::RunnerWindow window;
-    window.show();
-    return QApplication::exec();
+    QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray
+    QApplication::setWindowIcon(QIcon(":/remote/icon.png"));
+
+    rc::SingleInstanceOwner owner;
+    if (rc::IsOwnDeviceStart(launchUrl)) {
+        const SingleInstance::Start start = owner.TryAcquire(launchUrl);
+        if (start != SingleInstance::Start::Only) return start == SingleInstance::Start::HandedOver ? 0 : 1;
+    }
+    return Run(owner, launchUrl);
 }

@@ -1,5 +1,6 @@
 // A window of another program, as large as a hand, from which the mouse can drag files: those that are named
-// on the command line.
+// on the command line. Then the window goes, and the program stays: whoever has taken the files may still ask
+// for them.
 
 #include <QApplication>
 #include <QDrag>
@@ -18,11 +19,13 @@ protected:
         auto* drag = new QDrag(this);
         drag->setMimeData(files);
         drag->exec(Qt::CopyAction);
+        hide();
     }
 };
 
 int main(int count, char** arguments) {
     QApplication application(count, arguments);
+    QApplication::setQuitOnLastWindowClosed(false);
     FileWindow window;
     window.setWindowTitle("Files");
     window.resize(200, 200);

@@ -102,6 +102,23 @@ class Desktop:
         self.run("xdotool", "mousemove", "--window", window, str(x % width), str(y % height),
                  "click", "--repeat", str(times), "--delay", "80", str(button))
 
+    @contextlib.contextmanager
+    def dragged_files(self, program, files, window):
+        """Another program's window, that of `file_window`, lends them: the mouse holds them over the right half of this
+        one, and lets go at the end."""
+        self._running.callback(processes.stop, processes.start([program, *files], env=os.environ | self.environment))
+        other = self.wait_for_window("Files")
+        self.run("xdotool", "windowmove", "--sync", other, "20", "900")
+        x, y, width, height = self.place_of(window)
+        self.run("xdotool", "mousemove", "--window", other, "100", "100", "mousedown", "1",
+                 "mousemove_relative", "20", "0", "sleep", "0.2", "mousemove", str(x + width * 3 // 4), str(y + height // 2))
+        # Where the mouse goes, each movement is answered with what the window said to the one before.
+        for _ in range(10):
+            self.run("xdotool", "mousemove_relative", "2", "2", "sleep", "0.1")
+        yield
+        self.run("xdotool", "mouseup", "1")
+        processes.wait_until(lambda: not self.visible_window("Files"), "they are dropped")
+
     def sweep(self, left, top, right, bottom):
         """Holds the mouse button from one point of the screen to the other."""
         self.run("xdotool", "mousemove", str(left), str(top), "mousedown", "1",

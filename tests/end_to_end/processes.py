@@ -70,7 +70,7 @@ def read_line(file_descriptor, patience=10):
     return text.decode().strip()
 
 
-def wait_until(condition, what, patience=20):
+def wait_until(condition, what, patience=20, pause=0.02):
     """The first true value that `condition()` gives. `what` says in the error what didn't come about."""
     end = time.monotonic() + patience
     while True:
@@ -79,4 +79,4 @@ def wait_until(condition, what, patience=20):
             return value
         if time.monotonic() > end:
             raise TimeoutError(f"waited {patience} s in vain: {what}")
-        time.sleep(0.02)
+        time.sleep(pause)

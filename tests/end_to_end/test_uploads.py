@@ -52,19 +52,8 @@ class SentFiles(EndToEndTest):
     def test_files_from_another_window_go_out_from_their_place_on_the_disk(self):
         files = [self.make_file("보고서.pdf"), self.make_file("그림 (1).png", 70_000)]
         program = os.path.join(os.environ["MORVANE_BUILD"], "bin/file_window")
-        other = processes.start([program, *files], env=os.environ | self.desktop.environment)
-        self.addCleanup(processes.stop, other)
-        window = self.desktop.wait_for_window("Files")
-        self.desktop.run("xdotool", "windowmove", "--sync", window, "20", "900")
-        x, y, width, height = self.desktop.place_of(self.desktop.wait_for_window("MorvaneTalk"))
-        self.desktop.run("xdotool", "mousemove", "--window", window, "100", "100", "mousedown", "1",
-                         "mousemove_relative", "20", "0", "sleep", "0.2",
-                         "mousemove", str(x + width * 3 // 4), str(y + height // 2))
-        # Where the mouse goes, each movement is answered with what the page said to the one before.
-        for _ in range(10):
-            self.desktop.run("xdotool", "mousemove_relative", "2", "2", "sleep", "0.1")
-        self.assertTrue(self.page.run("document.querySelector('#room').matches('.takes-files')"))
-        self.desktop.run("xdotool", "mouseup", "1")
+        with self.desktop.dragged_files(program, files, self.desktop.wait_for_window("MorvaneTalk")):
+            self.assertTrue(self.page.run("document.querySelector('#room').matches('.takes-files')"))
 
         chats = self.wait_for_files(2)
         self.assertEqual({chat["additional"]["fileName"]: self.content_of(chat) for chat in chats},

@@ -9,6 +9,9 @@
 #include <QProcess>
 #include <QThread>
 #include <atomic>
+#include <vector>
+
+#include "tests/WaitUntil.h"
 
 namespace {
 
@@ -47,6 +50,16 @@ TEST(SystemDarkTheme, IsWhatTheDesktopSays) {
         portal.colorScheme = scheme;
         EXPECT_EQ(IsSystemDarkTheme(), dark) << scheme;
     }
+
+    std::vector<bool> told;
+    const DesktopThemeWatch watch([&](bool isDark) { told.push_back(isDark); });
+    ASSERT_TRUE(WaitUntil([&] { return told == std::vector{false}; }));
+    portal.colorScheme = 1;
+    EXPECT_TRUE(WaitUntil([&] {
+        bus.send(QDBusMessage::createSignal("/org/freedesktop/portal/desktop",
+                                            "org.freedesktop.portal.Settings", "SettingChanged"));
+        return told.back();
+    }));
 
     QDBusConnection::disconnectFromBus("desktop");
     desktop.quit();

@@ -10,35 +10,43 @@ namespace rc {
 
 struct ExchangeResult {
     // Empty when there is a session, else what the user reads.
-    std::string error;
+    std::string error{};
 
-    std::string sessionToken;  // a secret
-    std::string sessionId;
-    std::string role;  // "host" or "viewer"
-    std::string participantId;
+    std::string sessionToken{};  // a secret
+    std::string sessionId{};
+    std::string role{};  // "host" or "viewer"
+    std::string participantId{};
     bool viewOnly = false;
     bool canControl = false;
-    std::string peerUserId;
-    std::string peerUserName;
+    std::string peerUserId{};
+    std::string peerUserName{};
 
     // The relay is only ever reached over TLS.
-    std::string relayHost;
+    std::string relayHost{};
     uint16_t relayPort = 0;
     bool webrtcServerVideoOnly = false;
-    std::vector<int> protocolVersions;
+    std::vector<int> protocolVersions{};
 
     bool guestApprovalRequired = false;
-    std::string guestLabel;
-    std::string guestConnectCode;
+    std::string guestLabel{};
+    std::string guestConnectCode{};
 
-    std::string rawReply;  // byte for byte, for the viewer page
+    std::string rawReply{};  // byte for byte, for the viewer page
 
     // This program is too old for the backend.
     bool versionGate = false;
-    std::string latestVersion;
-    std::string downloadUrl;  // anything: nobody has looked at it yet
+    std::string latestVersion{};
+    std::string downloadUrl{};  // anything: nobody has looked at it yet
 
     bool IsSuccess() const { return error.empty(); }
 };
+
+// What the backend's answer comes to. The user reads the text `denied` when the secret isn't good (any more).
+ExchangeResult ReadExchangeReply(int status, std::string body, const char* denied);
+
+// A guest's PC shows nothing, and takes nothing, until its user agrees.
+inline bool IsGuestGateOpen(bool isApprovalRequired, bool isApproved) {
+    return !isApprovalRequired || isApproved;
+}
 
 }  // namespace rc

@@ -55,7 +55,7 @@ std::optional<std::string> PercentDecode(std::string_view text) {
         decoded += text.front();
         text.remove_prefix(1);
         if (decoded.back() != '%') continue;
-        uint8_t byte;
+        uint8_t byte = 0;
         if (text.size() < 2 ||
             std::from_chars(text.data(), text.data() + 2, byte, 16).ptr != text.data() + 2) {
             return {};

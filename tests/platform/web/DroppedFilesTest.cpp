@@ -88,6 +88,18 @@ TEST_F(DroppedFilesTest, APageGetsThePathsOfWhatWasJustDroppedThereAndOfNothingE
     EXPECT_THAT(WaitForPaths(), ElementsAre("", "", third));
 }
 
+TEST_F(DroppedFilesTest, WhatTheProgramTakesItselfThePageNeverSees) {
+    std::vector<QStringList> taken;
+    page_->SetFileDropHandler([&](const QStringList& paths) { taken.push_back(paths); });
+    const QString folder = QFileInfo(MakeFile("folder/file", "")).path();
+    Load("page");
+    Drop({folder, "/there too"});
+    Drop({});
+    EXPECT_THAT(taken, ElementsAre(ElementsAre(folder, "/there too")));
+    Wait(200);
+    EXPECT_THAT(paths_, IsEmpty());
+}
+
 TEST_F(DroppedFilesTest, APageGetsNoPathOfWhatWasDroppedOnTheOneBefore) {
     Load("page");
     Drop({MakeFile("file", "")});

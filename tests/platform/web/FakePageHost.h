@@ -26,6 +26,9 @@ public:
     // How the page answers: the result of each script, "null" by default.
     std::function<QString(const QString& script)> answer;
 
+    // What the program does with files that somebody drops on the page.
+    std::function<void(const QStringList& paths)> dropFiles;
+
     // Whether the page is one that the program trusts. A loaded one is, until the test says otherwise.
     bool isTrusted = false;
 
@@ -70,6 +73,9 @@ public:
     QWidget* GetWidget() override { return &widget_; }
 
     void SetWindow(uint64_t newWindow) override { window = newWindow; }
+    void SetFileDropHandler(std::function<void(const QStringList&)> handler) override {
+        dropFiles = std::move(handler);
+    }
     void SetDocumentScript(const QString& name, const QString& source) override {
         const auto known = std::find_if(documentScripts.begin(), documentScripts.end(),
                                         [&](const auto& script) { return script.first == name; });
@@ -89,6 +95,10 @@ public:
     void LoadForeign(const QUrl& target) override {
         address = target;
         isTrusted = false;
+    }
+    void LoadText(const QString& html) override {
+        address = "data:text/html," + QUrl::toPercentEncoding(html);
+        isTrusted = true;
     }
     void Unload(std::function<void()> onGone) override {
         LoadForeign(QUrl("about:blank"));

@@ -27,7 +27,9 @@ public:
             .picturesByHost = {{"pictures", [](const auto& address,
                                                const auto& answer) { showPicture(address, answer); }}},
             .launchSchemes = {"qzremote"},
-            .isTrusted = [](const QUrl& address) { return address.port() == trustedPort; }});
+            .isTrusted = [](const QUrl& address) { return address.port() == trustedPort; },
+            .isGoodCertificate = [](const auto& host,
+                                    const auto& chain) { return checkCertificate(host, chain); }});
     }
     void TearDown() override { engine.reset(); }
 };

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QSslCertificate>
 #include <QWebEnginePage>
 #include <functional>
 #include <memory>
@@ -20,6 +21,9 @@ inline LocalFileFinder findPrivateFile;
 
 // Answers for "morvane://pictures/". A test sets it.
 inline PictureSource showPicture;
+
+// Whether a server of an unknown authority is good. A test sets it.
+inline std::function<bool(const QString& host, const QList<QSslCertificate>& chain)> checkCertificate;
 
 // The folder that "morvane://html/" stands for.
 QString GetLocalFolder();

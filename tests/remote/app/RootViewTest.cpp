@@ -2,14 +2,119 @@
 
 #include <gtest/gtest.h>
 
+#include <QAbstractButton>
+#include <QLabel>
+
 #include "tests/WaitUntil.h"
 
-TEST(RootView, AsksForItsLaunch) {
-    rc::MethodChannels channels;
-    std::string asked;
-    channels.scheme.GetRunnerEnd().SetHandler(
-        [&](const std::string& method, const rcjson::Value&, auto) { asked = method; });
-    const rc::RootView view(channels);
-    ASSERT_TRUE(WaitUntil([&] { return !asked.empty(); }));
-    EXPECT_EQ(asked, "getInitialLaunch");
+using rcjson::Object;
+
+namespace {
+
+constexpr char kServer[] = "https://talk.example:443";
+
+// The screens, with the runner in the test's hands.
+class RootViewTest : public testing::Test {
+protected:
+    RootViewTest() {
+        runner_.SetHandler([this](const std::string& method, const rcjson::Value& arguments, auto reply) {
+            calls_[method] = arguments;
+            reply(rc::MethodAnswer::Success());
+        });
+        view_ = std::make_unique<rc::RootView>(channels_, kServer, [this] { hasShown_ = true; });
+        view_->resize(1280, 720);
+        WaitUntil([this] { return hasShown_; });
+        view_->show();
+    }
+
+    void Tell(const std::string& method, Object arguments) {
+        bool isDone = false;
+        runner_.Invoke(method, std::move(arguments), [&](const auto&) { isDone = true; });
+        WaitUntil([&] { return isDone; });
+    }
+
+    bool Shows(const QString& text) const {
+        return std::ranges::any_of(view_->findChildren<QLabel*>(), [&](const QLabel* label) {
+            return label->isVisible() && label->text().contains(text);
+        });
+    }
+    QAbstractButton* FindButton(const QString& text) const {
+        for (auto* button : view_->findChildren<QAbstractButton*>()) {
+            if (button->isVisible() && button->text() == text) return button;
+        }
+        return nullptr;
+    }
+
+    // The arguments of the runner's latest call of that name.
+    rcjson::Value WaitForCall(const std::string& method) {
+        EXPECT_TRUE(WaitUntil([&] { return calls_.contains(method); })) << method;
+        return std::exchange(calls_[method], {});
+    }
+
+    rc::MethodChannels channels_;
+    rc::MethodChannel::End& runner_ = channels_.scheme.GetRunnerEnd();
+    std::map<std::string, rcjson::Value> calls_;
+    bool hasShown_ = false;
+    std::unique_ptr<rc::RootView> view_;
+};
+
+}  // namespace
+
+TEST_F(RootViewTest, OpensThePageOfTheBuiltInServerOnly) {
+    Tell("onLaunch", {{"mode", "viewer"}, {"gen", 1}, {"server", "https://other.example:443"}});
+    EXPECT_TRUE(Shows("https://other.example:443"));
+    EXPECT_FALSE(calls_.contains("attachViewer"));
+
+    Tell("onLaunch", {{"mode", "viewer"}, {"gen", 2}, {"server", kServer}});
+    EXPECT_EQ(WaitForCall("attachViewer"),
+              rcjson::Value(Object{{"gen", 2},
+                                   {"url", "https://talk.example:443/static/qz/remote-viewer.html"},
+                                   {"expectedOrigin", kServer},
+                                   {"beBaseUrl", kServer}}));
+}
+
+TEST_F(RootViewTest, ShowsTheEndOfItsOwnSessionOnly) {
+    Tell("onLaunch", {{"mode", "viewer"}, {"gen", 2}});
+    Tell("onViewerEvent", {{"gen", 1}, {"result", "peerEnded"}});
+    EXPECT_FALSE(Shows("마쳤어요"));
+    Tell("onViewerEvent", {{"gen", 2}, {"result", "injected"}});
+    EXPECT_TRUE(Shows("원격제어 중"));
+    Tell("onViewerEvent", {{"gen", 2}, {"result", "peerEnded"}});
+    EXPECT_TRUE(Shows("마쳤어요"));
+    EXPECT_FALSE(Shows("원격제어 중"));
+}
+
+TEST_F(RootViewTest, AsksForEachOfferOnceAndMakesRoomForIt) {
+    Tell("onLaunch", {{"mode", "viewer"}, {"gen", 1}});
+    const double toolbar = WaitForCall("setViewerInset").GetInt("height");
+    const Object offer = {{"kind", "ask"},   {"askId", 7},       {"fileCount", 2},
+                          {"totalBytes", 3}, {"peer", "이두리"}, {"names", rcjson::Array{"<b>x</b>"}}};
+    Tell("onFileEvent", offer);
+    EXPECT_TRUE(Shows("이두리 님이 파일 2개"));
+    EXPECT_GT(WaitForCall("setViewerInset").GetInt("height"), toolbar);
+
+    FindButton("받기")->click();
+    EXPECT_EQ(WaitForCall("respondFileAsk"), rcjson::Value(Object{{"askId", 7}, {"accept", true}}));
+    EXPECT_FALSE(FindButton("받기"));
+
+    Tell("onFileEvent", offer);
+    Tell("onFileEvent", {{"kind", "askClosed"}, {"askId", 7}});
+    EXPECT_FALSE(FindButton("받기"));
+}
+
+TEST_F(RootViewTest, ShowsATransferUntilItHasEnded) {
+    Tell("onLaunch", {{"mode", "viewer"}, {"gen", 1}});
+    Object progress = {
+        {"kind", "progress"}, {"token", "t"}, {"direction", "send"}, {"done", 1}, {"total", 2}};
+    Tell("onFileEvent", progress);
+    EXPECT_TRUE(Shows("보내고 있어요"));
+    FindButton("취소")->click();
+    WaitForCall("cancelFileTransfer");
+
+    progress["outcome"] = "userCancelled";
+    Tell("onFileEvent", progress);
+    EXPECT_TRUE(Shows("취소했어요"));
+    EXPECT_FALSE(FindButton("취소"));
+    FindButton("닫기")->click();
+    EXPECT_FALSE(Shows("취소했어요"));
 }

@@ -1,0 +1,157 @@
+#include "remote/app/Texts.h"
+
+#include <QLocale>
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+namespace rc {
+
+namespace {
+
+constexpr char kStartAgain[] = "메신저에서 원격제어를 다시 시작해 주세요.";
+
+template <typename Text>
+struct Entry {
+    std::string_view name;
+    Text text;
+};
+// The last entry is for all other names.
+template <typename Text, size_t size>
+const Text& Find(const Entry<Text> (&entries)[size], std::string_view name) {
+    const auto last = std::prev(std::end(entries));
+    return std::find_if(entries, last, [&](const auto& entry) { return entry.name == name; })->text;
+}
+
+QString ReadText(const rcjson::Value& object, std::string_view key) {
+    return QString::fromStdString(object.GetString(key));
+}
+
+}  // namespace
+
+Message DescribeLaunchError(const std::string& error) {
+    static const Entry<Message> entries[] = {
+        {"missingNonce", {"링크에 연결 정보가 빠져 있어요", kStartAgain}},
+        {"invalidServer", {"링크에 적힌 서버 주소가 올바르지 않아요", kStartAgain}},
+        {"", {"열 수 없는 링크예요", kStartAgain}},
+    };
+    return Find(entries, error);
+}
+
+Message DescribeMissingMode(const std::string& mode) {
+    constexpr char kOnlyViewing[] = "이 버전에서는 대화 상대의 PC를 여는 것만 할 수 있어요.";
+    static const Entry<Message> entries[] = {
+        {"host", {"내 PC 화면은 아직 보여 줄 수 없어요", kOnlyViewing}},
+        {"guest", {"접속 코드로는 아직 연결할 수 없어요", kOnlyViewing}},
+        {"own", {"내 다른 PC에는 아직 연결할 수 없어요", kOnlyViewing}},
+        {"", {"이 버전에서 열 수 없는 링크예요", kOnlyViewing}},
+    };
+    return Find(entries, mode);
+}
+
+Message DescribeSessionEnd(const std::string& result, int64_t code) {
+    if (result == "httpError") {
+        return {
+            "서버에서 원격제어 화면을 받지 못했어요",
+            QString("잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요. (오류 %1)").arg(code)};
+    }
+    static const Entry<Message> entries[] = {
+        {"localEnded", {"원격제어를 마쳤어요", "이 창은 닫아도 돼요."}},
+        {"peerEnded", {"상대방이 원격제어를 마쳤어요", "이 창은 닫아도 돼요."}},
+        {"connectionLost", {"연결이 끊겼어요", "네트워크를 확인한 뒤 메신저에서 다시 시작해 주세요."}},
+        {"exchangeFailed",
+         {"연결하지 못했어요", "링크를 이미 썼거나 시간이 지났을 수 있어요. 메신저에서 다시 시작해 주세요."}},
+        {"noNonce", {"이미 사용한 링크예요", kStartAgain}},
+        {"originMismatch", {"서버가 아닌 곳에서 온 화면이라 열지 않았어요", kStartAgain}},
+        {"resourceError", {"서버에 연결할 수 없어요", "네트워크를 확인한 뒤 메신저에서 다시 시작해 주세요."}},
+        {"", {"원격제어가 끝났어요", kStartAgain}},
+    };
+    return Find(entries, result);
+}
+
+QString DescribeGuest(const rcjson::Value& guest) {
+    QStringList parts;
+    const QString label = ReadText(guest, "label");
+    const QString code = ReadText(guest, "connectCode");
+    if (!label.isEmpty()) parts.append(label);
+    if (guest.GetBool("joined")) {
+        parts.append("손님이 들어왔어요");
+    } else if (!code.isEmpty()) {
+        constexpr int kMinute = 60;
+        const int64_t minutes = (guest.GetInt("expiresIn") + kMinute - 1) / kMinute;
+        parts.append(QString("접속 코드 %1 %2").arg(code.left(3), code.mid(3)).trimmed() +
+                     (minutes > 0 ? QString(" (%1분 안에 입력)").arg(minutes) : ""));
+    }
+    const QString invitation = ReadText(guest, "inviteUrl");
+    if (!guest.GetBool("joined") && !invitation.isEmpty()) parts.append("초대 링크 " + invitation);
+    return parts.join(" · ");
+}
+
+QString FormatSize(int64_t bytes) {
+    return QLocale(QLocale::Korean)
+        .formattedDataSize(std::max<int64_t>(bytes, 0), 1, QLocale::DataSizeTraditionalFormat);
+}
+
+Message DescribeOffer(const rcjson::Value& ask) {
+    const QString peer = ReadText(ask, "peer");
+    QStringList names;
+    const rcjson::Value* all = ask.Find("names");
+    for (const rcjson::Value& name : all ? all->AsArray() : rcjson::Array()) {
+        names.append(QString::fromStdString(name.AsString()));
+    }
+    return {QString("%1 파일 %2개(%3)를 보내려고 해요")
+                .arg(peer.isEmpty() ? "상대방이" : peer + " 님이", QString::number(ask.GetInt("fileCount")),
+                     FormatSize(ask.GetInt("totalBytes"))),
+            names.join(", ")};
+}
+
+QString DescribeSendError(const std::string& reason) {
+    static const Entry<QString> entries[] = {
+        {"notReady", "아직 파일을 보낼 수 없어요. 잠시 뒤에 다시 시도해 주세요."},
+        {"busy", "다른 파일을 보내고 있어요. 끝난 뒤에 다시 시도해 주세요."},
+        {"oversize", "파일이 너무 커서 보낼 수 없어요."},
+        {"tooManyEntries", "파일이 너무 많아요. 나누어 보내거나 압축해 주세요."},
+        {"badPath", "보낼 수 없는 이름이나 링크가 들어 있어요."},
+        {"duplicateTopLevel", "이름이 같은 파일은 함께 보낼 수 없어요."},
+        {"unreadable", "파일을 읽을 수 없어요."},
+        {"", "파일을 보낼 수 없어요."},
+    };
+    return Find(entries, reason);
+}
+
+Outcome DescribeOutcome(const std::string& outcome) {
+    struct Failure {
+        std::string_view start;  // of the outcome
+        const char* text;
+    };
+    static const Failure failures[] = {
+        {"상대가 거부함", "상대방이 받지 않았어요."},
+        {"거부(busy)", "상대방이 다른 파일을 받고 있어요."},
+        {"거부(", "상대방 PC가 파일을 받을 수 없어요."},
+        {"거부됨", "받지 않았어요."},
+        {"읽기 실패", "보내는 동안 파일이 바뀌었거나 지워져서 멈췄어요."},
+        {"스테이징 실패", "받은 파일을 둘 자리를 마련하지 못했어요."},
+        {"송신 중단", "상대방 PC에서 파일을 읽지 못해서 멈췄어요."},
+        {"검증 실패", "파일이 온전히 도착하지 않아서 저장하지 않았어요."},
+        {"승인 대상과 다름", "받기로 한 파일과 달라서 저장하지 않았어요."},
+        {"반영 실패(clipboardWrite)", "받은 파일을 클립보드에 담지 못했어요."},
+        {"반영 실패", "받은 파일을 다운로드 폴더에 저장하지 못했어요."},
+        {"상대 중단(userCancelled)", "상대방이 취소했어요."},
+        {"상대 중단", "상대방 쪽에서 전송이 멈췄어요."},
+        {"userCancelled", "취소했어요."},
+        {"acceptTimeout", "상대방이 대답하지 않아서 그만뒀어요."},
+        {"idleTimeout", "전송이 더 나아가지 않아서 그만뒀어요."},
+    };
+    for (const Failure& failure : failures) {
+        if (outcome.starts_with(failure.start)) return {failure.text, false};
+    }
+    // What went well comes with words of its own. What is left of the reasons are names in English.
+    static const std::string_view successes[] = {"전송 완료", "다운로드 폴더에 저장됨", "클립보드에 담김",
+                                                 "이미 같은 파일이"};
+    const bool isGood = std::ranges::any_of(
+        successes, [&](std::string_view success) { return outcome.starts_with(success); });
+    const bool isText = std::ranges::any_of(outcome, [](char character) { return (character & 0x80) != 0; });
+    return {isText ? QString::fromStdString(outcome) : "파일이 올바르게 오지 않아서 그만뒀어요.", isGood};
+}
+
+}  // namespace rc

@@ -1,0 +1,43 @@
+// What the screens need of this desktop, on the channel "own_device": secrets in the keyring, the browser,
+// this PC's name, the start with the session, and the other process that stands by for the user's own
+// devices. UI thread; whatever may have to wait for the keyring's user or for a disk is asked on a worker.
+#pragma once
+
+#include <QThreadPool>
+
+#include "platform/Keyring.h"
+#include "platform/UiThread.h"
+#include "remote/common/MethodChannel.h"
+#include "remote/runner/SingleInstanceOwner.h"
+
+namespace rc {
+
+class OwnDeviceChannel {
+public:
+    // All of them outlive it.
+    OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner);
+
+    // Gives the last writes a moment. The keyring answers nobody afterwards if it has not by then.
+    ~OwnDeviceChannel();
+    OwnDeviceChannel(const OwnDeviceChannel&) = delete;
+    OwnDeviceChannel& operator=(const OwnDeviceChannel&) = delete;
+
+private:
+    using Reply = MethodChannel::Reply;
+
+    void HandleMethodCall(const std::string& method, const rcjson::Value& arguments, const Reply& reply);
+    void AnswerSecret(const std::string& method, const rcjson::Value& arguments, const Reply& reply);
+    void SetAutoStart(const rcjson::Value& arguments, const Reply& reply);
+
+    // Questions to the same worker are answered in the order in which they came.
+    void AnswerFrom(QThreadPool& worker, const Reply& reply, std::function<MethodAnswer()> work);
+
+    MethodChannel::End& channel_;
+    Keyring& keyring_;
+    SingleInstanceOwner& owner_;
+    QThreadPool secrets_;    // one thread
+    QThreadPool autostart_;  // one thread
+    UiAnchor anchor_;
+};
+
+}  // namespace rc

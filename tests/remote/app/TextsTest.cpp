@@ -1,0 +1,45 @@
+#include "remote/app/Texts.h"
+
+#include <gtest/gtest.h>
+
+#include <QRegularExpression>
+
+namespace {
+
+// What a user can read: whole Korean words, and no name of the program's own.
+bool IsReadable(const QString& text) {
+    static const QRegularExpression names("[a-z]{4,}");
+    return !text.isEmpty() && !text.contains(names);
+}
+
+}  // namespace
+
+TEST(Texts, HaveWordsForEachEnd) {
+    for (const char* result : {"exchangeFailed", "noNonce", "originMismatch", "httpError", "resourceError",
+                               "localEnded", "peerEnded", "connectionLost", "somethingNew"}) {
+        const rc::Message message = rc::DescribeSessionEnd(result, 404);
+        EXPECT_TRUE(IsReadable(message.title) && IsReadable(message.detail)) << result;
+    }
+    EXPECT_TRUE(rc::DescribeSessionEnd("httpError", 404).detail.contains("404"));
+}
+
+TEST(Texts, HaveWordsForEachOutcomeOfATransfer) {
+    for (const auto& [outcome, isGood] :
+         std::vector<std::pair<std::string, bool>>{{"전송 완료", true},
+                                                   {"다운로드 폴더에 저장됨 (3개)", true},
+                                                   {"클립보드에 담김 (5개) — 붙여넣기하세요", true},
+                                                   {"이미 같은 파일이 클립보드에 있습니다", true},
+                                                   {"거부(busy)", false},
+                                                   {"읽기 실패(shortRead)", false},
+                                                   {"송신 중단(aborted)", false},
+                                                   {"승인 대상과 다름(manifestMismatch)", false},
+                                                   {"반영 실패(publish)", false},
+                                                   {"상대 중단(idleTimeout)", false},
+                                                   {"userCancelled", false},
+                                                   {"containerRejected", false},
+                                                   {"somethingNew", false}}) {
+        const rc::Outcome described = rc::DescribeOutcome(outcome);
+        EXPECT_TRUE(IsReadable(described.text)) << outcome;
+        EXPECT_EQ(described.isGood, isGood) << outcome;
+    }
+}

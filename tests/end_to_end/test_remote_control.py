@@ -95,6 +95,37 @@ class Lines(RemoteControlTest):
             self.organisation.relay.drop()
             page.wait_for(f"!({IS_SHOWN})")
 
+    def test_that_break_end_what_they_carry_and_the_next_files_arrive(self):
+        desktop = self.open_desktop()
+        page = self.keep(self.start_session(desktop=desktop).page(VIEWER_PAGE))
+        page.wait_for(IS_SHOWN)
+        window = desktop.wait_for_window("QZ Remote")
+        staging, downloads = (self.installation.home / name for name in (".cache/qz_remote/file-staging", "Downloads"))
+
+        def accept(files):
+            self.host.offer_files(files)
+            page.wait_for("innerHeight < 650")  # a card has come above it
+            desktop.click(window, *ACCEPT)
+
+        def close_card():
+            desktop.click(window, *ACCEPT)
+            return page.run("innerHeight > 650")
+
+        self.organisation.faults = {"relay file": "reads 1000000"}
+        accept({"lost.bin": bytes(20 << 20)})
+        wait_until(lambda: any(staging.rglob("lost.bin")), "the file is on its way")
+        self.organisation.faults = {}
+        self.organisation.heard.clear()
+        self.organisation.relay.drop()
+        wait_until(lambda: not any(staging.iterdir()), "nothing is left of it")
+        page.wait_for("innerHeight < 650")
+        wait_until(close_card, "the card that says so can be closed")
+        for line in "host file", "viewer file again":
+            self.wait_for_heard(f"HELLO {line}")
+        accept({"next.txt": b"whole"})
+        wait_until((downloads / "next.txt").exists, "the next one arrives")
+        self.assertEqual([file.name for file in downloads.iterdir()], ["next.txt"])
+
     def test_are_refused(self):
         for fault, text, goes_on in (
                 ({"relay file": "refuse 2"}, "relay HELLO 거부(2)", False),

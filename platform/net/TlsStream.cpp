@@ -13,6 +13,7 @@
 #include <asio/cancellation_signal.hpp>
 #include <asio/experimental/as_tuple.hpp>
 #include <asio/local/connect_pair.hpp>
+#include <asio/post.hpp>
 #include <asio/steady_timer.hpp>
 #include <asio/use_awaitable.hpp>
 #include <functional>
@@ -31,8 +32,10 @@ namespace {
 
 constexpr size_t kReadSize = 64 * 1024;
 
-// Four full records: enough to keep the socket busy, little beside a long queue.
-constexpr size_t kWriteSize = 64 * 1024;
+constexpr size_t kRecordSize = SSL3_RT_MAX_PLAIN_LENGTH;
+
+// As much as the socket is given at once: more costs no less, and would only take room.
+constexpr size_t kSendSize = 8 * kRecordSize;
 
 // An operation's outcome as a value: an error that is thrown would cost the caller a try block each time.
 constexpr auto kAsValue = asio::experimental::as_tuple(asio::use_awaitable);
@@ -68,6 +71,21 @@ SSL_CTX* GetClientContext() {
         return made;
     }();
     return context;
+}
+
+// What OpenSSL would like to send goes to the function.
+BIO* MakeOutlet(int (*take)(BIO*, const char*, int), void* receiver) {
+    static BIO_METHOD* const method = [take] {
+        BIO_METHOD* made = BIO_meth_new(BIO_TYPE_SOURCE_SINK, "outlet");
+        BIO_meth_set_write(made, take);
+        BIO_meth_set_ctrl(made,
+                          [](BIO*, int command, long, void*) { return long{command == BIO_CTRL_FLUSH}; });
+        return made;
+    }();
+    BIO* outlet = BIO_new(method);
+    BIO_set_data(outlet, receiver);
+    BIO_set_init(outlet, true);
+    return outlet;
 }
 
 struct Descriptor {
@@ -181,8 +199,7 @@ asio::awaitable<void> TlsStream::ShakeHands(std::string host, milliseconds limit
                       [this] { End(Reason::Handshake, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
     ssl_.reset(SSL_new(GetClientContext()));
     received_ = BIO_new(BIO_s_mem());
-    toSend_ = BIO_new(BIO_s_mem());
-    SSL_set_bio(ssl_.get(), received_, toSend_);
+    SSL_set_bio(ssl_.get(), received_, MakeOutlet(&TlsStream::TakeEncrypted, this));
     SSL_set_app_data(ssl_.get(), &wasAskedForCertificate_);
     SSL_set1_host(ssl_.get(), host.c_str());
     asio::error_code isName;
@@ -194,7 +211,7 @@ asio::awaitable<void> TlsStream::ShakeHands(std::string host, milliseconds limit
         const int result = SSL_connect(ssl_.get());
         const int problem = SSL_get_error(ssl_.get(), result);
         const unsigned long tlsError = ERR_peek_error();
-        if (!co_await SendEncrypted(limit)) co_return;  // the last word to the server when it is refused
+        if (!co_await SendRest(limit)) co_return;  // the last word to the server when it is refused
         if (result == 1) co_return;
         if (problem != SSL_ERROR_WANT_READ) {
             const long refused = SSL_get_verify_result(ssl_.get());
@@ -262,44 +279,49 @@ size_t TlsStream::Decrypt() {
 
 asio::awaitable<bool> TlsStream::Write(std::vector<std::string> parts, milliseconds limit) {
     if (HasEnded()) co_return false;
-    std::string gathered;
+    std::string record;  // what has to be joined to fill one
     for (const std::string& part : parts) {
         for (std::string_view rest = part; !rest.empty();) {
-            const std::string_view fitting = rest.substr(0, kWriteSize - gathered.size());
-            gathered += fitting;
-            rest.remove_prefix(fitting.size());
-            if (gathered.size() < kWriteSize) continue;
-            SSL_write(ssl_.get(), gathered.data(), gathered.size());
-            gathered.clear();
-            if (!co_await SendEncrypted(limit)) co_return false;
+            std::string_view next = rest.substr(0, kRecordSize - record.size());
+            rest.remove_prefix(next.size());
+            if (next.size() < kRecordSize) next = record += next;
+            if (next.size() < kRecordSize) continue;
+            SSL_write(ssl_.get(), next.data(), next.size());
+            record.clear();
+            if (unsent_.size() >= kSendSize && !co_await SendRest(limit)) co_return false;
         }
     }
-    if (!gathered.empty()) SSL_write(ssl_.get(), gathered.data(), gathered.size());
-    co_return co_await SendEncrypted(limit);
+    if (!record.empty()) SSL_write(ssl_.get(), record.data(), record.size());
+    co_await asio::post(network_, asio::use_awaitable);  // everybody on this thread has a turn
+    co_return co_await SendRest(limit);
 }
 
-asio::awaitable<bool> TlsStream::SendEncrypted(milliseconds limit) {
-    const std::string bytes = TakeEncrypted();
-    isSending_ = true;
-    for (size_t sent = 0; sent < bytes.size();) {
+int TlsStream::TakeEncrypted(BIO* outlet, const char* bytes, int size) {
+    static_cast<TlsStream*>(BIO_get_data(outlet))->unsent_.append(bytes, size);
+    return size;
+}
+
+void TlsStream::SendNow() {
+    if (unsent_.empty()) return;
+    const ssize_t sent =
+        send(socket_.native_handle(), unsent_.data(), unsent_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (sent >= 0) {
+        unsent_.erase(0, sent);
+    } else if (errno != EAGAIN && !HasEnded()) {
+        // The socket stays open: what the peer sent before it went is still there to be read.
+        end_ = {Reason::Socket, errno, DescribeError(errno)};
+    }
+}
+
+asio::awaitable<bool> TlsStream::SendRest(milliseconds limit) {
+    SendNow();
+    while (!unsent_.empty() && !HasEnded()) {
         const Alarm alarm(network_, limit,
                           [this] { End(Reason::Socket, ETIMEDOUT, DescribeError(ETIMEDOUT)); });
-        const auto [error, size] = co_await socket_.async_write_some(asio::buffer(bytes) + sent, kAsValue);
-        if (error) {
-            // The socket stays open: what the peer sent before it went is still there to be read.
-            if (!HasEnded()) end_ = {Reason::Socket, error.value(), error.message()};
-            co_return false;
-        }
-        sent += size;
+        co_await socket_.async_wait(tcp::socket::wait_write, kAsValue);
+        if (!HasEnded()) SendNow();
     }
-    isSending_ = false;
     co_return !HasEnded();
-}
-
-std::string TlsStream::TakeEncrypted() {
-    std::string bytes(BIO_ctrl_pending(toSend_), '\0');
-    if (!bytes.empty()) BIO_read(toSend_, bytes.data(), bytes.size());
-    return bytes;
 }
 
 void TlsStream::LimitSilence(milliseconds limit) {
@@ -316,16 +338,15 @@ void TlsStream::LimitSilence(milliseconds limit) {
 asio::awaitable<void> TlsStream::SayGoodbye(milliseconds limit) {
     if (HasEnded()) co_return;
     SSL_shutdown(ssl_.get());
-    if (!co_await SendEncrypted(limit)) co_return;
+    if (!co_await SendRest(limit)) co_return;
     asio::error_code ignored;
     socket_.shutdown(tcp::socket::shutdown_send, ignored);
 }
 
 void TlsStream::Close() {
-    if (socket_.is_open() && ssl_ && SSL_is_init_finished(ssl_.get()) && !isSending_) {
+    if (socket_.is_open() && ssl_ && SSL_is_init_finished(ssl_.get())) {
         SSL_shutdown(ssl_.get());
-        const std::string goodbye = TakeEncrypted();
-        send(socket_.native_handle(), goodbye.data(), goodbye.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        SendNow();
     }
     End(Reason::Closed, 0, "closed");
 }

@@ -93,8 +93,9 @@ private:
                                         std::chrono::milliseconds limit);
     asio::awaitable<void> ShakeHands(std::string host, std::chrono::milliseconds limit);
 
-    asio::awaitable<bool> SendEncrypted(std::chrono::milliseconds limit);
-    std::string TakeEncrypted();
+    asio::awaitable<bool> SendRest(std::chrono::milliseconds limit);
+    void SendNow();
+    static int TakeEncrypted(BIO* outlet, const char* bytes, int size);
     size_t Decrypt();
 
     bool HasEnded() const { return end_.reason != TlsEnd::Reason::None; }
@@ -105,15 +106,14 @@ private:
     asio::local::stream_protocol::socket lookUp_;  // the other end is with the thread that looks up
     asio::ip::tcp::socket socket_;
 
-    // OpenSSL works on memory: what the socket brought goes in at one side, what it shall send comes out at
-    // the other.
+    // OpenSSL works on memory: it takes from there what the socket brought, and leaves here what the socket
+    // shall send.
     std::unique_ptr<SSL, decltype(&SSL_free)> ssl_{nullptr, &SSL_free};
     BIO* received_ = nullptr;
-    BIO* toSend_ = nullptr;
+    std::string unsent_;
     std::vector<char> encrypted_;
     std::vector<char> decrypted_;
 
     bool wasAskedForCertificate_ = false;
-    bool isSending_ = false;  // or broke off in the middle of a record
     TlsEnd end_;
 };

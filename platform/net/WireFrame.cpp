@@ -9,13 +9,18 @@ constexpr size_t kLargestLength = 0xFFFFFF;  // that three bytes can say
 }  // namespace
 
 std::optional<std::string> MakeWireFrame(uint16_t command, uint32_t id, std::string_view body) {
-    if (body.size() > kLargestLength) return std::nullopt;
-    std::string frame;
-    frame.reserve(kWireHeaderSize + body.size());
-    AppendBigEndian(frame, command, 2);
-    AppendBigEndian(frame, static_cast<uint32_t>(body.size()), 3);
-    AppendBigEndian(frame, id, 3);
-    return frame.append(body);
+    std::optional<std::string> frame = MakeWireHeader(command, id, body.size());
+    if (frame) frame->append(body);
+    return frame;
+}
+
+std::optional<std::string> MakeWireHeader(uint16_t command, uint32_t id, size_t bodySize) {
+    if (bodySize > kLargestLength) return std::nullopt;
+    std::string header;
+    AppendBigEndian(header, command, 2);
+    AppendBigEndian(header, static_cast<uint32_t>(bodySize), 3);
+    AppendBigEndian(header, id, 3);
+    return header;
 }
 
 std::optional<size_t> GetWireFrameSize(std::string_view bytes) {

@@ -21,6 +21,9 @@ struct WireFrame {
 // None when the body is too long for a frame.
 std::optional<std::string> MakeWireFrame(uint16_t command, uint32_t id, std::string_view body);
 
+// Only what comes before a body of that size.
+std::optional<std::string> MakeWireHeader(uint16_t command, uint32_t id, size_t bodySize);
+
 // How many bytes the frame that begins here has, header included, as its header says; none before the header
 // is complete.
 std::optional<size_t> GetWireFrameSize(std::string_view bytes);

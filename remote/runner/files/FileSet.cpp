@@ -1,6 +1,7 @@
 #include "remote/runner/files/FileSet.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QFile>
 #include <algorithm>
@@ -12,6 +13,15 @@
 namespace rcfile {
 
 namespace {
+
+FileEntry MakeEntry(const QString& path, const std::string& name, const struct stat& status) {
+    FileEntry entry{.name = name, .isDirectory = S_ISDIR(status.st_mode), .localPath = path};
+    if (entry.isDirectory) return entry;
+    entry.size = status.st_size;
+    const timespec& modified = status.st_mtim;
+    if (modified.tv_sec >= 0) entry.modifiedNs = uint64_t(modified.tv_sec) * 1'000'000'000 + modified.tv_nsec;
+    return entry;
+}
 
 class Collector {
 public:
@@ -53,26 +63,20 @@ private:
 
     CollectFault Add(const QString& path, const std::string& name) {
         struct stat status;
-        if (lstat(QFile::encodeName(path).constData(), &status) != 0) return CollectFault::Unreadable;
-        const bool isDirectory = S_ISDIR(status.st_mode);
-        if (!isDirectory && !S_ISREG(status.st_mode)) {
+        const QByteArray file = QFile::encodeName(path);
+        if (lstat(file.constData(), &status) != 0) return CollectFault::Unreadable;
+        if (!S_ISDIR(status.st_mode) && !S_ISREG(status.st_mode)) {
             ++skippedLinks_;
             return CollectFault::None;
         }
+        if (access(file.constData(), R_OK) != 0) return CollectFault::Unreadable;
         if (!names_.insert(name).second) {
             const bool isChosen = name.find('/') == std::string::npos;
             return isChosen ? CollectFault::DuplicateTopLevel : CollectFault::WrongName;
         }
         if (!caseConflicts_.Accept(name)) return CollectFault::WrongName;
         if (entries_.size() == kMaxEntries) return CollectFault::TooManyEntries;
-        FileEntry entry{.name = name, .isDirectory = isDirectory, .localPath = path};
-        if (!isDirectory) {
-            entry.size = status.st_size;
-            const timespec& modified = status.st_mtim;
-            if (modified.tv_sec >= 0)
-                entry.modifiedNs = uint64_t(modified.tv_sec) * 1'000'000'000 + modified.tv_nsec;
-        }
-        entries_.push_back(std::move(entry));
+        entries_.push_back(MakeEntry(path, name, status));
         return CollectFault::None;
     }
 

@@ -10,6 +10,7 @@
 #include <QRandomGenerator>
 #include <QRegularExpression>
 #include <QStandardPaths>
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 
@@ -26,6 +27,8 @@ namespace {
 // for one that stays.
 constexpr char kFilling[] = ".lock";
 constexpr char kKept[] = ".kept";
+
+constexpr char kPart[] = ".part";  // a landing folder that isn't complete
 
 constexpr qint64 kCopyStep = 1024 * 1024;  // between two looks whether to stop
 
@@ -71,14 +74,35 @@ bool CopyFile(const QString& from, const QString& to, const std::stop_token& sto
     return target.error() == QFile::NoError && source.error() == QFile::NoError && !stop.stop_requested();
 }
 
+QStringList ListPaths(const QString& folder) {
+    QStringList paths = QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    for (QString& path : paths) path.prepend(folder + "/");
+    return paths;
+}
+
 // One file, or a folder with all that is in it.
 bool CopyTree(const QString& from, const QString& to, const std::stop_token& stop) {
     if (!QFileInfo(from).isDir()) return CopyFile(from, to, stop);
     if (!QDir().mkdir(to)) return false;
-    for (const QString& name : QDir(from).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        if (!CopyTree(from + "/" + name, to + "/" + name, stop)) return false;
+    return std::ranges::all_of(ListPaths(from), [&](const QString& path) {
+        return CopyTree(path, to + "/" + QFileInfo(path).fileName(), stop);
+    });
+}
+
+// Copies them to the landing folder, which is there only once it is complete. Empty when that fails.
+QStringList CopyToLanding(const QStringList& paths, const QString& landing, const std::stop_token& stop) {
+    const QString part = landing + kPart;
+    if (!QDir().mkdir(part)) {
+        rc::Log(rc::LogLevel::Warn, "[qz_remote] 수신 파일 반영 실패 — 임시 디렉토리 생성 실패");
+        return {};
     }
-    return true;
+    const bool isComplete = std::ranges::all_of(paths, [&](const QString& path) {
+        return CopyTree(path, part + "/" + QFileInfo(path).fileName(), stop);
+    });
+    if (isComplete && RenameWithoutReplacing(part, landing)) return ListPaths(landing);
+    rc::Log(rc::LogLevel::Warn, "[qz_remote] 수신 파일 반영 실패 — 항목 준비 실패, 전체 취소");
+    RemoveTree(part);
+    return {};
 }
 
 // Moves within one disk: all, or none. 0, or the system's error code.
@@ -121,13 +145,24 @@ public:
     // False while somebody fills it.
     bool TakeOver() { return Hold(QIODevice::ExistingOnly); }
 
-    // Where else something of this transfer will lie for a while.
-    bool NoteLanding(const QString& path) { return lock_.write(path.toUtf8()) == path.toUtf8().size(); }
+    // Before so many items go to where the landing folder is, or would be.
+    bool NoteLanding(const QString& landing, qsizetype items) {
+        const QByteArray note = QByteArray::number(items) + " " + landing.toUtf8();
+        return lock_.write(note) == note.size();
+    }
+
+    // For what a program has left that was killed meanwhile. When some items have landed, the others follow.
+    void EndLanding() {
+        const QString note = QString::fromUtf8(lock_.readAll());
+        const QString landing = note.section(' ', 1);
+        if (!IsLandingPath(landing)) return;
+        RemoveTree(landing + kPart);
+        const QStringList left = ListPaths(QFileInfo::exists(landing) ? landing : path_);
+        if (left.size() < note.section(' ', 0, 0).toInt()) Land(left, QFileInfo(landing).path());
+        RemoveTree(landing);
+    }
 
     void Delete() {
-        lock_.seek(0);
-        const QString landing = QString::fromUtf8(lock_.readAll());
-        if (IsLandingPath(landing)) RemoveTree(landing);
         if (RemoveTree(path_)) lock_.remove();
     }
 
@@ -177,7 +212,9 @@ void StagingArea::RetainForClipboard(const QString& folder) {
 void StagingArea::DeleteAbandoned() {
     for (const QString& path : FindFolders(kFilling)) {
         HeldFolder folder(path);
-        if (folder.TakeOver()) folder.Delete();
+        if (!folder.TakeOver()) continue;
+        folder.EndLanding();
+        folder.Delete();
     }
 }
 
@@ -194,32 +231,18 @@ QStringList StagingArea::FindFolders(const char* mark) const {
 int StagingArea::MoveStagedToTarget(const QStringList& stagedPaths, const QString& target,
                                     const std::stop_token& stop) {
     if (stagedPaths.isEmpty() || target.isEmpty()) return 0;
-    QDir().mkpath(target);
-    const int error = Land(stagedPaths, target);
-    const bool haveLanded = error == 0 || (error == EXDEV && LandFromOtherDisk(stagedPaths, target, stop));
-    return haveLanded ? stagedPaths.size() : 0;
-}
-
-// What is copied is hidden among the user's files until it is complete.
-bool StagingArea::LandFromOtherDisk(const QStringList& stagedPaths, const QString& target,
-                                    const std::stop_token& stop) {
     const auto held = filling_.find(QFileInfo(QFileInfo(stagedPaths.first()).path()).fileName());
     const QString landing = MakeLandingPath(target);
-    if (held == filling_.end() || !held->second->NoteLanding(landing) || !QDir().mkdir(landing)) {
-        rc::Log(rc::LogLevel::Warn, "[qz_remote] 수신 파일 반영 실패 — 임시 디렉토리 생성 실패");
-        return false;
-    }
-    QStringList copies;
-    for (const QString& path : stagedPaths) {
-        copies += landing + "/" + QFileInfo(path).fileName();
-        if (CopyTree(path, copies.back(), stop)) continue;
-        rc::Log(rc::LogLevel::Warn, "[qz_remote] 수신 파일 반영 실패 — 항목 준비 실패, 전체 취소");
+    if (held == filling_.end() || !held->second->NoteLanding(landing, stagedPaths.size())) return 0;
+
+    QDir().mkpath(target);
+    int error = Land(stagedPaths, target);
+    if (error == EXDEV) {
+        const QStringList copies = CopyToLanding(stagedPaths, landing, stop);
+        error = copies.isEmpty() ? EIO : Land(copies, target);
         RemoveTree(landing);
-        return false;
     }
-    const bool haveLanded = Land(copies, target) == 0;
-    RemoveTree(landing);
-    return haveLanded;
+    return error == 0 ? stagedPaths.size() : 0;
 }
 
 QString DownloadsFolder() {

@@ -22,7 +22,8 @@ public:
     explicit StagingArea(const QString& root = {});
     ~StagingArea();  // what is still being filled is left to DeleteAbandoned()
 
-    // For the start of a session: what was left by programs that ended in the middle of a transfer.
+    // For the start of a session: what was left by programs that were killed in the middle of a transfer. Of
+    // a set that had begun to land, the rest follows.
     void DeleteAbandoned();
 
     // A new folder, empty, for one transfer. An empty path when none can be made.
@@ -45,8 +46,6 @@ private:
     class HeldFolder;
 
     QStringList FindFolders(const char* mark) const;
-    bool LandFromOtherDisk(const QStringList& stagedPaths, const QString& target,
-                           const std::stop_token& stop);
 
     const QString root_;
     std::map<QString, std::unique_ptr<HeldFolder>> filling_;  // by the folder's name

@@ -1,9 +1,6 @@
 #include "remote/runner/files/TransferEndpoint.h"
 
-#include <algorithm>
 #include <atomic>
-#include <map>
-#include <thread>
 #include <utility>
 
 #include "platform/Clock.h"
@@ -17,6 +14,7 @@ namespace {
 constexpr int64_t kSessionTokenLifeMs = 600'000;
 constexpr int kAskSeconds = 60;  // the engine waits no longer
 constexpr size_t kMaxNamesAsked = 8;
+constexpr int64_t kProgressPauseMs = 50;
 
 const char* NameOf(CollectFault fault) {
     switch (fault) {
@@ -172,7 +170,11 @@ void TransferEndpoint::CloseAsk() {
     ask_.reset();
 }
 
+// A fast line brings thousands a second. Nobody could see them all, and the screens have other things to do.
 void TransferEndpoint::OnTransferEvent(const TransferEvent& event) {
+    const bool isOnItsWay = event.done > 0 && event.outcome.empty();
+    if (isOnItsWay && TickMs() < lastProgressMs_ + kProgressPauseMs) return;
+    if (isOnItsWay) lastProgressMs_ = TickMs();
     onEvent_({{"kind", "progress"},
               {"token", event.token},
               {"seq", event.seq},
@@ -215,10 +217,7 @@ TransferIdentity TransferEndpoint::LocalIdentity() {
 
 std::future<void> EndInBackground(std::unique_ptr<TransferEndpoint> endpoint) {
     endpoint->RequestStop();
-    std::packaged_task<void()> end([endpoint = std::move(endpoint)]() mutable { endpoint.reset(); });
-    std::future<void> hasEnded = end.get_future();
-    std::thread(std::move(end)).detach();
-    return hasEnded;
+    return std::async(std::launch::async, [endpoint = std::move(endpoint)]() mutable { endpoint.reset(); });
 }
 
 }  // namespace rcfile

@@ -74,6 +74,7 @@ private:
     const std::shared_ptr<rc::RelayChannel> channel_;
     std::stop_source stop_;
     bool isReady_ = false;  // files can be sent
+    int64_t lastProgressMs_ = 0;
 
     // What the user is asked. An answer for another question does nothing.
     struct Ask {
@@ -88,7 +89,7 @@ private:
     TransferEngine engine_;
 };
 
-// Stops it, and ends it on a thread of its own. The answer is there when nothing is left of it.
+// Stops it, and ends it on a thread of its own. Whoever destroys the answer waits until nothing is left.
 std::future<void> EndInBackground(std::unique_ptr<TransferEndpoint> endpoint);
 
 }  // namespace rcfile

@@ -15,8 +15,6 @@ ViewerFileClient::ViewerFileClient(RelayChannelFactory makeChannel, Clipboard& c
 
 ViewerFileClient::~ViewerFileClient() {
     Stop();
-    const auto patience = std::chrono::steady_clock::now() + 500ms;
-    for (const std::future<void>& ending : endings_) ending.wait_until(patience);
 }
 
 void ViewerFileClient::Start(const ExchangeResult& result, int32_t generation) {

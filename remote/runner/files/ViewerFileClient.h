@@ -29,7 +29,7 @@ class ViewerFileClient {
 public:
     ViewerFileClient(RelayChannelFactory makeChannel, Clipboard& clipboard);
 
-    // Stops, and gives what is left to tidy up half a second.
+    // Stops, and waits until everything is tidied up: whoever ends the program limits that.
     ~ViewerFileClient();
     ViewerFileClient(const ViewerFileClient&) = delete;
     ViewerFileClient& operator=(const ViewerFileClient&) = delete;

@@ -9,7 +9,7 @@
 namespace rc {
 
 void SendQueue::Add(OutgoingFrame frame) {
-    size_ += frame.bytes.size();
+    size_ += frame.GetSize();
     frames_.push_back(std::move(frame));
     while (IsOverfull()) {
         auto victim = std::ranges::find(frames_, true, &OutgoingFrame::isDroppable);
@@ -23,21 +23,24 @@ void SendQueue::Add(OutgoingFrame frame) {
 }
 
 std::vector<std::string> SendQueue::Take(size_t size) {
-    std::vector<std::string> taken;
-    for (size_t takenSize = 0; takenSize < size && !frames_.empty(); takenSize += taken.back().size()) {
-        if (frames_.front().command == RC_WEBRTC_SIGNAL) {
-            Log(LogLevel::Info, "[webrtc] ctrl encrypted bytes=%zu", frames_.front().bytes.size());
+    std::vector<std::string> parts;
+    for (size_t taken = 0; taken < size && !frames_.empty();) {
+        OutgoingFrame frame = Remove(frames_.begin());
+        taken += frame.GetSize();
+        if (frame.command == RC_WEBRTC_SIGNAL) {
+            Log(LogLevel::Info, "[webrtc] ctrl encrypted bytes=%zu", frame.GetSize());
         }
-        taken.push_back(Remove(frames_.begin()));
+        parts.push_back(std::move(frame.header));
+        parts.push_back(std::move(frame.body));
     }
-    return taken;
+    return parts;
 }
 
-std::string SendQueue::Remove(std::deque<OutgoingFrame>::iterator frame) {
-    std::string bytes = std::move(frame->bytes);
-    size_ -= bytes.size();
-    frames_.erase(frame);
-    return bytes;
+OutgoingFrame SendQueue::Remove(std::deque<OutgoingFrame>::iterator place) {
+    OutgoingFrame frame = std::move(*place);
+    size_ -= frame.GetSize();
+    frames_.erase(place);
+    return frame;
 }
 
 }  // namespace rc

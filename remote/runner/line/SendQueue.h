@@ -11,9 +11,12 @@
 namespace rc {
 
 struct OutgoingFrame {
-    std::string bytes;  // header and body
+    std::string header;
+    std::string body;
     uint16_t command = 0;
     bool isDroppable = false;
+
+    size_t GetSize() const { return header.size() + body.size(); }
 };
 
 class SendQueue {
@@ -25,13 +28,13 @@ public:
     // Too much waits even without the pictures. Nothing else is ever dropped.
     bool IsOverfull() const { return size_ > limit_; }
 
-    // The first frames, until they have that size together.
+    // The first frames, until they have that size together: the parts to write one after the other.
     std::vector<std::string> Take(size_t size);
 
     bool IsEmpty() const { return frames_.empty(); }
 
 private:
-    std::string Remove(std::deque<OutgoingFrame>::iterator frame);
+    OutgoingFrame Remove(std::deque<OutgoingFrame>::iterator place);
 
     const size_t limit_;
     size_t size_ = 0;

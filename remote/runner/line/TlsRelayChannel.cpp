@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "platform/Clock.h"
+#include "platform/Numbers.h"
 #include "platform/net/TlsStream.h"
 #include "platform/net/WireFrame.h"
 #include "remote/common/Log.h"
@@ -75,7 +76,7 @@ public:
     void RequestStop();
     void FlushAndClose(std::function<void()> onClosed);
     void Post(std::function<void()> call);
-    void Enqueue(uint16_t command, uint32_t id, std::string_view body, bool isDroppable);
+    void Enqueue(uint16_t command, uint32_t id, std::string body, bool isDroppable);
     void SetResumeToken(const std::string& token, int64_t epoch);
 
     uint32_t TakeId();
@@ -190,9 +191,9 @@ uint32_t TlsRelayChannel::Run::TakeId() {
 
 // A frame that comes while others wait wakes nobody: either they are being sent, or the first of them has
 // hurried the next attempt already.
-void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string_view body, bool isDroppable) {
-    std::optional<std::string> bytes = MakeWireFrame(command, id & kMaxWireId, body);
-    if (!bytes) {
+void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string body, bool isDroppable) {
+    std::optional<std::string> header = MakeWireHeader(command, id & kMaxWireId, body.size());
+    if (!header) {
         Log(LogLevel::Error, "[%s] body 3B 한계 초과 cmd=0x%04x len=%zu — drop", GetName(), command,
             body.size());
         return;
@@ -200,7 +201,7 @@ void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string_vi
     const std::lock_guard lock(mutex_);
     if (IsEnding()) return;
     const bool wasEmpty = queue_.IsEmpty(), wasOverfull = queue_.IsOverfull();
-    queue_.Add({std::move(*bytes), command, isDroppable});
+    queue_.Add({std::move(*header), std::move(body), command, isDroppable});
     if (wasEmpty) thread_.Post([self = shared_from_this()] { self->wake_.cancel(); });
     if (queue_.IsOverfull() && !wasOverfull && isConnected_) {
         Log(LogLevel::Error, "[%s] 송신 큐 상한 초과 — 연결 재설정", GetName());
@@ -228,21 +229,22 @@ asio::awaitable<void> TlsRelayChannel::Run::ThreadMain(Self) {
     size_t failures = 0;
     while (!IsEnding()) {
         const HelloResult hello = co_await ConnectAndHello();
-        if (hello.error.empty()) {
+        const bool wasAccepted = hello.error.empty();
+        if (wasAccepted) {
             Tell(callbacks_.onHelloAccepted, hello.reply);
             co_await RunIo();
             droppedMs_ = TickMs();
-            failures = 0;
-        } else {
-            ++failures;
         }
+        const std::string reason = stream_->GetEnd().text;
         stream_->Close();
         wake_.cancel();
         if (IsEnding()) break;
 
+        failures = wasAccepted ? 0 : failures + 1;
         isSessionOver_ = hello.isSessionOver;
-        Tell(callbacks_.onStatus, false, hello.isFinal,
-             hello.error.empty() ? "연결 끊김 — 재접속 시도" : hello.error);
+        const std::string news = wasAccepted ? "연결 끊김 — 재접속 시도" : hello.error;
+        Log(LogLevel::Warn, "[%s] %s (%s)", GetName(), news.c_str(), reason.c_str());
+        Tell(callbacks_.onStatus, false, hello.isFinal, news);
         if (hello.isFinal || IsTooLate()) break;
         if (!IsEnding()) co_await Wait(kPauses[std::min(failures, std::size(kPauses) - 1)] * second_ / 2);
     }
@@ -272,11 +274,7 @@ asio::awaitable<HelloResult> TlsRelayChannel::Run::ConnectAndHello() {
     stream_ = std::make_shared<TlsStream>(thread_.GetExecutor(), TlsStream::Addresses::All);
     const milliseconds limit = kConnectLimit * second_;
     const bool isOpen = co_await stream_->Connect(config_.host, config_.port, {limit, limit, limit});
-    if (!isOpen || stream_->WasAskedForCertificate()) {
-        const std::string& detail = stream_->GetEnd().text;
-        Log(LogLevel::Error, "[%s] %s: %s", GetName(), DescribeFailure(*stream_), detail.c_str());
-        co_return fail(DescribeFailure(*stream_));
-    }
+    if (!isOpen || stream_->WasAskedForCertificate()) co_return fail(DescribeFailure(*stream_));
     stream_->LimitSilence(kSilenceLimit * second_);
 
     const std::string resumeToken = TakeResumeToken();
@@ -295,11 +293,7 @@ asio::awaitable<HelloResult> TlsRelayChannel::Run::ConnectAndHello() {
     }
     HelloResult result = ReadHelloReply(reply.body);
     received_.erase(0, received_.size() - rest.size());
-    if (result.error.empty()) {
-        ApplyResumeFromJson(result.reply);
-    } else {
-        Log(LogLevel::Error, "[%s] %s", GetName(), result.error.c_str());
-    }
+    if (result.error.empty()) ApplyResumeFromJson(result.reply);
     co_return result;
 }
 
@@ -344,7 +338,8 @@ bool TlsRelayChannel::Run::OnReceived() {
     std::string_view rest = received_;
     while (const std::optional<size_t> size = GetWireFrameSize(rest)) {
         if (*size > kWireHeaderSize + kMaxReceivedBody) {
-            Log(LogLevel::Error, "[%s] BodyLength 상한 초과 len=%zu — 연결 종료", GetName(), *size);
+            Log(LogLevel::Error, "[%s] BodyLength 상한 초과 cmd=0x%04lx len=%zu — 연결 종료", GetName(),
+                ReadBigEndian(rest.substr(0, 2)), *size - kWireHeaderSize);
             return false;
         }
         const std::optional<WireFrame> frame = ParseWireFrame(rest);
@@ -417,8 +412,8 @@ void TlsRelayChannel::SetCallbacks(Callbacks callbacks) {
 bool TlsRelayChannel::Start(RelayChannelConfig config) {
     if (!run_.load()->IsStopped()) return false;
     const auto run = std::make_shared<Run>(thread_, callbacks_, std::move(config), second_);
-    run->Start();
     run_ = run;
+    run->Start();
     return true;
 }
 
@@ -447,7 +442,7 @@ uint32_t TlsRelayChannel::NextRequestId() {
 }
 
 void TlsRelayChannel::SendFrame(uint16_t command, uint32_t id, std::string body) {
-    run_.load()->Enqueue(command, id, body, false);
+    run_.load()->Enqueue(command, id, std::move(body), false);
 }
 
 bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
@@ -457,7 +452,7 @@ bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
     }
     const std::shared_ptr<Run> run = run_;
     if (!run->IsConnected()) return false;
-    run->Enqueue(RC_MEDIA_FRAME, id, bytes, !keyFrame);
+    run->Enqueue(RC_MEDIA_FRAME, id, std::move(bytes), !keyFrame);
     return true;
 }
 

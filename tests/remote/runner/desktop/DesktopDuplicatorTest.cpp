@@ -31,10 +31,10 @@ protected:
 
     CaptureResult Acquire(int timeoutMs = kPatienceMs) { return duplicator_.AcquireFrame(timeoutMs, frame_); }
 
-    QColor GetColour(int x, int y) const {
-        return QImage(frame_.pixels, frame_.width, frame_.height, frame_.bytesPerRow, QImage::Format_RGB32)
-            .pixelColor(x, y);
+    QImage GetPicture() const {
+        return {frame_.pixels, frame_.width, frame_.height, frame_.bytesPerRow, QImage::Format_RGB32};
     }
+    QColor GetColour(int x, int y) const { return GetPicture().pixelColor(x, y); }
 
     VirtualScreen screen_{{901, 300}};
     DesktopDuplicator duplicator_;
@@ -82,9 +82,10 @@ TEST_F(DesktopDuplicatorTest, ShowsNothingThatLiesBetweenTheMonitors) {
 TEST_F(DesktopDuplicatorTest, DrawsThePointerAndTakesItAwayAgain) {
     Open("left");
     const auto countDrawn = [this] {
+        const QImage picture = GetPicture();
         int drawn = 0;
-        for (int y = 0; y < frame_.height; ++y) {
-            for (int x = 0; x < frame_.width; ++x) drawn += GetColour(x, y) != QColor(Qt::blue);
+        for (int y = 0; y < picture.height(); ++y) {
+            for (int x = 0; x < picture.width(); ++x) drawn += picture.pixelColor(x, y) != Qt::blue;
         }
         return drawn;
     };

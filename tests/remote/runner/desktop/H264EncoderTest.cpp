@@ -100,6 +100,15 @@ TEST_F(H264EncoderTest, KeepsToItsBitrateAndStillShowsTheLastState) {
     EXPECT_LT(compare(top), compare(top - 12) / 3);
 }
 
+TEST_F(H264EncoderTest, ShowsALetterAtOnceThatIsTypedAfterAWhile) {
+    Initialize(200);
+    Show(0);
+    EXPECT_TRUE(Show(0).bytes.empty());  // the page has used up the next seconds
+    timestampUs_ += 20'000'000;
+    QPainter(&page_).fillRect(100, 100, 8, 12, Qt::black);
+    EXPECT_FALSE(Show(0, 100, 12).bytes.empty());
+}
+
 TEST_F(H264EncoderTest, MakesAKeyFrameWhenAsked) {
     Initialize(1000);
     EXPECT_TRUE(Show(0).keyFrame);

@@ -9,37 +9,12 @@
 #include <vector>
 
 #include "platform/Folders.h"
+#include "tests/platform/FakeClipboard.h"
 
 using namespace rcfile;
 using Send = ClipboardOfferPump::Send;
 
 namespace {
-
-class FakeClipboard : public Clipboard {
-public:
-    // As another program does it.
-    void Copy(const QStringList& paths) {
-        files_ = paths;
-        isOurs_ = false;
-        ++changes_;
-    }
-
-    uint64_t GetChangeCount() const override { return changes_; }
-    void ReadFiles(std::function<void(const QStringList& paths)> onRead) override { onRead(files_); }
-    void ReadText(std::function<void(const QString& text)> onRead) override { onRead({}); }
-    bool WriteFiles(const QStringList& paths) override {
-        Copy(paths);
-        return isOurs_ = true;
-    }
-    bool WriteText(const QString&) override { return WriteFiles({}); }
-    bool HoldsFiles(const QStringList& paths) const override { return isOurs_ && files_ == paths; }
-    void HandOver() override {}
-
-private:
-    QStringList files_;
-    bool isOurs_ = false;
-    uint64_t changes_ = 0;
-};
 
 class ClipboardOfferPumpTest : public ::testing::Test {
 protected:
@@ -79,27 +54,27 @@ using Offers = std::vector<QStringList>;
 }  // namespace
 
 TEST_F(ClipboardOfferPumpTest, OffersWhatIsCopiedOnce) {
-    clipboard_.Copy({one_});
+    clipboard_.WriteFiles({one_});
     pump_->Prime();
     RunPosted();
     EXPECT_EQ(Tick(), Offers()) << "it lay there before the session";
 
-    clipboard_.Copy({one_, two_});
+    clipboard_.WriteFiles({one_, two_});
     EXPECT_EQ(Tick(), Offers({{one_, two_}}));
-    clipboard_.Copy({one_, two_});
+    clipboard_.WriteFiles({one_, two_});
     EXPECT_EQ(Tick(), Offers());
-    clipboard_.Copy({});
+    clipboard_.WriteFiles({});
     EXPECT_EQ(Tick(), Offers());
-    clipboard_.Copy({one_, two_});
+    clipboard_.WriteFiles({one_, two_});
     EXPECT_EQ(Tick(Send::Refused), Offers({{one_, two_}}));
     EXPECT_EQ(Tick(), Offers());
 }
 
 TEST_F(ClipboardOfferPumpTest, OffersASetUntilItIsTakenOrReplaced) {
-    clipboard_.Copy({one_});
+    clipboard_.WriteFiles({one_});
     EXPECT_EQ(Tick(Send::Busy), Offers({{one_}}));
     EXPECT_EQ(Tick(Send::Busy), Offers({{one_}, {one_}}));
-    clipboard_.Copy({two_});
+    clipboard_.WriteFiles({two_});
     Tick(Send::Busy);
     EXPECT_EQ(Tick(), Offers({{two_}}));
 }
@@ -111,20 +86,20 @@ TEST_F(ClipboardOfferPumpTest, KnowsWhatCameFromTheOtherEnd) {
     EXPECT_TRUE(pump_->IsLastPublished("digest"));
     EXPECT_FALSE(pump_->IsLastPublished("another"));
 
-    clipboard_.Copy({two_});
+    clipboard_.WriteFiles({two_});
     EXPECT_FALSE(pump_->IsLastPublished("digest")) << "something else would be pasted";
     EXPECT_FALSE(WriteClipboardFiles(clipboard_, {folder_.filePath("missing")}));
 }
 
 TEST_F(ClipboardOfferPumpTest, IgnoresAnswersThatComeTooLate) {
-    clipboard_.Copy({one_});
+    clipboard_.WriteFiles({one_});
     pump_->Tick({});
     ASSERT_TRUE(WriteClipboardFiles(clipboard_, {two_}));
     pump_->NoteWritten({two_}, "digest");
     RunPosted();
     EXPECT_EQ(Tick(), Offers());
 
-    clipboard_.Copy({one_});
+    clipboard_.WriteFiles({one_});
     pump_->Tick({});
     pump_.reset();
     RunPosted();

@@ -75,6 +75,28 @@ TEST_P(LandingTest, LandsEverythingOrNothing) {
     EXPECT_EQ(staging_.MoveStagedToTarget({staged.first()}, ""), 0);
 }
 
+TEST_P(LandingTest, LandsTheRestWhenItsProgramWasKilledInBetween) {
+    constexpr int kFiles = 2000;
+    const pid_t program = fork();
+    if (program == 0) {
+        StagingArea staging(root_.path());
+        const QString folder = staging.CreateTransferFolder();
+        QStringList paths;
+        for (int i = 0; i < kFiles; ++i) {
+            paths += folder + "/" + QString::number(i);
+            QFile(paths.back()).open(QFile::WriteOnly);
+        }
+        staging.MoveStagedToTarget(paths, downloads_.path());
+        _exit(0);
+    }
+    while (!QFile::exists(Download("10")) && waitpid(program, nullptr, WNOHANG) == 0) QThread::usleep(100);
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+    staging_.DeleteAbandoned();
+    EXPECT_EQ(List(downloads_.path()).size(), kFiles);
+    EXPECT_EQ(List(root_.path()).size(), 2) << "the folder of this test, and its lock";
+}
+
 TEST(StagingArea, StopsInTheMiddleOfACopy) {
     const QTemporaryDir root, downloads("/dev/shm/XXXXXX");
     StagingArea staging(root.path());

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #include "platform/Folders.h"
@@ -9,6 +10,7 @@
 #include "remote/runner/files/FileSet.h"
 #include "remote/runner/files/StagingArea.h"
 #include "remote/runner/files/TransferMessages.h"
+#include "tests/Damage.h"
 
 using namespace rcfile;
 using namespace std::chrono_literals;
@@ -134,6 +136,37 @@ TEST_F(TransferEngineTest, WaitsAMinuteForTheOtherEndAndForTheUser) {
     clock_.Advance(61s);
     engine_.CheckTimeouts();
     EXPECT_EQ(host_.said, R"({"reason":"idleTimeout","transferId":8})");
+}
+
+TEST_F(TransferEngineTest, StandsWhateverTheOtherEndSaysAndWhenever) {
+    const Manifest set = MakeSet(100);
+    ContainerWriter writer(set);
+    const std::string stream = writer.Read(1000);
+    writer.Read(1);
+    const std::vector<std::pair<uint16_t, std::string>> messages = {
+        {RC_FILE_OFFER, rcjson::Serialize(WriteOffer(MakeOffer(1, "explicit", set, "")))},
+        {RC_FILE_ANSWER, R"({"transferId":1,"accept":true})"},
+        {RC_FILE_CHUNK, MakeChunk(1, 0, stream)},
+        {RC_FILE_PROGRESS, R"({"transferId":1,"received":100})"},
+        {RC_FILE_END,
+         R"({"transferId":1,"status":"complete","sha256":")" + WriteDigest(writer.FinishDigest()) + "\"}"},
+        {RC_FILE_CANCEL, R"({"transferId":1,"reason":"userCancelled"})"}};
+    int delivered = 0;
+    Damage::RepeatWithSeeds([&](Damage& damage) {
+        TransferEngine engine(host_, staging_);
+        engine.BuildOffer(set, "explicit", "");
+        for (int step = 0; step < 20; ++step) {
+            auto [command, body] = damage.PickOne(messages);
+            if (damage.Number(3) == 0) damage.Apply(body);
+            engine.OnFileFrame(command, body);
+            if (host_.onAnswer && damage.Number(2) > 0) host_.onAnswer(damage.Number(3) > 0);
+            if (damage.Number(20) == 0) engine.OnConnectionLost();
+        }
+        delivered += host_.outcomes.find("반영 실패") != std::string::npos;
+        host_.outcomes.clear();
+    });
+    EXPECT_GT(delivered, 0);
+    EXPECT_TRUE(QDir(folder_.filePath("staging")).isEmpty());
 }
 
 TEST(TransferMessages, DropOffersThatBreakTheRules) {

@@ -228,6 +228,23 @@ TEST_F(ViewerFileClientTest, TakesAQuestionBackWhenTheSessionIsStoppedOrTheLineD
     }
 }
 
+TEST_F(ViewerFileClientTest, StopsAtOnceAndTidiesUpByItself) {
+    for (int number = 0; number < 8000; ++number) {
+        MakeFile("many/" + QString::number(number), QByteArray(10'000, 'x'));
+    }
+    Participant host(line_, JoinedChannels::Host, clipboard_);
+    Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
+    ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+    host.client.SendFiles({source_.filePath("many")});
+    ASSERT_TRUE(WaitUntil([&] { return ListAll(staging_.path()).size() > 4000; }));
+    QElapsedTimer time;
+    time.start();
+    viewer.client.Stop();
+    EXPECT_LT(time.elapsed(), 50);
+    EXPECT_TRUE(WaitUntil([&] { return ListAll(staging_.path()).isEmpty(); }));
+    EXPECT_EQ(ListAll(DownloadsFolder()), QStringList());
+}
+
 TEST_F(ViewerFileClientTest, SaysWhyASendCantBegin) {
     Participant host(line_, JoinedChannels::Host, clipboard_);
     Participant viewer(line_, JoinedChannels::Viewer, clipboard_);

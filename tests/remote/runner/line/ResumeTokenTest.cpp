@@ -24,3 +24,24 @@ TEST(ReadTokenExpiry, ReadsTheMiddlePart) {
         EXPECT_EQ(rc::ReadTokenExpiry(text.toStdString()).value_or(0), expiry) << text.toStdString();
     }
 }
+
+TEST(ResumeToken, ServesOnceAndGivesWayOnlyToNewerOnes) {
+    rc::ResumeToken token("ctrl");
+    const auto apply = [&](const char* json) {
+        rcjson::Value message;
+        ASSERT_TRUE(rcjson::Parse(json, message));
+        token.ApplyResumeFromJson(message);
+    };
+    apply(R"({"resume":{"resumeToken":"fifth","epoch":5}})");
+    apply(R"({"resume":{"resumeToken":"fourth","epoch":4}})");
+    apply(R"({"resume":{"resumeToken":"","epoch":6}})");
+    apply(R"({"resume":"sixth"})");
+    EXPECT_EQ(token.Take(), "fifth");
+    EXPECT_EQ(token.Take(), "");
+
+    apply(R"({"resume":{"resumeToken":"fourth","epoch":4}})");
+    EXPECT_EQ(token.Take(), "fourth");
+
+    token.SetResumeToken("r.eyJleHAiOjE3fQ.x", 7);  // expired in 1970
+    EXPECT_EQ(token.Take(), "");
+}

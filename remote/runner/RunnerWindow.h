@@ -8,8 +8,6 @@
 
 #include "remote/common/MethodChannel.h"
 
-class Keyring;
-
 namespace rc {
 
 class SingleInstanceOwner;

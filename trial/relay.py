@@ -105,7 +105,7 @@ class Relay(EventLoop):
             line = kind(reader, writer)
             await line.open()
             await self._welcome(line)
-        except (OSError, asyncio.IncompleteReadError):
+        except (OSError, asyncio.IncompleteReadError, Goodbye):
             pass  # the client has gone
         finally:
             self._open.remove(writer)
@@ -138,6 +138,7 @@ class Relay(EventLoop):
             await self._listen(end, channel, line)
         except Goodbye:
             await self._give_up_place(end, channel, line)
+            raise
         finally:
             renewal.cancel()
             self.loop.call_later(self._place_seconds, lambda: asyncio.create_task(self._give_up_place(end, channel, line)))

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "platform/UiThread.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
@@ -30,11 +31,14 @@ protected:
     void closeEvent(QCloseEvent* event) override;
 
 private:
+    void ShowSoon();
+
     struct Hosts;
 
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
     std::unique_ptr<QWidget> screens_;
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

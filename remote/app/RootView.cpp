@@ -64,6 +64,7 @@ QWidget* RootView::MakeBand() {
     guest_->setTextFormat(Qt::PlainText);
     guest_->setTextInteractionFlags(Qt::TextSelectableByMouse);
     guest_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    sendFiles_->setFocusPolicy(Qt::TabFocus);
     row->addWidget(state_);
     row->addWidget(guest_, 1);
     row->addWidget(sendFiles_);

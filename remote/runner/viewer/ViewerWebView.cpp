@@ -119,6 +119,7 @@ void ViewerWebView::OnNavigationCompleted(const NavigationResult& result) {
     if (result.IsSuccess()) {
         hasLoaded_ = true;
         page_->GetWidget()->raise();
+        page_->GetWidget()->setFocus();
         return Report(Event::PageLoaded, DescribeAddress(page_->GetAddress()), 0);
     }
     // A link to a file, say: the page is still there.

@@ -39,7 +39,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     const int result = QApplication::exec();
     owner.StopListening();
     EndWithin(std::chrono::milliseconds(800));
-    // What was received can still be pasted afterwards. The application waits for this.
+    // Received files can still be pasted. The application waits for this, while all else ends.
     QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });
     return result;
 }

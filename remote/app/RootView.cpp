@@ -186,9 +186,12 @@ void RootView::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
 }
 
+// Not to this widget itself: it would no longer hear when the desktop's theme changes.
 void RootView::ApplyColours() {
     const QString style = MakeStyleSheet(palette());
-    if (style != styleSheet()) setStyleSheet(style);
+    for (QWidget* part : {band_, stage_}) {
+        if (style != part->styleSheet()) part->setStyleSheet(style);
+    }
 }
 
 }  // namespace rc

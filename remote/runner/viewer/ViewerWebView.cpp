@@ -65,6 +65,7 @@ void ViewerWebView::SetUpPage() {
     page_->SetFileDropHandler([this](const QStringList& paths) {
         if (onFilesDropped_) onFilesDropped_(paths);
     });
+    page_->AllowWheelZoom();  // it is for the other PC
     page_->GetWidget()->setParent(parentWindow_);
     PlacePage();
     page_->GetWidget()->lower();  // the screens say that it is on its way

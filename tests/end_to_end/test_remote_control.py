@@ -1,12 +1,17 @@
 import os
 import random
+import subprocess
+import time
+from pathlib import Path
 
+import processes
 from processes import processes_with, wait_until
 from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
 
-FILE_WINDOW = os.path.join(os.environ["MORVANE_BUILD"], "bin/file_window")
+PROGRAMS = Path(os.environ["MORVANE_BUILD"], "bin")
 WINDOW = "QZ Remote"
-ACCEPT, CARD_HEIGHT = (-38, 65), 44  # where the button of the first card is
+HEIGHT, CARD_HEIGHT = 676, 44  # of the page when there are no cards above it, and of each card
+ACCEPT = -38, 65  # where the button of the first one is
 
 
 class ShownPc(RemoteControlTest):
@@ -31,49 +36,84 @@ class ShownPc(RemoteControlTest):
                 (left + width // 2, top + height // 2), (left + width // 2, top + height - 10))]
         wait_until(lambda: brightness()[0] > 700 and brightness()[1] < 200, "the colleague's desktop is there")
 
-    def test_files_go_both_ways(self):
-        desktop = self.open_desktop()
-        remote = self.start_session(desktop=desktop)
-        window = desktop.wait_for_window(WINDOW)  # which stays the same when the PC comes into it
-        page = self.keep(remote.page(VIEWER_PAGE))
-        page.wait_for(IS_SHOWN)
+
+class Files(RemoteControlTest):
+    def setUp(self):
+        super().setUp()
+        self.downloads = self.installation.home / "Downloads"
+        self.staging = self.folder / "staging"
+        self.installation.variables["QZ_REMOTE_FILE_STAGING"] = str(self.staging)
+        self.desktop = self.open_desktop()
+        self.remote = self.start_session(desktop=self.desktop)
+        self.window = self.desktop.wait_for_window(WINDOW)  # which stays the same when the PC comes into it
+        self.page = self.keep(self.remote.page(VIEWER_PAGE))
+        self.page.wait_for(IS_SHOWN)
+
+    def make_files(self, files):
+        for name, content in files.items():
+            (self.folder / name).write_bytes(content)
+        return [self.folder / name for name in files]
+
+    def take_offer(self, files, cards=1, **how):
+        """It has a card above the picture, below that of a transfer before."""
+        self.host.offer_files(files, **how)
+        self.page.wait_for(f"innerHeight <= {HEIGHT - cards * CARD_HEIGHT}")
+        self.desktop.click(self.window, ACCEPT[0], ACCEPT[1] + (cards - 1) * CARD_HEIGHT)
+
+    def test_go_both_ways(self):
         photo = random.randbytes(3 << 20)
-        self.host.offer_files({"사진": None, "사진/공장.jpg": photo})
-        page.wait_for("innerHeight < 650")  # a card has come above it
-        desktop.click(window, *ACCEPT)
-        received = self.installation.home / "Downloads/사진/공장.jpg"
+        self.take_offer({"사진": None, "사진/공장.jpg": photo})
+        received = self.downloads / "사진/공장.jpg"
         wait_until(received.exists, "the folder is among the downloads")
         self.assertEqual(received.read_bytes(), photo)
 
         files = {"보고서.pdf": photo, "빈 파일.txt": b""}
-        for name, content in files.items():
-            (self.folder / name).write_bytes(content)
-        with desktop.dragged_files(FILE_WINDOW, [self.folder / name for name in files], window):
+        with self.desktop.dragged_files(PROGRAMS / "file_window", self.make_files(files), self.window):
             pass
         wait_until(lambda: self.host.files.received == files, "the files are on the other side")
 
-    def test_a_transfer_ends_when_its_line_breaks(self):
-        staging = self.folder / "staging"
-        self.installation.variables["QZ_REMOTE_FILE_STAGING"] = str(staging)
-        desktop = self.open_desktop()
-        page = self.keep(self.start_session(desktop=desktop).page(VIEWER_PAGE))
-        page.wait_for(IS_SHOWN)
-        window = desktop.wait_for_window(WINDOW)
+    def test_go_from_clipboard_to_clipboard(self):
+        files = {"표.csv": b"1,2", "그림.png": random.randbytes(1 << 20)}
+        environment = self.installation.environment(self.desktop.environment)
+        copying = processes.start([PROGRAMS / "file_clipboard", "copy", *self.make_files(files)], env=environment)
+        self.addCleanup(processes.stop, copying)
+        wait_until(lambda: self.host.files.received == files, "the files are on the other side")
+        time.sleep(2.5)  # it looks once a second, and nothing tells that it offers them no more
+        self.assertEqual(self.host.files.ended, ["received"])
+
+        self.take_offer({"메모.txt": b"14:00"}, cards=2, mode="clipboard")
+        def paste():
+            pasted = subprocess.check_output([PROGRAMS / "file_clipboard", "paste"], env=environment, text=True)
+            return [Path(name).read_bytes() for name in pasted.splitlines() if name.endswith("메모.txt")]
+        self.assertEqual(wait_until(paste, "another program can paste it"), [b"14:00"])
+
+    def test_leave_nothing_when_they_are_bad(self):
+        for cards, (fault, files, how) in enumerate((
+                ("climbs out", {"../밖.txt": b"x"}, {}),
+                ("changed", {"a.txt": b"x" * 999}, {"damage": lambda container: container[:-1] + b"y"}),
+                ("longer", {"a.txt": b"x" * 999}, {"damage": lambda container: container + bytes(1 << 20)})), 1):
+            with self.subTest(fault):
+                self.take_offer(files, min(cards, 2), **how)
+                wait_until(lambda: len(self.host.files.ended) == cards, "it is over")
+        time.sleep(0.3)
+        self.assert_nothing_is_left()
+
+    def assert_nothing_is_left(self):
+        wait_until(lambda: not any(path.is_dir() for path in self.staging.glob("*")), "nothing waits any more")
+        self.assertEqual(list(self.downloads.glob("*")), [])
+
+    def test_end_when_their_line_breaks(self):
         self.organisation.faults = {"relay file": "reads 1000000"}
-        self.host.offer_files({"영상.mp4": bytes(4 << 20)})
-        page.wait_for("innerHeight < 650")
-        desktop.click(window, *ACCEPT)
-        wait_until(lambda: any(file.stat().st_size for file in staging.rglob("*.mp4")), "a part of it is there")
+        self.take_offer({"영상.mp4": bytes(4 << 20)})
+        wait_until(lambda: any(file.stat().st_size for file in self.staging.rglob("*.mp4")), "a part of it is there")
         self.organisation.relay.drop()
         wait_until(lambda: self.host.files.ended == ["lost"], "the other side knows")
-        wait_until(lambda: not any(staging.rglob("*.mp4")), "nothing is left of it")
+        self.assert_nothing_is_left()
 
         self.organisation.faults = {}
         wait_until(lambda: "file" in self.host.lines, "the line is back")
-        self.host.offer_files({"메모.txt": b"14:00"})
-        page.wait_for("innerHeight < 600")  # the card of the one before says what has become of it
-        desktop.click(window, ACCEPT[0], ACCEPT[1] + CARD_HEIGHT)
-        wait_until((self.installation.home / "Downloads/메모.txt").exists, "the next one arrives")
+        self.take_offer({"메모.txt": b"14:00"}, cards=2)  # the first one says what has become of the video
+        wait_until((self.downloads / "메모.txt").exists, "the next one arrives")
 
 
 class OwnDevices(RemoteControlTest):

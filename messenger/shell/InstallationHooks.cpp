@@ -61,8 +61,8 @@ void RemoveTraces(Keyring& keyring, UserData userData) {
     }
 }
 
-void RepairRemoteAppScheme() {
-    const QString program = FindRemoteProgram(GetProgramDir());
+void RepairRemoteAppScheme(const QString& messengerDir) {
+    const QString program = FindRemoteProgram(messengerDir);
     if (program.isEmpty() || !FindLinkProgram("qzremote").isEmpty()) return;
     RegisterRemoteProgram(program, GetNeededProgram(GetInstanceName() + ".desktop"));
     DebugLog("[RemoteScheme] qzremote:// 등록 복구 → " + program);

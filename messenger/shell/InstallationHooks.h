@@ -5,6 +5,8 @@
 #include <QString>
 #include <QStringList>
 
+#include "platform/Folders.h"
+
 class Keyring;
 
 // Whether this start was only for that, and the program ends now. A removal first asks the user what shall
@@ -19,4 +21,4 @@ void RemoveTraces(Keyring& keyring, UserData userData);
 
 // The remote-control program beside the messenger opens "qzremote:" links again when nobody else does. Any
 // thread; waits for the disk.
-void RepairRemoteAppScheme();
+void RepairRemoteAppScheme(const QString& messengerDir = GetProgramDir());

@@ -1,6 +1,7 @@
 #include <QApplication>
 #include <QThreadPool>
 
+#include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
@@ -38,6 +39,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     const int result = QApplication::exec();
     owner.StopListening();
     EndWithin(std::chrono::milliseconds(900));
+    GetDesktopClipboard().HandOver();  // received files can still be pasted
     return result;
 }
 

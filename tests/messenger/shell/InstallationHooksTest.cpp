@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <QDir>
 #include <QFile>
 
 #include "messenger/common/Instance.h"
@@ -68,22 +67,20 @@ TEST(InstallationHooks, RemoveWhatTheUserDoesNotKeepAndLeaveTheNeighbourAlone) {
 }
 
 TEST(InstallationHooks, LeadRemoteControlLinksToTheProgramBesideThisOneOnlyWhenNobodyElseOpensThem) {
-    const QString program = GetProgramDir() + "/qz_remote/qz_remote";
+    const QString messengerDir = GetLocalAppDataDir() + "/messenger";
+    const QString program = messengerDir + "/qz_remote/qz_remote";
     const QString other = GetLocalAppDataDir() + "/other/qz_remote";
-    RepairRemoteAppScheme();
+    RepairRemoteAppScheme(messengerDir);
     EXPECT_EQ(FindLinkProgram("qzremote"), "") << "there is none";
 
     Write(program);
     Write(other);
     ASSERT_TRUE(WriteDesktopEntry("other.desktop",
                                   {.name = "x", .icon = "", .program = other, .schemes = {"qzremote"}}));
-    RepairRemoteAppScheme();
+    RepairRemoteAppScheme(messengerDir);
     EXPECT_EQ(FindLinkProgram("qzremote"), other);
 
     QFile::remove(other);
-    RepairRemoteAppScheme();
+    RepairRemoteAppScheme(messengerDir);
     EXPECT_EQ(FindLinkProgram("qzremote"), program);
-    DeleteFolderTree(GetLocalAppDataDir() + "/other");
-    QFile::remove(program);
-    QDir().rmdir(GetProgramDir() + "/qz_remote");
 }

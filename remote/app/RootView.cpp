@@ -22,6 +22,7 @@ Message DescribeForeignServer(const std::string& server) {
 RootView::RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook)
     : channels_(channels),
       server_(std::move(server)),
+      onFirstLook_(std::move(onFirstLook)),
       cards_(new FileCards(channels.scheme.GetAppEnd())),
       state_(new QLabel),
       guest_(new QLabel),
@@ -44,10 +45,7 @@ RootView::RootView(MethodChannels& channels, std::string server, std::function<v
         HandleMethodCall(method, arguments);
         reply(MethodAnswer::Success());
     });
-    scheme.Invoke("getInitialLaunch", {}, [this, onFirstLook = std::move(onFirstLook)](MethodAnswer answer) {
-        OnLaunch(answer.value);
-        onFirstLook();
-    });
+    scheme.Invoke("getInitialLaunch", {}, [this](const MethodAnswer& answer) { OnLaunch(answer.value); });
 }
 
 RootView::~RootView() {
@@ -66,6 +64,7 @@ QWidget* RootView::MakeBand() {
     guest_->setTextFormat(Qt::PlainText);
     guest_->setTextInteractionFlags(Qt::TextSelectableByMouse);
     guest_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    sendFiles_->setFocusPolicy(Qt::TabFocus);
     row->addWidget(state_);
     row->addWidget(guest_, 1);
     row->addWidget(sendFiles_);
@@ -145,10 +144,15 @@ void RootView::AttachViewer(int64_t generation) {
     sendFiles_->setEnabled(false);
     state_->setText("연결하고 있어요");
     band_->show();
-    channels_.scheme.GetAppEnd().Invoke("attachViewer", rcjson::Object{{"gen", generation},
-                                                                       {"url", server_ + kViewerPage},
-                                                                       {"expectedOrigin", server_},
-                                                                       {"beBaseUrl", server_}});
+    const rcjson::Object page = {{"gen", generation},
+                                 {"url", server_ + kViewerPage},
+                                 {"expectedOrigin", server_},
+                                 {"beBaseUrl", server_}};
+    channels_.scheme.GetAppEnd().Invoke("attachViewer", page, [this](const auto&) { TellFirstLook(); });
+}
+
+void RootView::TellFirstLook() {
+    if (const auto tell = std::exchange(onFirstLook_, {})) tell();
 }
 
 void RootView::OnViewerEvent(const rcjson::Value& event) {
@@ -166,6 +170,7 @@ void RootView::ShowMessage(const Message& message, Wait wait) {
     title_->setText(message.title);
     detail_->setText(message.detail);
     busy_->setVisible(wait == Wait::Busy);
+    if (wait == Wait::None) TellFirstLook();
 }
 
 // The page moves down as the band grows.

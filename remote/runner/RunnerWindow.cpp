@@ -50,7 +50,7 @@ struct RunnerWindow::Hosts {
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
     : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, server, [this] { ShowSoon(); })) {
+      screens_(std::make_unique<RootView>(channels_, server, [this] { show(); })) {
     setWindowTitle("QZ Remote");
     resize(1280, 720);
     auto* layout = new QVBoxLayout(this);
@@ -59,12 +59,6 @@ RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server
 }
 
 RunnerWindow::~RunnerWindow() = default;
-
-// After the viewer page, if the first launch asks for one: Qt would make a visible window anew for it, before
-// the user's eyes.
-void RunnerWindow::ShowSoon() {
-    PostToUi(anchor_.GetTarget(), [this] { show(); });
-}
 
 void RunnerWindow::HandleLaunch(const std::string& url) {
     hosts_->scheme.HandleLaunch(url);

@@ -6,10 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "platform/UiThread.h"
 #include "remote/common/MethodChannel.h"
-
-class Keyring;
 
 namespace rc {
 
@@ -21,8 +18,6 @@ public:
     RunnerWindow(SingleInstanceOwner& owner, const std::string& server);
     ~RunnerWindow() override;
 
-    MethodChannels& GetChannels() { return channels_; }
-
     // Takes a link, from the command line or from another start of the program.
     void HandleLaunch(const std::string& url);
 
@@ -33,14 +28,11 @@ protected:
     void closeEvent(QCloseEvent* event) override;
 
 private:
-    void ShowSoon();
-
     struct Hosts;
 
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
     std::unique_ptr<QWidget> screens_;
-    UiAnchor anchor_;
 };
 
 }  // namespace rc

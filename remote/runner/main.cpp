@@ -38,8 +38,9 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     CatchExitSignals(QCoreApplication::quit);
     const int result = QApplication::exec();
     owner.StopListening();
-    EndWithin(std::chrono::milliseconds(900));
-    GetDesktopClipboard().HandOver();  // received files can still be pasted
+    EndWithin(std::chrono::milliseconds(800));
+    // Received files can still be pasted. The application waits for this, while all else ends.
+    QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });
     return result;
 }
 

@@ -67,6 +67,7 @@ void ViewerWebView::SetUpPage() {
     });
     page_->GetWidget()->setParent(parentWindow_);
     PlacePage();
+    page_->GetWidget()->lower();  // the screens say that it is on its way
     page_->GetWidget()->show();
 }
 
@@ -117,6 +118,8 @@ void ViewerWebView::OnNavigationCompleted(const NavigationResult& result) {
     if (result.httpStatus >= 400) return Report(Event::HttpError, "", result.httpStatus);
     if (result.IsSuccess()) {
         hasLoaded_ = true;
+        page_->GetWidget()->raise();
+        page_->GetWidget()->setFocus();
         return Report(Event::PageLoaded, DescribeAddress(page_->GetAddress()), 0);
     }
     // A link to a file, say: the page is still there.

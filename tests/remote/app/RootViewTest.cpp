@@ -118,3 +118,20 @@ TEST_F(RootViewTest, ShowsATransferUntilItHasEnded) {
     FindButton("닫기")->click();
     EXPECT_FALSE(Shows("취소했어요"));
 }
+
+TEST(RootView, IsFirstSeenWithTheViewerPageInItsPlace) {
+    rc::MethodChannels channels;
+    rc::MethodChannel::Reply onAttached;
+    channels.scheme.GetRunnerEnd().SetHandler([&](const std::string& method, const auto&, auto reply) {
+        if (method == "getInitialLaunch") {
+            reply(rc::MethodAnswer::Success(Object{{"mode", "viewer"}, {"gen", 1}}));
+        }
+        if (method == "attachViewer") onAttached = reply;
+    });
+    bool hasShown = false;
+    const rc::RootView view(channels, kServer, [&] { hasShown = true; });
+    ASSERT_TRUE(WaitUntil([&] { return onAttached != nullptr; }));
+    EXPECT_FALSE(hasShown);
+    onAttached(rc::MethodAnswer::Success());
+    EXPECT_TRUE(WaitUntil([&] { return hasShown; }));
+}

@@ -41,10 +41,16 @@ void ViewerWebView::SetParentWindow(QWidget* window) {
     window->installEventFilter(this);
 }
 
+void ViewerWebView::ExpectPage() {
+    if (!parentWindow_ || parentWindow_->testAttribute(Qt::WA_WState_Created)) return;
+    nextPage_ = createPage_();
+    if (nextPage_) nextPage_->GetWidget()->setParent(parentWindow_);
+}
+
 void ViewerWebView::Attach(const std::string& url, const std::string& html, EventCallback onEvent) {
     Detach();
     onEvent_ = std::move(onEvent);
-    page_ = createPage_();
+    page_ = nextPage_ ? std::move(nextPage_) : createPage_();
     if (!page_) return PostToUi(anchor_.GetTarget(), [this] { Report(Event::LoadFailed, "", kFailed); });
     SetUpPage();
     if (url.empty()) {
@@ -65,6 +71,7 @@ void ViewerWebView::SetUpPage() {
     page_->SetFileDropHandler([this](const QStringList& paths) {
         if (onFilesDropped_) onFilesDropped_(paths);
     });
+    page_->AllowWheelZoom();  // it is for the other PC
     page_->GetWidget()->setParent(parentWindow_);
     PlacePage();
     page_->GetWidget()->lower();  // the screens say that it is on its way

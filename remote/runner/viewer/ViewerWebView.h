@@ -25,6 +25,10 @@ public:
     void SetParentWindow(QWidget* window);
     QWidget* ParentWindow() const { return parentWindow_; }
 
+    // There will be a page soon. A window that hasn't been shown yet gets it now, still hidden: any other is
+    // taken from the screen and made anew when its first page comes in.
+    void ExpectPage();
+
     // Takes the files and folders that are dropped on a page, which itself never learns of them.
     using FileDropHandler = std::function<void(const QStringList& paths)>;
     void SetFileDropHandler(FileDropHandler handler) { onFilesDropped_ = std::move(handler); }
@@ -67,6 +71,7 @@ private:
     QPointer<QWidget> parentWindow_;
     int topInset_ = 44;
 
+    std::unique_ptr<PageHost> nextPage_;
     std::unique_ptr<PageHost> page_;
     EventCallback onEvent_;
     std::string expectedOrigin_;

@@ -7,6 +7,14 @@ from trial.remote_host import RemoteHost
 
 VIEWER_PAGE = "/static/qz/remote-viewer.html"
 IS_SHOWN = "document.body.dataset.state == 'connected'"
+WINDOW = "QZ Remote"
+
+
+def shows_pc(desktop):
+    """The colleague's: it has a white window above a dark bar."""
+    left, top, width, height = desktop.place_of(desktop.wait_for_window(WINDOW))
+    above, below = desktop.colours_at((left + width // 2, top + height // 2), (left + width // 2, top + height - 10))
+    return sum(above) > 700 and sum(below) < 200
 
 
 class RemoteControlTest(EndToEndTest):

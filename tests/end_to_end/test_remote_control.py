@@ -6,10 +6,9 @@ from pathlib import Path
 
 import processes
 from processes import processes_with, wait_until
-from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
+from remote_fixture import IS_SHOWN, VIEWER_PAGE, WINDOW, RemoteControlTest, shows_pc
 
 PROGRAMS = Path(os.environ["MORVANE_BUILD"], "bin")
-WINDOW = "QZ Remote"
 HEIGHT, CARD_HEIGHT = 676, 44  # of the page when there are no cards above it, and of each card
 ACCEPT = -38, 65  # where the button of the first one is
 
@@ -23,18 +22,10 @@ class ShownPc(RemoteControlTest):
         page.wait_for("!document.querySelector('#remote-control').hidden")
         self.addCleanup(self.installation.stop)
         page.click("#remote-control")
-        self.assert_shows_pc(desktop)
+        wait_until(lambda: shows_pc(desktop), "the colleague's desktop is there")
 
         desktop.run("xdotool", "windowactivate", "--sync", desktop.wait_for_window(WINDOW), "key", "alt+F4")
         wait_until(lambda: not processes_with(self.installation.remote_program), "the program ends at once", 1)
-
-    def assert_shows_pc(self, desktop):
-        """The picture has a white window above a dark bar."""
-        def brightness():
-            left, top, width, height = desktop.place_of(desktop.wait_for_window(WINDOW))
-            return [sum(colour) for colour in desktop.colours_at(
-                (left + width // 2, top + height // 2), (left + width // 2, top + height - 10))]
-        wait_until(lambda: brightness()[0] > 700 and brightness()[1] < 200, "the colleague's desktop is there")
 
 
 class Files(RemoteControlTest):

@@ -1,6 +1,7 @@
 #include "platform/FileNames.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <QFile>
@@ -48,10 +49,18 @@ bool RenameWithoutReplacing(const QString& from, const QString& to) {
     if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0)
         return true;
     if (errno != EINVAL) return false;
-    // Some file systems can't promise it, NFS for one. There a second link to the file serves, which replaces
-    // nothing either. A folder can't have one, but never replaces more than an empty folder.
+    // Some file systems can't promise it, NFS for one. There a second link to the file replaces nothing
+    // either.
     if (link(source.constData(), target.constData()) == 0) return unlink(source.constData()), true;
     if (errno == EEXIST) return false;
-    if (IsThere(to)) return errno = EEXIST, false;
-    return rename(source.constData(), target.constData()) == 0;
+    // A folder can't have one, nor a file everywhere. An empty one then holds the place, and is all that is
+    // replaced.
+    const bool hasPlace = QFileInfo(from).isDir() ? mkdir(target.constData(), 0700) == 0
+                                                  : QFile(to).open(QIODevice::WriteOnly | QIODevice::NewOnly);
+    if (!hasPlace) return false;
+    if (rename(source.constData(), target.constData()) == 0) return true;
+    const int error = errno;
+    remove(target.constData());
+    errno = error;
+    return false;
 }

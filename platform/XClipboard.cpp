@@ -33,28 +33,24 @@ QStringList ReadUrls(const QByteArray& list) {
     return paths;
 }
 
-xcb_connection_t* Connect(const char* display) {
-    xcb_connection_t* connection = xcb_connect(display, nullptr);
-    const xcb_query_extension_reply_t* news = xcb_get_extension_data(connection, &xcb_xfixes_id);
-    if (news && news->present) return connection;
-    xcb_disconnect(connection);
-    return nullptr;
+bool TellsOfOwners(xcb_connection_t* connection) {
+    const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &xcb_xfixes_id);
+    return extension && extension->present;
 }
 
 }  // namespace
 
 struct XClipboard::Line {
-    explicit Line(xcb_connection_t* connection)
-        : server{connection, xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root} {
-        xcb_discard_reply(connection, xcb_xfixes_query_version(connection, 1, 0).sequence);
-        xcb_xfixes_select_selection_input(connection, server.root, FindXAtom(server, kSelection),
+    explicit Line(XConnection madeConnection) : connection(std::move(madeConnection)) {
+        xcb_discard_reply(server.connection, xcb_xfixes_query_version(server.connection, 1, 0).sequence);
+        xcb_xfixes_select_selection_input(server.connection, server.root, FindXAtom(server, kSelection),
                                           XCB_XFIXES_SELECTION_EVENT_MASK_SET_SELECTION_OWNER |
                                               XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_WINDOW_DESTROY |
                                               XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_CLIENT_CLOSE);
     }
-    ~Line() { xcb_disconnect(server.connection); }
 
-    const XServer server;
+    const XConnection connection;
+    const XServer server{connection.get(), GetXRoot(connection.get())};
     const uint8_t ownerEvent = xcb_get_extension_data(server.connection, &xcb_xfixes_id)->first_event;
     XSelectionReader reader{server};
     XSelectionOwner owner{server, kSelection};
@@ -142,8 +138,9 @@ void XClipboard::Post(std::function<void()> call) {
 }
 
 void XClipboard::Run(const char* display) {
-    if (xcb_connection_t* connection = Connect(display)) {
-        line_ = std::make_unique<Line>(connection);
+    XConnection connection = ConnectToX(display);
+    if (connection && TellsOfOwners(connection.get())) {
+        line_ = std::make_unique<Line>(std::move(connection));
         ++changeCount_;  // nobody has told of what was copied until now
     } else {
         qWarning("No X server answers: there is no clipboard");

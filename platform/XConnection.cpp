@@ -1,7 +1,7 @@
 #include "platform/XConnection.h"
 
-XConnection ConnectToX() {
-    XConnection connection(xcb_connect(nullptr, nullptr));
+XConnection ConnectToX(const char* display) {
+    XConnection connection(xcb_connect(display, nullptr));
     if (xcb_connection_has_error(connection.get())) return nullptr;
     return connection;
 }

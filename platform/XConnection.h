@@ -12,8 +12,8 @@ struct XDisconnect {
 };
 using XConnection = std::unique_ptr<xcb_connection_t, XDisconnect>;
 
-// Null without a display.
-XConnection ConnectToX();
+// Null without a display. Without a name it is that of the session.
+XConnection ConnectToX(const char* display = nullptr);
 
 xcb_window_t GetXRoot(xcb_connection_t* connection);
 

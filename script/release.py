@@ -21,7 +21,7 @@ import zipfile
 from pathlib import Path
 
 BUILD = Path("build/release")
-PROGRAMS = ["Morvane-Talk", "Update", "MorvaneTalk-Setup"]
+PROGRAMS = ["Morvane-Talk", "qz_remote", "Update", "MorvaneTalk-Setup"]
 NAME = "MorvaneTalk"
 SETUP = f"{NAME}-Setup.run"
 MARK = b"MTSIG001"

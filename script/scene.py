@@ -13,6 +13,7 @@ from desktop import Desktop
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
+from remote_fixture import WINDOW, shows_pc
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
@@ -20,7 +21,6 @@ PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
 COLLECTION = ".* 모아보기"
-OTHER_PC = "QZ Remote"
 ISSUE = "배터리 수명 시험"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
 
@@ -218,6 +218,7 @@ def first_day(messenger, page, desktop):
     take_picture(desktop, "files")
     page.click("#uploads .cancel")
 
+    page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
     open_other_pc(page, desktop)
     print("She opens his PC, and drops a file on it:")
     take_picture_of_screen(desktop, "remote-control")
@@ -312,20 +313,20 @@ def send_files(page, desktop):
 
 def open_other_pc(page, desktop):
     page.click("#remote-control")
-    window = desktop.wait_for_window(OTHER_PC)
+    window = desktop.wait_for_window(WINDOW)
     desktop.run("xdotool", "windowmove", "--sync", window, "620", "60")
-    *_, width, height = desktop.place_of(window)
-    wait_until(lambda: sum(desktop.colours_at((620 + width // 2, 60 + height // 2))[0]) > 700, "his desktop is there")
-    table = FOLDER / "회의 준비.txt"
-    table.write_text("14:00 3층 회의실", encoding="utf-8")
-    with desktop.dragged_files("build/release/bin/file_window", [table.absolute()], window):
+    wait_until(lambda: shows_pc(desktop), "his desktop is there")
+    file = FOLDER / "회의 준비.txt"
+    file.write_text("14:00 3층 회의실", encoding="utf-8")
+    with desktop.dragged_files("build/release/bin/file_window", [file.absolute()], window):
         pass
-    page.wait_for(f"{LAST_CHAT}.includes('{table.name}')")  # he thanks for it
+    page.wait_for(f"{LAST_CHAT}.includes('{file.name}')")  # he thanks for it
+    time.sleep(0.5)  # both windows draw what is new
 
 
 def close_other_pc(desktop):
-    desktop.run("xdotool", "windowclose", desktop.wait_for_window(OTHER_PC))
-    wait_until(lambda: not desktop.visible_window(OTHER_PC), "the other PC is closed")
+    desktop.run("xdotool", "windowactivate", "--sync", desktop.wait_for_window(WINDOW), "key", "alt+F4")
+    wait_until(lambda: not desktop.visible_window(WINDOW), "the other PC is closed")
 
 
 def miss_answer(page, desktop):

@@ -9,6 +9,7 @@ class EventLoop:
     """Runs from construction on."""
 
     def __init__(self):
+        self._started = set()
         self.loop = asyncio.new_event_loop()
         self.thread = threading.Thread(target=self.loop.run_forever, daemon=True)
         self.thread.start()
@@ -16,6 +17,12 @@ class EventLoop:
     def run(self, coroutine):
         """Its result. Any other thread."""
         return asyncio.run_coroutine_threadsafe(coroutine, self.loop).result()
+
+    def spawn(self, coroutine):
+        """Any thread, which doesn't wait for it."""
+        future = asyncio.run_coroutine_threadsafe(coroutine, self.loop)
+        self._started.add(future)  # the loop itself forgets it
+        future.add_done_callback(self._started.discard)
 
 
 def on_own_thread(method):

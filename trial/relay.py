@@ -78,7 +78,8 @@ class Relay(EventLoop):
     @on_own_thread
     def drop(self):
         for writer in self._open:
-            writer.transport.abort()
+            if writer.transport:
+                writer.transport.abort()
 
     def end_sessions(self):
         self.run(self._end_sessions())
@@ -101,15 +102,22 @@ class Relay(EventLoop):
             if fault == "silent":
                 await reader.read()
                 return
-            await writer.start_tls(self._choose_certificate(fault))
+            await self._start_tls(writer, fault)
             line = kind(reader, writer)
             await line.open()
             await self._welcome(line)
-        except (OSError, asyncio.IncompleteReadError):
+        except (OSError, asyncio.IncompleteReadError, Goodbye):
             pass  # the client has gone
         finally:
             self._open.remove(writer)
-            writer.close()
+            if writer.transport:
+                writer.close()
+
+    async def _start_tls(self, writer, fault):
+        try:
+            await writer.start_tls(self._choose_certificate(fault))
+        except AttributeError as error:  # so Python says that the client has gone meanwhile
+            raise ConnectionResetError from error
 
     @functools.cache
     def _choose_certificate(self, fault):
@@ -138,6 +146,7 @@ class Relay(EventLoop):
             await self._listen(end, channel, line)
         except Goodbye:
             await self._give_up_place(end, channel, line)
+            raise
         finally:
             renewal.cancel()
             self.loop.call_later(self._place_seconds, lambda: asyncio.create_task(self._give_up_place(end, channel, line)))

@@ -30,14 +30,17 @@ class Line:
 
     async def _write(self, data):
         async with self._turns:
-            if not self.is_open:
-                raise ConnectionResetError
             if self.pause:
-                self._writer.write(data[:5])
+                await self._write_piece(data[:5])
                 await asyncio.sleep(self.pause)
                 data = data[5:]
-            self._writer.write(data)
-            await self._writer.drain()
+            await self._write_piece(data)
+
+    async def _write_piece(self, data):
+        if not self.is_open:
+            raise ConnectionResetError
+        self._writer.write(data)
+        await self._writer.drain()
 
     @property
     def is_open(self):

@@ -3,12 +3,13 @@ ends then meet at the relay (`relay.py`).
 
 Tests call `organisation.remote_control.found`, or from outside:
 
-    POST /trial/remote/found {"viewer_id": "u1", "host_id": "u2"}    the secrets of a new session: {"viewer": "…", "host": "…"}
+    POST /trial/remote/found {"viewer_id": "u1", "host_id": "u2"}    {"viewer": "…", "host": "…"}: a new session's secrets
 
 and use the fault "remote control":
 
     old version         everybody needs a newer program first
     relay without TLS   it is all that the answer has to offer
+    relay at host       any other name: the relay is said to be there
 """
 
 import json
@@ -24,6 +25,7 @@ HOST, VIEWER = "host", "viewer"
 class Session:
     def __init__(self, number, viewer, host):
         self.session_id = f"s{number}"
+        self.code = f"{secrets.randbelow(10**6):06}"  # for a guest, who has no other secret
         self.ends = {HOST: End(self, HOST, host, "p1"), VIEWER: End(self, VIEWER, viewer, "p2")}
         self.is_over = False
         self.selection = {}  # what both ends can do, once both have been at the relay
@@ -63,14 +65,14 @@ class Backend:
         self._ends = {}  # by the secret that waits for each
 
     def found(self, viewer_id=None, host_id=None):
-        """The secrets of a new session, by role. Whoever has no id is a guest, and gets in by the "code"."""
+        """The secrets of a new session, by role. Whoever has no id is a guest."""
         self._sessions += 1
         people = self._organisation.people.by_id
-        ends = Session(self._sessions, people.get(viewer_id), people.get(host_id)).ends
-        found = {HOST: secrets.token_urlsafe(18), VIEWER: secrets.token_urlsafe(18), "code": f"{secrets.randbelow(10**6):06}"}
-        self._ends |= {found[role]: end for role, end in ends.items()}
-        self._ends[found["code"]] = ends[HOST if viewer_id else VIEWER]
-        return found
+        session = Session(self._sessions, people.get(viewer_id), people.get(host_id))
+        found = {role: secrets.token_urlsafe(18) for role in session.ends}
+        self._ends |= {found[role]: end for role, end in session.ends.items()}
+        self._ends[session.code] = session.ends[HOST if viewer_id else VIEWER]
+        return found | {"code": session.code}
 
     def exchange(self, body, secret):
         if self._fault == "old version":
@@ -83,12 +85,12 @@ class Backend:
 
     def found_for_guest(self, body):
         """Whoever asks shows its screen to whoever learns the code from it."""
-        found = self.found()
-        return self.exchange(body, found[HOST]) | {"guest": {
-            "approvalRequired": True, "label": "손님", "connectCode": found["code"]}}
+        return self.exchange(body, self.found()[HOST])
 
     def _describe(self, end):
         peer, relay = end.other.person, self._organisation.relay
+        host = self._fault.removeprefix("relay at ") if self._fault.startswith("relay at ") else "localhost"
+        guest = {"approvalRequired": True, "label": "손님", "connectCode": end.session.code}
         return {
             "sessionToken": relay.admit(end),
             "session": {
@@ -96,9 +98,10 @@ class Backend:
                 "viewOnly": False, "canControl": end.role == VIEWER,
                 "peer": {"userId": peer.user_id, "userName": peer.name} if peer else {}},
             "relay": {
-                "tcp": {"host": "localhost", "port": relay.port, "tls": self._fault != "relay without TLS"},
-                "ws": {"url": f"wss://localhost:{relay.web_port}/"}}}
+                "tcp": {"host": host, "port": relay.port, "tls": self._fault != "relay without TLS"},
+                "ws": {"url": f"wss://localhost:{relay.web_port}/"}}
+        } | ({} if end.person and peer else {"guest": guest})
 
     @property
     def _fault(self):
-        return self._organisation.faults.get("remote control")
+        return self._organisation.faults.get("remote control", "")

@@ -18,10 +18,6 @@ class FileTransfer:
         self._offers = 0
         self._outgoing = self._incoming = None
 
-    @property
-    def is_busy(self):
-        return bool(self._outgoing or self._incoming)
-
     def lose(self):
         """Nothing that was under way goes on: the line has gone."""
         self.ended += ["lost" for transfer in (self._outgoing, self._incoming) if transfer]

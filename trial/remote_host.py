@@ -10,11 +10,11 @@ import struct
 import time
 from pathlib import Path
 
-from trial.relay import EVENT, POLICY
+from trial.relay import END, EVENT
 from trial.remote_control import HOST, VIEWER
 from trial.remote_party import Party
 
-PICTURE, MEDIA_CONFIG, KEY_FRAME_REQUEST, INPUT = 0x5210, 0x5211, 0x5212, 0x5220
+PICTURE, KEY_FRAME_REQUEST = 0x5210, 0x5212
 CLIP = Path(__file__).with_name("remote_host.h264")
 WIDTH, HEIGHT, RATE = 1280, 720, 15
 H264, KEY_FRAME, DELTA_FRAME, HAS_CONFIGURATION = 1, 1, 2, 2
@@ -38,30 +38,24 @@ def join(organisation):
 
 
 class RemoteHost(Party):
-    features = Party.features | {"ctrl": ["input", "specialInput", "clipboard", "orderedControllerRelease"]}
-
     def __init__(self, organisation, secret, on_files=lambda files: None, first_file=None):
-        self._heard, self._first_file = organisation.heard, first_file
+        self._first_file = first_file
         self._player = None
         self._must_begin_anew = False  # with a picture that stands for itself
         super().__init__(organisation, secret, on_files)
 
     async def on_line(self, channel):
-        if channel == "ctrl":
-            await self.send("ctrl", POLICY, 1, {"onLastViewerDisconnect": "none"})
         if channel == "media" and not self._player:
             self._player = asyncio.create_task(self._play())
+        if channel == "file" and self._first_file:
+            await self.files.offer(self._first_file)
+            self._first_file = None
 
     async def on_frame(self, channel, command, frame_id, body):
-        if command == EVENT and json.loads(body)["event"] == "participantJoined":
-            await self.send("ctrl", MEDIA_CONFIG, 2, {"codec": "h264", "profile": "main", "maxFps": RATE})
-            if self._first_file:
-                await self.files.offer(self._first_file)
-                self._first_file = None
-        elif command == KEY_FRAME_REQUEST:
+        if command == KEY_FRAME_REQUEST:
             self._must_begin_anew = True
-        elif command == INPUT:
-            self._heard.append(f"remote input {body.decode()}")
+        elif command == EVENT and json.loads(body)["event"] == "lastViewerLeft":
+            await self.send("ctrl", END, 1, {"reason": "hostEnded"})
 
     async def _play(self):
         sequence = 0

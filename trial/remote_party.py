@@ -6,11 +6,9 @@ import json
 import ssl
 import urllib.request
 
-from trial.relay import END, HELLO
+from trial.relay import END, HELLO, OVER
 from trial.relay_lines import Line
 from trial.remote_files import FileTransfer
-
-OVER = 2
 
 
 class Party:
@@ -25,7 +23,7 @@ class Party:
         self.lines = {}  # those that stand, by channel
         self.is_over = False
         self.files = FileTransfer(lambda *frame: self.send("file", *frame), on_files)
-        asyncio.run_coroutine_threadsafe(self._take_part(), self._loop.loop)
+        self._loop.spawn(self._take_part())
 
     def offer_files(self, files, **how):
         """Any other thread."""
@@ -74,10 +72,12 @@ class Party:
             await line.send(HELLO, 1, {"v": 1, "minV": 1, "maxV": 1, "channel": channel, "mediaTypes": [1],
                                        "features": self.features[channel], "token": self.session["sessionToken"]})
             _, _, answer = await line.receive()
-            self.is_over = json.loads(answer)["errorCode"] == OVER
-            if not self.is_over:
-                self.lines[channel] = line
-                await self.on_line(channel)
+            error = json.loads(answer)["errorCode"]
+            self.is_over = error == OVER
+            if error:
+                raise ConnectionRefusedError
+            self.lines[channel] = line
+            await self.on_line(channel)
             while not self.is_over:
                 await self._take_frame(channel, *await line.receive())
         finally:

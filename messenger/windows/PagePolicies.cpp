@@ -77,7 +77,9 @@ void OnNewWindowRequested(const QString& url, const QString& tag) {
 bool FindRemoteAppExecutable(const QString& url) {
     const QString folder = GetProgramDir() + "/qz_remote";
     const QString program = folder + "/qz_remote";
-    if (QFileInfo(program).isExecutable()) return StartDetached(program, {url}, folder);
+    if (QFileInfo(program).isExecutable()) {
+        return StartDetached(program, {url}, folder, EngineSettings::Keep);
+    }
     return OpenAddress(QUrl(url));
 }
 

@@ -108,9 +108,9 @@ private:
 
     // OpenSSL works on memory: it takes from there what the socket brought, and leaves here what the socket
     // shall send.
+    std::string unsent_;
     std::unique_ptr<SSL, decltype(&SSL_free)> ssl_{nullptr, &SSL_free};
     BIO* received_ = nullptr;
-    std::string unsent_;
     std::vector<char> encrypted_;
     std::vector<char> decrypted_;
 

@@ -3,11 +3,10 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QJsonDocument>
-#include <QJsonObject>
 #include <QProcess>
 
 #include "platform/Folders.h"
+#include "platform/update/Signature.h"
 
 namespace {
 
@@ -36,8 +35,7 @@ QString Installation::GetNextVersion() const {
 }
 
 QByteArray Installation::GetPublicKey() const {
-    const QJsonObject settings = QJsonDocument::fromJson(ReadFile(GetCurrentDir() + "/update.json")).object();
-    return QByteArray::fromBase64(settings["publicKey"].toString().toLatin1());
+    return ReadPublicKey(GetCurrentDir() + "/update.json");
 }
 
 QString FindSuccessor() {

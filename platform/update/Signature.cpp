@@ -3,7 +3,10 @@
 #include <openssl/evp.h>
 
 #include <QFile>
+#include <QJsonDocument>
 #include <memory>
+
+#include "platform/Folders.h"
 
 namespace {
 
@@ -31,4 +34,9 @@ bool VerifyFileSignature(const QString& path, const QByteArray& publicKey) {
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     return key && EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1 &&
            EVP_DigestVerify(context.get(), signature, kBareSignatureSize, contents, signedSize) == 1;
+}
+
+QByteArray ReadPublicKey(const QString& settingsFile) {
+    const QJsonDocument settings = QJsonDocument::fromJson(ReadFile(settingsFile));
+    return QByteArray::fromBase64(settings["publicKey"].toString().toLatin1());
 }

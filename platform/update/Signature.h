@@ -10,3 +10,6 @@ inline constexpr qint64 kSignatureSize = 72;
 // Whether whoever has the private half of this key (32 bytes) has signed the file, and nothing in it has
 // changed.
 bool VerifyFileSignature(const QString& file, const QByteArray& publicKey);
+
+// The key that an organisation's "update.json" names as "publicKey"; empty without one.
+QByteArray ReadPublicKey(const QString& settingsFile);

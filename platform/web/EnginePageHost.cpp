@@ -165,7 +165,7 @@ bool PageView::eventFilter(QObject* child, QEvent* event) {
     const bool isEscape = event->type() == QEvent::KeyPress &&
                           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape && window()->isFullScreen();
     if (isEscape) triggerPageAction(QWebEnginePage::ExitFullScreen);
-    return isZoom || isEscape || QWebEngineView::eventFilter(child, event);
+    return (isZoom && !zoomsByWheel) || isEscape || QWebEngineView::eventFilter(child, event);
 }
 
 EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launches,

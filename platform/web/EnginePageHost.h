@@ -48,11 +48,12 @@ private:
 };
 
 // Keeps its page awake while it is hidden: the engine would grant it one timer a second. Keeps the wheel from
-// zooming it: the program alone does that. Lets the Escape key end what fills the screen. And remembers which
-// files were dropped on the page, unless the program takes them.
+// zooming it, unless it may: else the program alone does that. Lets the Escape key end what fills the screen.
+// And remembers which files were dropped on the page, unless the program takes them.
 class PageView : public QWebEngineView {
 public:
     bool isSuspended = false;
+    bool zoomsByWheel = false;
     QStringList droppedFiles;  // the last time
     std::function<void(const QStringList& paths)> takeDroppedFiles;
 
@@ -87,6 +88,7 @@ public:
     void Suspend() override;
     void Resume() override;
     void SetZoomFactor(double factor) override;
+    void AllowWheelZoom() override { view_->zoomsByWheel = true; }
     void SetBrowserTools(BrowserTools tools) override;
     void SetBackgroundColor(const QColor& color) override;
 

@@ -149,6 +149,10 @@ public:
 
     virtual void SetZoomFactor(double factor) = 0;
 
+    // Gives the page the wheel also while the control key is held. Unless the page takes that for itself, it
+    // zooms then.
+    virtual void AllowWheelZoom() = 0;
+
     // Off at first.
     virtual void SetBrowserTools(BrowserTools tools) = 0;
 

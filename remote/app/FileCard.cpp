@@ -49,6 +49,7 @@ void FileCard::SetProgress(int64_t done, int64_t total) {
 void FileCard::AddButton(const QString& text, Weight weight, std::function<void()> onClick) {
     auto* button = new QPushButton(text);
     button->setProperty("role", weight == Weight::Main ? "main" : "other");
+    button->setFocusPolicy(Qt::TabFocus);  // a click leaves the keyboard to the other PC
     connect(button, &QPushButton::clicked, this, [onClick = std::move(onClick)] { onClick(); });
     layout()->addWidget(button);
 }

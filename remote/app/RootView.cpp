@@ -13,8 +13,10 @@ namespace {
 constexpr char kViewerPage[] = "/static/qz/remote-viewer.html";
 
 Message DescribeForeignServer(const std::string& server) {
+    constexpr int kMaxName = 80;  // the window isn't to grow with it
     return {"다른 서버로 이어지는 링크예요",
-            QString("안전을 위해 우리 조직의 서버에만 연결해요. 링크에 적힌 서버: %1").arg(server.c_str())};
+            QString("안전을 위해 우리 조직의 서버에만 연결해요. 링크에 적힌 서버: %1")
+                .arg(QString::fromStdString(server).left(kMaxName))};
 }
 
 }  // namespace
@@ -22,6 +24,7 @@ Message DescribeForeignServer(const std::string& server) {
 RootView::RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook)
     : channels_(channels),
       server_(std::move(server)),
+      onFirstLook_(std::move(onFirstLook)),
       cards_(new FileCards(channels.scheme.GetAppEnd())),
       state_(new QLabel),
       guest_(new QLabel),
@@ -44,10 +47,7 @@ RootView::RootView(MethodChannels& channels, std::string server, std::function<v
         HandleMethodCall(method, arguments);
         reply(MethodAnswer::Success());
     });
-    scheme.Invoke("getInitialLaunch", {}, [this, onFirstLook = std::move(onFirstLook)](MethodAnswer answer) {
-        OnLaunch(answer.value);
-        onFirstLook();
-    });
+    scheme.Invoke("getInitialLaunch", {}, [this](const MethodAnswer& answer) { OnLaunch(answer.value); });
 }
 
 RootView::~RootView() {
@@ -66,6 +66,7 @@ QWidget* RootView::MakeBand() {
     guest_->setTextFormat(Qt::PlainText);
     guest_->setTextInteractionFlags(Qt::TextSelectableByMouse);
     guest_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    sendFiles_->setFocusPolicy(Qt::TabFocus);
     row->addWidget(state_);
     row->addWidget(guest_, 1);
     row->addWidget(sendFiles_);
@@ -145,10 +146,15 @@ void RootView::AttachViewer(int64_t generation) {
     sendFiles_->setEnabled(false);
     state_->setText("연결하고 있어요");
     band_->show();
-    channels_.scheme.GetAppEnd().Invoke("attachViewer", rcjson::Object{{"gen", generation},
-                                                                       {"url", server_ + kViewerPage},
-                                                                       {"expectedOrigin", server_},
-                                                                       {"beBaseUrl", server_}});
+    const rcjson::Object page = {{"gen", generation},
+                                 {"url", server_ + kViewerPage},
+                                 {"expectedOrigin", server_},
+                                 {"beBaseUrl", server_}};
+    channels_.scheme.GetAppEnd().Invoke("attachViewer", page, [this](const auto&) { TellFirstLook(); });
+}
+
+void RootView::TellFirstLook() {
+    if (const auto tell = std::exchange(onFirstLook_, {})) tell();
 }
 
 void RootView::OnViewerEvent(const rcjson::Value& event) {
@@ -166,6 +172,7 @@ void RootView::ShowMessage(const Message& message, Wait wait) {
     title_->setText(message.title);
     detail_->setText(message.detail);
     busy_->setVisible(wait == Wait::Busy);
+    if (wait == Wait::None) TellFirstLook();
 }
 
 // The page moves down as the band grows.
@@ -181,9 +188,12 @@ void RootView::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
 }
 
+// Not to this widget itself: it would no longer hear when the desktop's theme changes.
 void RootView::ApplyColours() {
     const QString style = MakeStyleSheet(palette());
-    if (style != styleSheet()) setStyleSheet(style);
+    for (QWidget* part : {band_, stage_}) {
+        if (style != part->styleSheet()) part->setStyleSheet(style);
+    }
 }
 
 }  // namespace rc

@@ -21,7 +21,11 @@ namespace rc {
 class RootView : public QWidget {
 public:
     // The channels outlive it. The server is the only one that launches may name, "https://host:443"; empty
-    // when the organisation has set none. It tells once when there is something to see.
+    // when the organisation has set none.
+    //
+    // It tells once when the window can be shown. That waits for the viewer page to be attached, if there is
+    // one: the web engine holds everything up while it is loaded, and a window that is there already would be
+    // made anew.
     RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook);
     ~RootView() override;
 
@@ -36,6 +40,7 @@ private:
     void HandleMethodCall(const std::string& method, const rcjson::Value& arguments);
     void OnLaunch(const rcjson::Value& launch);
     void AttachViewer(int64_t generation);
+    void TellFirstLook();
     void OnViewerEvent(const rcjson::Value& event);
 
     enum class Wait { None, Busy };
@@ -44,7 +49,8 @@ private:
 
     MethodChannels& channels_;
     const std::string server_;
-    int64_t generation_ = -1;  // of the viewer page that is attached
+    std::function<void()> onFirstLook_;  // until it is called
+    int64_t generation_ = -1;            // of the viewer page that is attached
 
     FileCards* cards_;
     QLabel* state_;

@@ -93,7 +93,8 @@ QString FormatSize(int64_t bytes) {
 }
 
 Message DescribeOffer(const rcjson::Value& ask) {
-    const QString peer = ReadText(ask, "peer");
+    constexpr int kMaxName = 40;
+    const QString peer = ReadText(ask, "peer").left(kMaxName);
     QStringList names;
     const rcjson::Value* all = ask.Find("names");
     for (const rcjson::Value& name : all ? all->AsArray() : rcjson::Array()) {
@@ -140,6 +141,7 @@ Outcome DescribeOutcome(const std::string& outcome) {
         {"상대 중단", "상대방 쪽에서 전송이 멈췄어요."},
         {"userCancelled", "취소했어요."},
         {"acceptTimeout", "상대방이 대답하지 않아서 그만뒀어요."},
+        {"연결 끊김", "연결이 끊겨서 멈췄어요."},
         {"idleTimeout", "전송이 더 나아가지 않아서 그만뒀어요."},
     };
     for (const Failure& failure : failures) {

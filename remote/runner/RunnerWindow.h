@@ -8,8 +8,6 @@
 
 #include "remote/common/MethodChannel.h"
 
-class Keyring;
-
 namespace rc {
 
 class SingleInstanceOwner;
@@ -19,8 +17,6 @@ public:
     // The owner outlives it. The server is the organisation's, "https://host:443"; empty without one.
     RunnerWindow(SingleInstanceOwner& owner, const std::string& server);
     ~RunnerWindow() override;
-
-    MethodChannels& GetChannels() { return channels_; }
 
     // Takes a link, from the command line or from another start of the program.
     void HandleLaunch(const std::string& url);

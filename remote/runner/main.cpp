@@ -1,6 +1,7 @@
 #include <QApplication>
 #include <QThreadPool>
 
+#include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
@@ -37,7 +38,9 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     CatchExitSignals(QCoreApplication::quit);
     const int result = QApplication::exec();
     owner.StopListening();
-    EndWithin(std::chrono::milliseconds(900));
+    EndWithin(std::chrono::milliseconds(800));
+    // Received files can still be pasted. The application waits for this, while all else ends.
+    QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });
     return result;
 }
 

@@ -106,7 +106,8 @@ class Desktop:
     def dragged_files(self, program, files, window):
         """Another program's window, that of `file_window`, lends them: the mouse holds them over the right half of this
         one, and lets go at the end."""
-        self._running.callback(processes.stop, processes.start([program, *files], env=os.environ | self.environment))
+        lender = processes.start([program, *files], stderr=subprocess.DEVNULL, env=os.environ | self.environment)
+        self._running.callback(processes.stop, lender)
         other = self.wait_for_window("Files")
         self.run("xdotool", "windowmove", "--sync", other, "20", "900")
         x, y, width, height = self.place_of(window)

@@ -9,7 +9,7 @@ import tempfile
 from pathlib import Path
 
 import processes
-from page import Page
+from page import Page, find_page
 from trial.releases import sign
 
 SOURCE = Path(__file__).resolve().parents[2]
@@ -85,10 +85,13 @@ class Installation:
             return self.organisation.releases.publish(program, "1.1.0")
 
     def stop(self):
-        """Ends the program also when an update has made it another process."""
-        for process in processes.processes_with(self.program):
+        """Ends the program also when an update has made it another process, and what it has started."""
+        def running():
+            return processes.processes_with(self.program) + processes.processes_with(self.remote_program)
+
+        for process in running():
             os.kill(process, signal.SIGTERM)
-        processes.wait_until(lambda: not processes.processes_with(self.program), "the program has ended")
+        processes.wait_until(lambda: not running(), "the program has ended")
 
 
 class RunningProgram:
@@ -102,6 +105,9 @@ class RunningProgram:
 
     def page(self, address_part="/static/qz/"):
         return Page(self._debugging_port, address_part)
+
+    def has_page(self, address_part):
+        return find_page(self._debugging_port, address_part) is not None
 
     def stop(self):
         return processes.stop(self.process)

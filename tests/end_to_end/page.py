@@ -18,7 +18,7 @@ class Page:
     """A page that the program on this debugging port shows: the first whose address contains the text."""
 
     def __init__(self, port, address_part="", patience=30):
-        target = processes.wait_until(lambda: _find_page(port, address_part), f"a page at …{address_part}", patience)
+        target = processes.wait_until(lambda: find_page(port, address_part), f"a page at …{address_part}", patience)
         self._socket = socket.create_connection(("127.0.0.1", port), timeout=patience)
         self._stream = self._socket.makefile("rb")
         self._commands = 0
@@ -154,7 +154,8 @@ class Page:
                 return text
 
 
-def _find_page(port, address_part):
+def find_page(port, address_part):
+    """What the engine says of it, None while there is none."""
     try:
         with urllib.request.urlopen(f"http://127.0.0.1:{port}/json", timeout=5) as answer:
             targets = json.load(answer)

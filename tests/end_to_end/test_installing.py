@@ -61,7 +61,8 @@ class InstallingTest(unittest.TestCase):
             BUILD / "MorvaneTalk-Setup", self.make_program(version), self.folder / f"setup-{version}")
 
     def install(self, version="1.0"):
-        self.assertEqual(self.run_program(self.make_setup(version), "/SILENT"), 0)
+        how = "/SILENT", "/SUPPRESSMSGBOXES", "/NORESTART", "/CLOSEAPPLICATIONS"  # as the remote control starts it
+        self.assertEqual(self.run_program(self.make_setup(version), *how), 0)
         self.assertEqual(self.read_notes(), [f"{version} --after-install"])
 
     def run_program(self, *command, **how):

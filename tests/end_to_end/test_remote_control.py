@@ -1,48 +1,16 @@
-import json
 import os
 import random
-import re
-import signal
-import socket
+import subprocess
 import time
+from pathlib import Path
 
-from fixture import EndToEndTest
-from processes import wait_until
-from trial.relay import HOST, VIEWER
-from trial.remote_host import RemoteHost
-from trial.web import Answer, WebServer
+import processes
+from processes import processes_with, wait_until
+from remote_fixture import IS_SHOWN, VIEWER_PAGE, WINDOW, RemoteControlTest, shows_pc
 
-FILE_WINDOW = os.path.join(os.environ["MORVANE_BUILD"], "bin/file_window")
-IS_SHOWN = "document.body.dataset.state == 'connected'"
-ACCEPT = -38, 65  # the button of the first card
-VIEWER_PAGE = "/static/qz/remote-viewer.html"
-
-
-class RemoteControlTest(EndToEndTest):
-    organisation_options = {"people": 20, "rooms": 4, "chats": 2}
-
-    def setUp(self):
-        super().setUp()
-        self.log = self.folder / "remote.log"
-
-    def start_remote(self, *arguments, desktop=None):
-        """It must end in order, like the messenger."""
-        with self.log.open("w") as log:
-            remote = self.installation.start_remote(*arguments, desktop=desktop and desktop.environment, stderr=log)
-        self.addCleanup(self.assert_ends_well, remote)
-        return remote
-
-    def start_session(self, **how):
-        """In which the program shows a colleague's PC."""
-        secrets = self.organisation.remote_control.found("u1", "u2")
-        self.host = RemoteHost(self.organisation, secrets[HOST])
-        return self.start_remote(f"qzremote://view?nonce={secrets[VIEWER]}", **how)
-
-    def wait_for_log(self, text):
-        wait_until(lambda: text in self.log.read_text(), text)
-
-    def wait_for_heard(self, text):
-        wait_until(lambda: text in self.organisation.heard, text)
+PROGRAMS = Path(os.environ["MORVANE_BUILD"], "bin")
+HEIGHT, CARD_HEIGHT = 676, 44  # of the page when there are no cards above it, and of each card
+ACCEPT = -38, 65  # where the button of the first one is
 
 
 class ShownPc(RemoteControlTest):
@@ -52,72 +20,99 @@ class ShownPc(RemoteControlTest):
         page.sign_in("hana")
         page.click_when_there("#rooms [data-channel-code=r2]")
         page.wait_for("!document.querySelector('#remote-control').hidden")
+        self.addCleanup(self.installation.stop)
         page.click("#remote-control")
-        self.assert_shows_pc(desktop)
+        wait_until(lambda: shows_pc(desktop), "the colleague's desktop is there")
 
-    def assert_shows_pc(self, desktop):
-        """The picture has a white window above a dark bar."""
-        def brightness():
-            left, top, width, height = desktop.place_of(desktop.wait_for_window("QZ Remote"))
-            return [sum(colour) for colour in desktop.colours_at(
-                (left + width // 2, top + height // 2), (left + width // 2, top + height - 10))]
-        wait_until(lambda: brightness()[0] > 700 and brightness()[1] < 200, "the colleague's desktop is there")
+        desktop.run("xdotool", "windowactivate", "--sync", desktop.wait_for_window(WINDOW), "key", "alt+F4")
+        wait_until(lambda: not processes_with(self.installation.remote_program), "the program ends at once", 1)
 
-    def test_files_go_both_ways(self):
-        desktop = self.open_desktop()
-        page = self.keep(self.start_session(desktop=desktop).page(VIEWER_PAGE))
-        page.wait_for(IS_SHOWN)
-        window = desktop.wait_for_window("QZ Remote")
+
+class Files(RemoteControlTest):
+    def setUp(self):
+        super().setUp()
+        self.downloads = self.installation.home / "Downloads"
+        self.staging = self.folder / "staging"
+        self.installation.variables["QZ_REMOTE_FILE_STAGING"] = str(self.staging)
+        self.desktop = self.open_desktop()
+        self.remote = self.start_session(desktop=self.desktop)
+        self.window = self.desktop.wait_for_window(WINDOW)  # which stays the same when the PC comes into it
+        self.page = self.keep(self.remote.page(VIEWER_PAGE))
+        self.page.wait_for(IS_SHOWN)
+
+    def make_files(self, files):
+        for name, content in files.items():
+            (self.folder / name).write_bytes(content)
+        return [self.folder / name for name in files]
+
+    def take_offer(self, files, cards=1, **how):
+        """It has a card above the picture, below that of a transfer before."""
+        self.host.offer_files(files, **how)
+        self.page.wait_for(f"innerHeight <= {HEIGHT - cards * CARD_HEIGHT}")
+        self.desktop.click(self.window, ACCEPT[0], ACCEPT[1] + (cards - 1) * CARD_HEIGHT)
+
+    def test_go_both_ways(self):
         photo = random.randbytes(3 << 20)
-        self.host.offer_files({"사진": None, "사진/공장.jpg": photo})
-        page.wait_for("innerHeight < 650")  # a card has come above it
-        desktop.click(window, *ACCEPT)
-        received = self.installation.home / "Downloads/사진/공장.jpg"
+        self.take_offer({"사진": None, "사진/공장.jpg": photo})
+        received = self.downloads / "사진/공장.jpg"
         wait_until(received.exists, "the folder is among the downloads")
         self.assertEqual(received.read_bytes(), photo)
 
         files = {"보고서.pdf": photo, "빈 파일.txt": b""}
-        for name, content in files.items():
-            (self.folder / name).write_bytes(content)
-        with desktop.dragged_files(FILE_WINDOW, [self.folder / name for name in files], window):
+        with self.desktop.dragged_files(PROGRAMS / "file_window", self.make_files(files), self.window):
             pass
         wait_until(lambda: self.host.files.received == files, "the files are on the other side")
 
+    def test_go_from_clipboard_to_clipboard(self):
+        files = {"표.csv": b"1,2", "그림.png": random.randbytes(1 << 20)}
+        environment = self.installation.environment(self.desktop.environment)
+        copying = processes.start([PROGRAMS / "file_clipboard", "copy", *self.make_files(files)], env=environment)
+        self.addCleanup(processes.stop, copying)
+        wait_until(lambda: self.host.files.received == files, "the files are on the other side")
+        time.sleep(2.5)  # it looks once a second, and nothing tells that it offers them no more
+        self.assertEqual(self.host.files.ended, ["received"])
 
-class Lines(RemoteControlTest):
-    def test_come_back_whenever_they_break(self):
-        remote = self.start_session()
-        page = self.keep(remote.page(VIEWER_PAGE))
-        for _ in range(10):
-            page.wait_for(IS_SHOWN)
-            wait_until(lambda: "HELLO viewer file" in " ".join(self.organisation.heard), "the line for files is there")
-            self.organisation.heard.clear()
-            self.organisation.relay.drop()
-            page.wait_for(f"!({IS_SHOWN})")
+        self.take_offer({"메모.txt": b"14:00"}, cards=2, mode="clipboard")
+        def paste():
+            pasted = subprocess.check_output([PROGRAMS / "file_clipboard", "paste"], env=environment, text=True)
+            return [Path(name).read_bytes() for name in pasted.splitlines() if name.endswith("메모.txt")]
+        self.assertEqual(wait_until(paste, "another program can paste it"), [b"14:00"])
 
-    def test_are_refused(self):
-        for fault, text, goes_on in (
-                ({"relay file": "refuse 2"}, "relay HELLO 거부(2)", False),
-                ({"relay file": "refuse 3"}, "relay HELLO 거부(3)", True),
-                ({"relay file": "refuse 6"}, "relay HELLO 거부(6)", True),
-                ({"relay file": "refuse 5"}, "relay HELLO 거부(5)", True)):
-            with self.subTest(text):
-                self.organisation.faults = fault
-                remote = self.start_session()
-                self.wait_for_log(text)
-                if goes_on:
-                    self.keep(remote.page(VIEWER_PAGE)).wait_for(IS_SHOWN)
-                else:
-                    self.wait_for_log("viewer session ended: peerEnded")
+    def test_leave_nothing_when_they_are_bad(self):
+        for cards, (fault, files, how) in enumerate((
+                ("climbs out", {"../밖.txt": b"x"}, {}),
+                ("changed", {"a.txt": b"x" * 999}, {"damage": lambda container: container[:-1] + b"y"}),
+                ("longer", {"a.txt": b"x" * 999}, {"damage": lambda container: container + bytes(1 << 20)})), 1):
+            with self.subTest(fault):
+                self.take_offer(files, min(cards, 2), **how)
+                wait_until(lambda: len(self.host.files.ended) == cards, "it is over")
+        time.sleep(0.3)
+        self.assert_nothing_is_left()
+
+    def assert_nothing_is_left(self):
+        wait_until(lambda: not any(path.is_dir() for path in self.staging.glob("*")), "nothing waits any more")
+        self.assertEqual(list(self.downloads.glob("*")), [])
+
+    def test_end_when_their_line_breaks(self):
+        self.organisation.faults = {"relay file": "reads 1000000"}
+        self.take_offer({"영상.mp4": bytes(4 << 20)})
+        wait_until(lambda: any(file.stat().st_size for file in self.staging.rglob("*.mp4")), "a part of it is there")
+        self.organisation.relay.drop()
+        wait_until(lambda: self.host.files.ended == ["lost"], "the other side knows")
+        self.assert_nothing_is_left()
+
+        self.organisation.faults = {}
+        wait_until(lambda: "file" in self.host.lines, "the line is back")
+        self.take_offer({"메모.txt": b"14:00"}, cards=2)  # the first one says what has become of the video
+        wait_until((self.downloads / "메모.txt").exists, "the next one arrives")
 
 
-class Beginnings(RemoteControlTest):
-    def test_that_fail(self):
-        for fault, text in (
-                ({"remote control": "relay without TLS"}, "relay tcp descriptor 가 TLS 가 아님"),
-                ({"remote control": "old version"}, "새 버전이 나왔어요."),
-                ({"rest": {"/api/remote/": 401}}, "세션 인증 실패")):
-            with self.subTest(text):
-                self.organisation.faults = fault
-                self.start_session()
-                self.wait_for_log(text)
+class OwnDevices(RemoteControlTest):
+    def test_a_link_of_the_messenger_reaches_the_program_that_stands_by(self):
+        desktop = self.open_desktop()
+        self.start_remote(desktop=desktop)
+        window = desktop.wait_for_window(WINDOW)
+        page = self.keep(self.start_messenger(desktop=desktop).page())
+        page.wait_for_view("sign-in")
+        page.run("location.href = 'qzremote://own?code=ABCD1234'")
+        wait_until(lambda: desktop.active_window() == window, "it comes to the front")

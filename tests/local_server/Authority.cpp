@@ -50,11 +50,22 @@ Authority::Authority()
     X509_sign(root_.get(), key_.get(), EVP_sha256());
 }
 
+Authority::Authority(const Authority& superior)
+    : key_(EVP_EC_gen("P-256"), &EVP_PKEY_free),
+      root_(
+          MakeCertificate(key_.get(), "Test branch", "basicConstraints", "critical,CA:TRUE", -kHour, kHour)) {
+    X509_set_issuer_name(root_.get(), X509_get_subject_name(superior.root_.get()));
+    X509_sign(root_.get(), superior.key_.get(), EVP_sha256());
+}
+
+std::string Authority::GetCertificate() const {
+    return ToPem([&](BIO* memory) { PEM_write_bio_X509(memory, root_.get()); });
+}
+
 Authority& Authority::GetTrusted() {
     static Authority* const trusted = [] {
         auto* authority = new Authority;
-        const std::string pem =
-            ToPem([&](BIO* memory) { PEM_write_bio_X509(memory, authority->root_.get()); });
+        const std::string pem = authority->GetCertificate();
         char path[] = "/tmp/test-authority-XXXXXX";
         const int file = mkstemp(path);
         if (write(file, pem.data(), pem.size()) != static_cast<ssize_t>(pem.size())) abort();

@@ -15,6 +15,7 @@ struct ServerCertificate {
 class Authority {
 public:
     Authority();
+    explicit Authority(const Authority& superior);  // which vouches for this one
 
     // The one that this process trusts through SSL_CERT_FILE. The first call must come before the first
     // connection.
@@ -23,6 +24,8 @@ public:
     // For a host name or an address, valid from an hour ago, or from long before, for so many hours.
     enum class Validity { Current, Expired };
     ServerCertificate Issue(const std::string& host, Validity validity = Validity::Current);
+
+    std::string GetCertificate() const;  // in PEM
 
 private:
     std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key_;

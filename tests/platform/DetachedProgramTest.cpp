@@ -20,3 +20,18 @@ TEST(DetachedProgram, GetsNoneOfOurOpenFiles) {
     close(ours);
     EXPECT_FALSE(StartDetached("/no/such/program", {}));
 }
+
+TEST(DetachedProgram, GetsOurWebEnginesSettingsOnlyWhenItIsMeantTo) {
+    qputenv("QTWEBENGINE_REMOTE_DEBUGGING", "127.0.0.1:1");
+    for (const auto& [settings, seen] :
+         {std::pair{EngineSettings::PassOn, "127.0.0.1:1\n"}, {EngineSettings::Keep, "\n"}}) {
+        const QTemporaryDir folder;
+        const QString write = "echo $QTWEBENGINE_REMOTE_DEBUGGING > port; mv port done";
+        ASSERT_TRUE(StartDetached("/bin/sh", {"-c", write}, folder.path(), settings));
+        QFile port(folder.filePath("done"));
+        ASSERT_TRUE(WaitUntil([&] { return port.exists(); }));
+        ASSERT_TRUE(port.open(QIODevice::ReadOnly));
+        EXPECT_EQ(port.readAll(), seen);
+    }
+    qunsetenv("QTWEBENGINE_REMOTE_DEBUGGING");
+}

@@ -49,8 +49,8 @@ TrialOrganisation::~TrialOrganisation() {
     process_.waitForFinished();
 }
 
-void TrialOrganisation::Do(const std::string& path, const std::string& json) {
-    Call({.method = "POST", .target = path, .body = json});
+Json::Value TrialOrganisation::Do(const std::string& path, const std::string& json) {
+    return Call({.method = "POST", .target = path, .body = json});
 }
 
 QStringList TrialOrganisation::TakeHeard() {

@@ -23,7 +23,7 @@ public:
 
     // What trial/ offers to tests, "/trial/faults" for instance. The event loop runs on until
     // both have their answer.
-    void Do(const std::string& path, const std::string& json = "{}");
+    Json::Value Do(const std::string& path, const std::string& json = "{}");
     QStringList TakeHeard();
 
 private:

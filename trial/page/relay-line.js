@@ -7,12 +7,12 @@ const PATIENCE = 300_000; // ms for which the relay keeps a place
 const OVER = 2;
 const LASTING = [2, 3, 6]; // errors that no further try mends
 
-const readNumber = (bytes, from, to) => bytes.subarray(from, to).reduce((number, byte) => number * 256 + byte, 0);
 const readJson = (body) => JSON.parse(new TextDecoder().decode(body));
 
 export class RelayLine {
   #socket;
   #resume;
+  #retry;
   #frames = 0;
   #downSince = performance.now();
 
@@ -27,11 +27,17 @@ export class RelayLine {
     if (this.#socket.readyState !== WebSocket.OPEN) return;
     const body = new TextEncoder().encode(JSON.stringify(message));
     this.#frames += 1;
-    const numbers = [command >> 8, command, body.length >> 16, body.length >> 8, body.length, this.#frames >> 16, this.#frames >> 8, this.#frames];
-    this.#socket.send(new Uint8Array([...numbers, ...body]));
+    const frame = new Uint8Array(HEADER + body.length);
+    const view = new DataView(frame.buffer);
+    view.setUint32(4, this.#frames); // its first byte belongs to the length, which is written over it
+    view.setUint32(1, body.length);
+    view.setUint16(0, command);
+    frame.set(body, HEADER);
+    this.#socket.send(frame);
   }
 
   close() {
+    clearTimeout(this.#retry);
     this.#socket.onclose = null;
     this.#socket.close();
   }
@@ -45,16 +51,16 @@ export class RelayLine {
       this.#resume = null; // serves once
     };
     socket.onmessage = ({ data }) => {
-      const frame = new Uint8Array(data);
-      const command = readNumber(frame, 0, 2);
-      if (command === HELLO) this.#takeAnswer(readJson(frame.subarray(HEADER)));
-      else this.onFrame?.(command, frame.subarray(HEADER));
+      const command = new DataView(data).getUint16(0);
+      const body = new Uint8Array(data, HEADER);
+      if (command === HELLO) this.#takeAnswer(readJson(body));
+      else this.onFrame?.(command, body);
     };
     socket.onclose = () => {
       this.#downSince ??= performance.now();
       this.onDown?.();
       if (performance.now() - this.#downSince > PATIENCE) this.onEnd('connectionLost');
-      else setTimeout(() => this.#socket === socket && this.#open(launch, hello), PAUSE);
+      else this.#retry = setTimeout(() => this.#open(launch, hello), PAUSE);
     };
   }
 

@@ -38,7 +38,8 @@ function openDecoder() {
 }
 
 function draw(picture) {
-  if (canvas.width !== picture.displayWidth) Object.assign(canvas, { width: picture.displayWidth, height: picture.displayHeight });
+  const { displayWidth: width, displayHeight: height } = picture;
+  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
   canvas.getContext('2d').drawImage(picture, 0, 0);
   picture.close();
   showState('connected');

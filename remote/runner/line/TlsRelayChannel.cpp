@@ -205,7 +205,7 @@ void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string bo
     const bool wasEmpty = queue_.IsEmpty(), wasOverfull = queue_.IsOverfull();
     queue_.Add({std::move(*header), std::move(body), command, isDroppable});
     if (wasEmpty) thread_.Post([self = shared_from_this()] { self->wake_.cancel(); });
-    if (queue_.IsOverfull() && !wasOverfull && isConnected_) {
+    if (queue_.IsOverfull() && !wasOverfull && isConnected_.exchange(false)) {
         Log(LogLevel::Error, "[%s] 송신 큐 상한 초과 — 연결 재설정", GetName());
         thread_.Post([self = shared_from_this()] { self->stream_->Close(); });
     }
@@ -414,44 +414,52 @@ TlsRelayChannel::~TlsRelayChannel() {
     Stop();
 }
 
+std::shared_ptr<TlsRelayChannel::Run> TlsRelayChannel::GetRun() const {
+    const std::lock_guard lock(mutex_);
+    return run_;
+}
+
 void TlsRelayChannel::SetCallbacks(Callbacks callbacks) {
     callbacks_ = std::move(callbacks);
 }
 
 bool TlsRelayChannel::Start(RelayChannelConfig config) {
-    if (!run_.load()->IsStopped()) return false;
+    if (!GetRun()->IsStopped()) return false;
     const auto run = std::make_shared<Run>(thread_, callbacks_, std::move(config), second_);
-    run_ = run;
+    {
+        const std::lock_guard lock(mutex_);
+        run_ = run;
+    }
     run->Start();
     return true;
 }
 
 void TlsRelayChannel::Stop() {
-    run_.load()->Stop();
+    GetRun()->Stop();
 }
 
 void TlsRelayChannel::RequestStop() {
-    run_.load()->RequestStop();
+    GetRun()->RequestStop();
 }
 
 void TlsRelayChannel::FlushAndClose(std::function<void()> onClosed) {
-    run_.load()->FlushAndClose(std::move(onClosed));
+    GetRun()->FlushAndClose(std::move(onClosed));
 }
 
 void TlsRelayChannel::Post(std::function<void()> call) {
-    run_.load()->Post(std::move(call));
+    GetRun()->Post(std::move(call));
 }
 
 bool TlsRelayChannel::IsConnected() const {
-    return run_.load()->IsConnected();
+    return GetRun()->IsConnected();
 }
 
 uint32_t TlsRelayChannel::NextRequestId() {
-    return run_.load()->TakeId();
+    return GetRun()->TakeId();
 }
 
 void TlsRelayChannel::SendFrame(uint16_t command, uint32_t id, std::string body) {
-    run_.load()->Enqueue(command, id, std::move(body), false);
+    GetRun()->Enqueue(command, id, std::move(body), false);
 }
 
 bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
@@ -459,7 +467,7 @@ bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
         Log(LogLevel::Error, "media 프레임 상한 초과 %zu — drop", bytes.size());
         return false;
     }
-    const std::shared_ptr<Run> run = run_;
+    const std::shared_ptr<Run> run = GetRun();
     if (!run->IsConnected()) return false;
     run->Enqueue(RC_MEDIA_FRAME, id, std::move(bytes), !keyFrame);
     return true;
@@ -470,15 +478,15 @@ size_t TlsRelayChannel::GetWaitingBytes() const {
 }
 
 void TlsRelayChannel::SetResumeToken(const std::string& token, int64_t epoch) {
-    run_.load()->SetResumeToken(token, epoch);
+    GetRun()->SetResumeToken(token, epoch);
 }
 
 bool TlsRelayChannel::IsSessionOver() const {
-    return run_.load()->IsSessionOver();
+    return GetRun()->IsSessionOver();
 }
 
 bool TlsRelayChannel::WasLost() const {
-    return run_.load()->WasLost();
+    return GetRun()->WasLost();
 }
 
 }  // namespace rc

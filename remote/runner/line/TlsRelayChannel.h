@@ -2,9 +2,9 @@
 // nothing changes that.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <memory>
+#include <mutex>
 
 #include "platform/net/NetworkThread.h"
 #include "remote/runner/line/RelayChannel.h"
@@ -34,11 +34,14 @@ public:
 
 private:
     class Run;  // from a Start() to its Stop()
+    std::shared_ptr<Run> GetRun() const;
 
     const std::chrono::milliseconds second_;
     Callbacks callbacks_;
     NetworkThread thread_;
-    std::atomic<std::shared_ptr<Run>> run_;  // the last one, also when it is over
+
+    mutable std::mutex mutex_;  // for the pointer only
+    std::shared_ptr<Run> run_;  // the last one, also when it is over
 };
 
 }  // namespace rc

@@ -65,8 +65,10 @@ void ViewerWebView::SetUpPage() {
     page_->SetFileDropHandler([this](const QStringList& paths) {
         if (onFilesDropped_) onFilesDropped_(paths);
     });
+    page_->AllowWheelZoom();  // it is for the other PC
     page_->GetWidget()->setParent(parentWindow_);
     PlacePage();
+    page_->GetWidget()->lower();  // the screens say that it is on its way
     page_->GetWidget()->show();
 }
 
@@ -117,6 +119,8 @@ void ViewerWebView::OnNavigationCompleted(const NavigationResult& result) {
     if (result.httpStatus >= 400) return Report(Event::HttpError, "", result.httpStatus);
     if (result.IsSuccess()) {
         hasLoaded_ = true;
+        page_->GetWidget()->raise();
+        page_->GetWidget()->setFocus();
         return Report(Event::PageLoaded, DescribeAddress(page_->GetAddress()), 0);
     }
     // A link to a file, say: the page is still there.

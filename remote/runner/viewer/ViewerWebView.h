@@ -21,7 +21,8 @@ public:
     // Where pages come from: WebModule::CreatePage(). It isn't asked before the first page is attached.
     explicit ViewerWebView(PageHostFactory createPage);
 
-    // The window in which pages show.
+    // The window in which pages show. Qt takes a visible one from the screen and makes it anew when its first
+    // page comes in: show it afterwards.
     void SetParentWindow(QWidget* window);
     QWidget* ParentWindow() const { return parentWindow_; }
 

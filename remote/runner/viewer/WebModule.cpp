@@ -20,8 +20,6 @@ namespace rc {
 
 namespace {
 
-QOpenGLContext* sharedContext = nullptr;
-
 // The engine has authorities of its own, and knows none of those that an organisation gives to this system.
 bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain) {
     std::vector<std::string> pems;
@@ -32,7 +30,10 @@ bool IsGoodCertificate(const QString& host, const QList<QSslCertificate>& chain)
     return VerifyPemServerCertificate(leaf, pems, host.toStdString()).empty();
 }
 
+QOpenGLContext* sharedContext = nullptr;
+
 void ShareOpenGl() {
+    if (sharedContext) return;  // the engine couldn't be loaded the last time
     sharedContext = new QOpenGLContext;
     sharedContext->create();
     qt_gl_set_global_share_context(sharedContext);

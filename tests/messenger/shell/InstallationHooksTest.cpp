@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <QFile>
+#include <QFileInfo>
 
 #include "messenger/common/Instance.h"
 #include "platform/DesktopEntries.h"

@@ -122,6 +122,7 @@ public:
     void Suspend() override { isSuspended = true; }
     void Resume() override { isSuspended = false; }
     void SetZoomFactor(double factor) override { zoomFactor = factor; }
+    void AllowWheelZoom() override {}
     void SetBrowserTools(BrowserTools tools) override { browserTools = tools; }
     void SetBackgroundColor(const QColor& color) override { backgroundColor = color; }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
+#include <QApplication>
 #include <QLabel>
 
 #include "tests/WaitUntil.h"
@@ -117,4 +118,30 @@ TEST_F(RootViewTest, ShowsATransferUntilItHasEnded) {
     EXPECT_FALSE(FindButton("취소"));
     FindButton("닫기")->click();
     EXPECT_FALSE(Shows("취소했어요"));
+}
+
+TEST_F(RootViewTest, FollowsTheThemeOfTheDesktop) {
+    const auto isDark = [&] { return view_->grab().toImage().pixelColor(5, 5).lightness() < 128; };
+    EXPECT_FALSE(isDark());
+    QApplication::setPalette(QPalette(Qt::black));
+    EXPECT_TRUE(WaitUntil(isDark));
+    QApplication::setPalette(QPalette());
+    EXPECT_TRUE(WaitUntil([&] { return !isDark(); }));
+}
+
+TEST(RootView, IsFirstSeenWithTheViewerPageInItsPlace) {
+    rc::MethodChannels channels;
+    rc::MethodChannel::Reply onAttached;
+    channels.scheme.GetRunnerEnd().SetHandler([&](const std::string& method, const auto&, auto reply) {
+        if (method == "getInitialLaunch") {
+            reply(rc::MethodAnswer::Success(Object{{"mode", "viewer"}, {"gen", 1}}));
+        }
+        if (method == "attachViewer") onAttached = reply;
+    });
+    bool hasShown = false;
+    const rc::RootView view(channels, kServer, [&] { hasShown = true; });
+    ASSERT_TRUE(WaitUntil([&] { return onAttached != nullptr; }));
+    EXPECT_FALSE(hasShown);
+    onAttached(rc::MethodAnswer::Success());
+    EXPECT_TRUE(WaitUntil([&] { return hasShown; }));
 }

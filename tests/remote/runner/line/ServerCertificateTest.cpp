@@ -21,3 +21,10 @@ TEST(VerifyPemServerCertificate, SaysWhatIsWrong) {
         EXPECT_EQ(rc::VerifyPemServerCertificate(certificate, {"no certificate"}, host), problem) << host;
     }
 }
+
+TEST(VerifyPemServerCertificate, FindsTheWayToTheRootThroughWhatTheServerSent) {
+    Authority branch(Authority::GetTrusted());
+    const std::string leaf = branch.Issue("relay.example").certificate;
+    EXPECT_EQ(rc::VerifyPemServerCertificate(leaf, {}, "relay.example"), "서버 인증서 검증 실패");
+    EXPECT_EQ(rc::VerifyPemServerCertificate(leaf, {branch.GetCertificate()}, "relay.example"), "");
+}

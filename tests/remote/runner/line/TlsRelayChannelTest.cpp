@@ -41,13 +41,17 @@ protected:
 
     bool Start(uint16_t port) {
         news_.clear();
-        return channel_.Start({.host = "localhost",
-                               .port = port,
-                               .channel = "ctrl",
-                               .sessionToken = "session",
-                               .tokenDeadlineMs = TickMs() + 60'000,
-                               .features = {"a", "b"},
-                               .mediaTypes = {1}});
+        return channel_.Start(MakeConfig(port));
+    }
+
+    static rc::RelayChannelConfig MakeConfig(uint16_t port) {
+        return {.host = "localhost",
+                .port = port,
+                .channel = "ctrl",
+                .sessionToken = "session",
+                .tokenDeadlineMs = TickMs() + 60'000,
+                .features = {"a", "b"},
+                .mediaTypes = {1}};
     }
 
     void Note(std::string news) {
@@ -255,13 +259,15 @@ TEST_F(TlsRelayChannelTest, ClosesOnceTheRelayHasEverything) {
             taken.set_value(size);
         }
     });
-    ASSERT_TRUE(Start(relay.GetPort()));
-    WaitFor("up: ctrl");
+    rc::TlsRelayChannel channel(5s);
+    std::promise<void> isConnected, isClosed;
+    channel.SetCallbacks({.onHelloAccepted = [&](const rcjson::Value&) { isConnected.set_value(); }});
+    ASSERT_TRUE(channel.Start(MakeConfig(relay.GetPort())));
+    isConnected.get_future().get();
 
-    for (int i = 0; i < 30; ++i) channel_.SendFrame(7, 1, std::string(100'000, 'x'));
-    std::promise<void> isClosed;
-    channel_.FlushAndClose([&] { isClosed.set_value(); });
-    channel_.SendFrame(7, 1, "too late");
+    for (int i = 0; i < 30; ++i) channel.SendFrame(7, 1, std::string(100'000, 'x'));
+    channel.FlushAndClose([&] { isClosed.set_value(); });
+    channel.SendFrame(7, 1, "too late");
 
     isClosed.get_future().get();
     EXPECT_EQ(taken.get_future().get(), 3'000'000);

@@ -118,6 +118,14 @@ TEST_F(ViewerWebViewTest, TrustsTheServersThatTheRestOfTheProgramTrusts) {
     }
 }
 
+TEST_F(ViewerWebViewTest, MayBeClosedByWhoeverHearsOfIt) {
+    for (const std::string& url : {Serve("page"), server_.GetUrl("missing").toString().toStdString()}) {
+        view_.Attach(url, "", [this](ViewerWebView::Event, const std::string&, int) { view_.Detach(); });
+        EXPECT_TRUE(WaitUntil([&] { return !view_.IsAttached(); }));
+        Wait(300);
+    }
+}
+
 TEST_F(ViewerWebViewTest, APageFromATextHasNoAddress) {
     Attach("", "<p>잠시만 기다려 주세요");
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kLoaded, "about:blank", 0)));

@@ -1,0 +1,50 @@
+"""What the end-to-end tests of remote control have in common."""
+
+from fixture import EndToEndTest
+from processes import wait_until
+from trial.remote_control import HOST, VIEWER
+from trial.remote_host import RemoteHost
+
+VIEWER_PAGE = "/static/qz/remote-viewer.html"
+IS_SHOWN = "document.body.dataset.state == 'connected'"
+WINDOW = "QZ Remote"
+
+
+def shows_pc(desktop):
+    """The colleague's: it has a white window above a dark bar."""
+    left, top, width, height = desktop.place_of(desktop.wait_for_window(WINDOW))
+    above, below = desktop.colours_at((left + width // 2, top + height // 2), (left + width // 2, top + height - 10))
+    return sum(above) > 700 and sum(below) < 200
+
+
+class RemoteControlTest(EndToEndTest):
+    organisation_options = {"people": 20, "rooms": 4, "chats": 2}
+
+    def setUp(self):
+        super().setUp()
+        self.log = self.folder / "remote.log"
+
+    def start_remote(self, *arguments, desktop=None, fault=None):
+        """It must end in order, like the messenger."""
+        self.organisation.faults = fault or {}
+        with self.log.open("w") as log:
+            remote = self.installation.start_remote(*arguments, desktop=desktop and desktop.environment, stderr=log)
+        self.addCleanup(self.assert_ends_well, remote)
+        return remote
+
+    def make_link(self):
+        """To a session in which nobody has shown up yet."""
+        self.secrets = self.organisation.remote_control.found("u1", "u2")
+        return f"qzremote://view?nonce={self.secrets[VIEWER]}"
+
+    def start_session(self, **how):
+        """In which the program shows a colleague's PC."""
+        link = self.make_link()
+        self.host = RemoteHost(self.organisation, self.secrets[HOST])
+        return self.start_remote(link, **how)
+
+    def wait_for_log(self, text):
+        wait_until(lambda: text in self.log.read_text(), text)
+
+    def wait_for_heard(self, text):
+        wait_until(lambda: text in self.organisation.heard, text)

@@ -1,0 +1,58 @@
+import subprocess
+import time
+from pathlib import Path
+from urllib.parse import unquote
+
+import processes
+from processes import wait_until
+from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
+
+ACCEPT = -38, 65  # the button of the first card
+
+
+class CopiedFiles(RemoteControlTest):
+    def setUp(self):
+        super().setUp()
+        self.desktop = self.open_desktop()
+        self.start_clipboard_manager()
+        self.remote = self.start_session(desktop=self.desktop)
+        self.page = self.keep(self.remote.page(VIEWER_PAGE))
+        self.page.wait_for(IS_SHOWN)
+        wait_until(lambda: "file" in self.host.lines, "the line for files is there")
+
+    def start_clipboard_manager(self):
+        """It keeps what programs leave to it when they end."""
+        manager = processes.start(["dbus-run-session", "--", "xfsettingsd", "--no-daemon"],
+                                  env=self.installation.environment(self.desktop.environment),
+                                  stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.addCleanup(processes.stop, manager)
+
+    def copy(self, *files):
+        """As a file manager does."""
+        self.desktop.run("sh", "-c", 'printf "%s\\r\\n" "$@" | xclip -selection clipboard -t text/uri-list >/dev/null', "sh",
+                         *(file.as_uri() for file in files))
+
+    def paste(self):
+        """What another program gets, by name."""
+        urls = self.desktop.run("xclip", "-selection", "clipboard", "-t", "text/uri-list", "-o").split()
+        files = [Path(unquote(url.removeprefix("file://"))) for url in urls]
+        return {file.name: file.read_bytes() for file in files}
+
+    def test_are_offered_once(self):
+        time.sleep(1.5)  # what is copied before the program has looked is none of the session's
+        report = self.folder / "보고서 #1.pdf"
+        report.write_bytes(b"report")
+        self.copy(report)
+        wait_until(lambda: self.host.files.received == {report.name: b"report"}, "it is on the other side")
+        time.sleep(2.5)
+        self.copy(report)
+        time.sleep(2.5)
+        self.assertEqual(self.host.files.ended, ["received"])
+
+    def test_can_be_pasted_elsewhere_also_when_the_program_has_ended(self):
+        self.host.offer_files({"공장 사진.jpg": b"photo"}, mode="clipboard")
+        self.page.wait_for("innerHeight < 650")  # a card has come above it
+        self.desktop.click(self.desktop.wait_for_window("QZ Remote"), *ACCEPT)
+        wait_until(lambda: self.paste() == {"공장 사진.jpg": b"photo"}, "another program gets it")
+        self.remote.stop()
+        wait_until(lambda: self.paste() == {"공장 사진.jpg": b"photo"}, "another program still gets it")

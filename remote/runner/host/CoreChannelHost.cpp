@@ -68,6 +68,7 @@ MethodAnswer CoreChannelHost::HandleMethodCall(const std::string& method, const 
         return MethodAnswer::Success();
     }
     if (method == "listShareSources") return MethodAnswer::Success(core_.ListShareSources());
+    if (method == "openGuestUpdate") return MethodAnswer::Success(core_.StartUpdateDownload());
     // No such questions on this desktop.
     if (method == "openPrivacySettings") return MethodAnswer::Success();
     if (method == "hostPermissionStatus") {
@@ -146,6 +147,11 @@ MethodAnswer CoreChannelHost::RespondFileAsk(const rcjson::Value& arguments) {
 void CoreChannelHost::OnState(const StateReport& report) {
     rcjson::Object arguments{{"state", report.state}, {"ownDevice", report.ownDevice}};
     if (report.detail) arguments["detail"] = *report.detail;
+    if (report.update) {
+        arguments["updateAvailable"] = true;
+        arguments["updateDownload"] = !report.update->address.empty();
+        if (report.update->isLaunched) arguments["updateLaunched"] = true;
+    }
     channel_.Invoke("onState", std::move(arguments));
 }
 

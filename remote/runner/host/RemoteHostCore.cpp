@@ -14,7 +14,15 @@ constexpr size_t kMaxSources = 80;
 
 }  // namespace
 
-RemoteHostCore::RemoteHostCore(Surroundings surroundings) : surroundings_(std::move(surroundings)) {}
+RemoteHostCore::RemoteHostCore(Surroundings surroundings)
+    : surroundings_(std::move(surroundings)),
+      updater_({.status = [this](const std::string& text) { Report("notice", text); },
+                // The installer ends this program by itself, and opens the new one.
+                .quit =
+                    [this] {
+                        if (update_) update_->isLaunched = true;
+                        Report("notice", "설치를 시작해요. 잠시 뒤 새 버전이 자동으로 열려요.");
+                    }}) {}
 
 RemoteHostCore::~RemoteHostCore() = default;
 
@@ -27,6 +35,7 @@ void RemoteHostCore::Start(const std::string& baseUrl, bool holdForSource) {
     if (!nonce) return Report("error", "nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요");
     Begin({.mode = HostMode::Host,
            .holdForSource = holdForSource,
+           .baseUrl = baseUrl,
            .ask = [baseUrl, nonce = *nonce](BackendClient& backend, BackendClient::OnResult onResult) {
                backend.BackendExchange(baseUrl, nonce, std::move(onResult));
            }});
@@ -38,6 +47,7 @@ void RemoteHostCore::StartGuest(const std::string& baseUrl, const std::string& c
     const std::string digits = NormalizeConnectCode(code);
     if (digits.empty()) return Report("error", "접속 코드 형식이 올바르지 않습니다");
     Begin({.mode = HostMode::Guest,
+           .baseUrl = baseUrl,
            .ask = [baseUrl, digits](BackendClient& backend, BackendClient::OnResult onResult) {
                backend.BackendGuestExchange(baseUrl, digits, std::move(onResult));
            }});
@@ -45,10 +55,11 @@ void RemoteHostCore::StartGuest(const std::string& baseUrl, const std::string& c
 
 void RemoteHostCore::StartGuestIssue(const std::string& baseUrl) {
     Stop();
-    Begin(
-        {.mode = HostMode::Guest, .ask = [baseUrl](BackendClient& backend, BackendClient::OnResult onResult) {
-             backend.BackendGuestHosts(baseUrl, std::move(onResult));
-         }});
+    Begin({.mode = HostMode::Guest,
+           .baseUrl = baseUrl,
+           .ask = [baseUrl](BackendClient& backend, BackendClient::OnResult onResult) {
+               backend.BackendGuestHosts(baseUrl, std::move(onResult));
+           }});
 }
 
 RemoteHostCore::Started RemoteHostCore::StartOwnDevice(const std::string& baseUrl,
@@ -56,6 +67,7 @@ RemoteHostCore::Started RemoteHostCore::StartOwnDevice(const std::string& baseUr
     if (IsRunning() || pendingNonce_) return Started::Busy;
     if (baseUrl.empty() || hostNonce.empty()) return Started::BadArguments;
     Begin({.mode = HostMode::OwnDevice,
+           .baseUrl = baseUrl,
            .ask = [baseUrl, hostNonce](BackendClient& backend, BackendClient::OnResult onResult) {
                backend.BackendExchange(baseUrl, hostNonce, std::move(onResult));
            }});
@@ -63,6 +75,8 @@ RemoteHostCore::Started RemoteHostCore::StartOwnDevice(const std::string& baseUr
 }
 
 void RemoteHostCore::Begin(Launch launch) {
+    updater_.Cancel();
+    update_.reset();
     if (session_) {
         waiting_ = std::move(launch);
         return;
@@ -78,6 +92,7 @@ void RemoteHostCore::Begin(Launch launch) {
 
 void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     const Launch launch = *std::exchange(asked_, {});
+    if (result.versionGate) NoteUpdate(launch.baseUrl, result.downloadUrl);
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
@@ -109,6 +124,20 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (choice_) session_->SelectSource(choice_->selected, choice_->approved);
 }
 
+// Only an address on the backend's own host counts.
+void RemoteHostCore::NoteUpdate(const std::string& baseUrl, const std::string& address) {
+    const bool isAccepted = ParseHttpUrl(address, baseUrl);
+    Log(LogLevel::Warn, "게스트 버전 게이트 426 — 다운로드 주소 %s",
+        isAccepted        ? "수용"
+        : address.empty() ? "없음"
+                          : "거부(https·같은 호스트 아님)");
+    update_ = {.address = isAccepted ? address : ""};
+}
+
+bool RemoteHostCore::StartUpdateDownload() {
+    return update_ && !update_->address.empty() && updater_.DownloadAndRunUpdate(update_->address);
+}
+
 bool RemoteHostCore::IsRunning() const {
     return isBusy_ || waiting_;
 }
@@ -133,7 +162,12 @@ void RemoteHostCore::OnFinished() {
 
 void RemoteHostCore::Report(const std::string& state, const std::optional<std::string>& detail) {
     if (state == "ended" || state == "error") isBusy_ = false;
-    if (onState_) onState_({.state = state, .detail = detail, .ownDevice = mode_ == HostMode::OwnDevice});
+    if (!onState_) return;
+    const bool mayHaveUpdate = state == "error" || state == "notice";
+    onState_({.state = state,
+              .detail = detail,
+              .ownDevice = mode_ == HostMode::OwnDevice,
+              .update = mayHaveUpdate ? update_ : std::nullopt});
 }
 
 // ---- What the user decides

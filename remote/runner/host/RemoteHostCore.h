@@ -20,6 +20,7 @@
 #include "platform/UiThread.h"
 #include "remote/runner/host/HostSession.h"
 #include "remote/runner/line/BackendClient.h"
+#include "remote/runner/update/GuestUpdate.h"
 #include "remote/runner/viewer/IHostCore.h"
 
 namespace rc {
@@ -28,6 +29,13 @@ struct StateReport {
     std::string state;
     std::optional<std::string> detail;
     bool ownDevice = false;
+
+    // With "error" and "notice": the backend wants a newer version of this program.
+    struct Update {
+        std::string address;  // of its installer; empty when there is none that may be opened
+        bool isLaunched = false;
+    };
+    std::optional<Update> update{};
 };
 
 // A display or window as the screens name it.
@@ -80,12 +88,16 @@ public:
     void RespondFileAsk(int64_t askId, bool accept);
     void CancelFileTransfer();
 
+    // Brings the newer version, or opens its address. False when neither can be had.
+    bool StartUpdateDownload();
+
 private:
     // One of the questions to the backend.
     using Ask = std::function<void(BackendClient& backend, BackendClient::OnResult onResult)>;
     struct Launch {
         HostMode mode = HostMode::Host;
         bool holdForSource = false;
+        std::string baseUrl;
         Ask ask;
     };
     struct Choice {
@@ -95,6 +107,7 @@ private:
 
     void Begin(Launch launch);
     void OnExchanged(const ExchangeResult& result);
+    void NoteUpdate(const std::string& baseUrl, const std::string& address);
     void OnFinished();
     void Report(const std::string& state, const std::optional<std::string>& detail = {});
     std::optional<ShareTarget> FindSource(const SourceId& source) const;
@@ -105,6 +118,8 @@ private:
     HostCounters counters_;
     std::optional<std::string> pendingNonce_;
 
+    std::optional<StateReport::Update> update_;
+    GuestUpdate updater_;
     BackendClient backend_;
     std::optional<Launch> asked_;    // the backend hasn't answered yet
     std::optional<Launch> waiting_;  // for the end of the session before

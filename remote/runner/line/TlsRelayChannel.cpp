@@ -474,7 +474,7 @@ bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
 }
 
 size_t TlsRelayChannel::GetWaitingBytes() const {
-    return run_.load()->GetWaitingBytes();
+    return GetRun()->GetWaitingBytes();
 }
 
 void TlsRelayChannel::SetResumeToken(const std::string& token, int64_t epoch) {

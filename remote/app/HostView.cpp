@@ -40,7 +40,7 @@ HostView::HostView(MethodChannel::End& core, std::string server, WindowRoom& roo
     card_->hide();
     core_.SetHandler([this](const std::string& method, const rcjson::Value& arguments, const auto& reply) {
         if (method == "onState" && !isHidden()) OnState(arguments);
-        if (method == "onFileEvent") cards_->OnFileEvent(arguments);
+        if (method == "onFileEvent" && session_.hasBegun) cards_->OnFileEvent(arguments);
         reply(MethodAnswer::Success());
     });
 }
@@ -88,13 +88,13 @@ QWidget* HostView::MakeCard() {
 
 void HostView::StartByLink() {
     Begin("start", {{"holdForSource", true}, {"allowSelfSigned", false}});
-    mustChoose_ = true;
+    session_.mustChoose = true;
     ListDisplays();
 }
 
 void HostView::AskForNumber() {
     Begin("startGuestIssue", {});
-    asksForNumber_ = true;
+    session_.asksForNumber = true;
 }
 
 void HostView::StartWithNumber(const std::string& number) {
@@ -102,55 +102,60 @@ void HostView::StartWithNumber(const std::string& number) {
 }
 
 void HostView::Begin(const std::string& method, rcjson::Object arguments) {
-    hasBegun_ = isShown_ = mustChoose_ = asksForNumber_ = false;
-    display_ = -1;
-    number_.clear();
-    name_.clear();
-    report_ = {};
-    cards_->Clear();
-    HideDisplays();
+    Forget();
     ShowWaiting();
     arguments["beBaseUrl"] = server_;
-    core_.Invoke(method, std::move(arguments), [this](const MethodAnswer& answer) {
+    Ask(method, std::move(arguments), [this](const MethodAnswer& answer) {
         if (!answer.IsValue()) OnEnd(DescribeHostError(answer.message, Seen::No));
     });
 }
 
+void HostView::Forget() {
+    session_ = {.number = session_.number + 1};
+    cards_->Clear();
+    HideDisplays();
+}
+
+void HostView::Ask(const std::string& method, rcjson::Value arguments, MethodChannel::Reply onAnswer) {
+    core_.Invoke(method, std::move(arguments),
+                 [this, number = session_.number, onAnswer = std::move(onAnswer)](MethodAnswer answer) {
+                     if (number == session_.number && !isHidden()) onAnswer(std::move(answer));
+                 });
+}
+
 void HostView::Stop() {
-    hasBegun_ = true;  // whatever ends now, nothing runs any more
+    session_.hasBegun = true;  // whatever ends now, nothing runs any more
     core_.Invoke("stop");
 }
 
 void HostView::OnState(const rcjson::Value& report) {
     const std::string state = report.GetString("state");
     const std::string detail = report.GetString("detail");
-    if (state == "starting") hasBegun_ = true;
+    if (state == "starting") session_.hasBegun = true;
     if (report.GetBool("updateAvailable")) return ShowUpdate(report);
-    if (state == "error") return OnEnd(DescribeHostError(detail, isShown_ ? Seen::Yes : Seen::No));
+    if (state == "error") return OnEnd(DescribeHostError(detail, session_.isShown ? Seen::Yes : Seen::No));
     if (state == "notice") return detail_->setText(QString::fromStdString(detail));
     // The same question comes again and again. It isn't to change under the mouse.
-    if (!hasBegun_ || std::exchange(report_, report) == report) return;
+    if (!session_.hasBegun || std::exchange(session_.report, report) == report) return;
 
     if (state == "ended") {
-        const bool isCancelled = detail == "localEnded" && !isShown_;
+        const bool isCancelled = detail == "localEnded" && !session_.isShown;
         return OnEnd(isCancelled ? DescribeHelp() : DescribeHostEnd(detail));
     }
     if (state == "awaitingApproval") return ShowQuestion(QString::fromStdString(detail));
     if (state == "connected") {
-        isShown_ = true;
+        session_.isShown = true;
         detail_->setText(QString::fromStdString(detail));
         return ShowCard();
     }
-    if (isShown_) return detail_->setText("연결이 끊겨서 다시 잇고 있어요");
+    if (session_.isShown) return detail_->setText("연결이 끊겨서 다시 잇고 있어요");
     const QString number = FindNumber(detail);
-    if (asksForNumber_ && !number.isEmpty()) number_ = number;
-    if (!mustChoose_) ShowWaiting();
+    if (session_.asksForNumber && !number.isEmpty()) session_.connectNumber = number;
+    if (!session_.mustChoose) ShowWaiting();
 }
 
 void HostView::OnEnd(const Message& why) {
-    hasBegun_ = mustChoose_ = false;
-    cards_->Clear();
-    HideDisplays();
+    Forget();
     ShowStart(why);
 }
 
@@ -159,14 +164,14 @@ void HostView::OnEnd(const Message& why) {
 void HostView::ShowStart(const Message& message) {
     ShowPage(message);
     page_->AddButton("접속번호 받기", "main", [this] { AskForNumber(); });
-
-    page_->AddFooter(MakeNumberField());
+    QWidget* field = MakeNumberField();
+    page_->AddFooter(field);
+    field->setFocus();
 }
 
 QWidget* HostView::MakeNumberField() {
     auto* number = new QLineEdit;
-    number->setPlaceholderText("불러 준 번호가 있다면 여기에");
-    number->setAlignment(Qt::AlignCenter);
+    number->setPlaceholderText("상대방이 불러 준 번호");
     auto* start = new QPushButton("연결");
     start->setEnabled(false);
     connect(number, &QLineEdit::textChanged, start, [=](const QString& text) {
@@ -185,38 +190,38 @@ QWidget* HostView::MakeNumberField() {
 }
 
 void HostView::ShowWaiting() {
-    if (number_.isEmpty()) {
-        ShowPage({"연결하고 있어요", "상대방이 들어오면 알려 드릴게요."});
+    if (session_.connectNumber.isEmpty()) {
+        ShowPage({"상대방과 연결하고 있어요", "연결되면 화면 구석에 작은 창으로 알려 드릴게요."});
         page_->AddBusy();
     } else {
         ShowPage({"이 번호를 불러 주세요", "상대방이 번호를 입력하면, 이 PC를 보여 줄지 먼저 물어볼게요."});
-        page_->Add(MakeNumber(number_));
+        page_->Add(MakeNumber(session_.connectNumber));
     }
     page_->AddButton("취소", "other", [this] { Stop(); });
 }
 
 void HostView::ShowQuestion(const QString& name) {
-    name_ = name;
-    number_.clear();
+    session_.helper = name;
+    session_.connectNumber.clear();
     ShowPage(DescribeHelper(name), WindowRoom::Kind::Question);
     page_->AddButton("거절", "other", [this] {
-        hasBegun_ = true;
+        session_.hasBegun = true;
         core_.Invoke("declineGuest");
     });
     page_->AddButton("허용", "main", [this] {
         core_.Invoke("approveGuest");
-        mustChoose_ ? ListDisplays() : ShowWaiting();
+        session_.mustChoose ? ListDisplays() : ShowWaiting();
     });
 }
 
 void HostView::ShowUpdate(const rcjson::Value& report) {
-    hasBegun_ = false;
+    Forget();
     ShowPage({"새 버전이 필요해요", QString::fromStdString(report.GetString("detail"))});
     page_->AddButton("처음으로", "other", [this] { ShowStart(); });
     // A notice tells how it goes after the click.
     if (!report.GetBool("updateDownload") || report.GetString("state") == "notice") return;
     page_->AddButton("새 버전 설치", "main", [this] {
-        core_.Invoke("openGuestUpdate", {}, [this](const MethodAnswer& answer) {
+        Ask("openGuestUpdate", {}, [this](const MethodAnswer& answer) {
             if (answer.value.AsBool()) return;
             ShowStart({"새 버전을 설치하지 못했어요", "도와줄 사람에게 설치 방법을 물어봐 주세요."});
         });
@@ -231,7 +236,8 @@ void HostView::ShowPage(const Message& message, WindowRoom::Kind kind) {
 }
 
 void HostView::ShowCard() {
-    state_->setText(name_.isEmpty() ? "이 PC를 보여 주고 있어요" : name_ + " 님이 이 PC를 보고 있어요");
+    state_->setText(session_.helper.isEmpty() ? "이 PC를 보여 주고 있어요"
+                                              : session_.helper + " 님이 이 PC를 보고 있어요");
     page_->hide();
     card_->show();
     room_.Take(WindowRoom::Kind::Card);
@@ -241,13 +247,13 @@ void HostView::ShowCard() {
 // ---- What is shown
 
 void HostView::ListDisplays() {
-    core_.Invoke("listShareSources", {}, [this](const MethodAnswer& answer) { ShowDisplays(answer.value); });
+    Ask("listShareSources", {}, [this](const MethodAnswer& answer) { ShowDisplays(answer.value); });
 }
 
 void HostView::ShowDisplays(const rcjson::Value& sources) {
     HideDisplays();
-    auto* sketch = new DisplaySketch(sources, display_, [this](int64_t id) { ChooseDisplay(id); });
-    if (mustChoose_) {
+    auto* sketch = new DisplaySketch(sources, session_.display, [this](int64_t id) { ChooseDisplay(id); });
+    if (session_.mustChoose) {
         ShowPage({"어느 화면을 보여 줄까요?", "고른 화면만 상대방에게 보여요. 나중에 바꿀 수 있어요."});
         page_->Add(sketch);
         page_->AddButton("취소", "other", [this] { Stop(); });
@@ -266,13 +272,13 @@ void HostView::HideDisplays() {
 }
 
 void HostView::ChooseDisplay(int64_t id) {
-    core_.Invoke("selectShareSource", rcjson::Object{{"kind", "display"}, {"id", id}},
-                 [this, id](const MethodAnswer& answer) {
-                     if (!answer.IsValue()) return ListDisplays();  // it has gone
-                     display_ = id;
-                     HideDisplays();
-                     if (std::exchange(mustChoose_, false) && !isShown_) ShowWaiting();
-                 });
+    Ask("selectShareSource", rcjson::Object{{"kind", "display"}, {"id", id}},
+        [this, id](const MethodAnswer& answer) {
+            if (!answer.IsValue()) return ListDisplays();  // it has gone
+            session_.display = id;
+            HideDisplays();
+            if (std::exchange(session_.mustChoose, false) && !session_.isShown) ShowWaiting();
+        });
 }
 
 // ---- The card

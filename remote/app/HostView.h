@@ -42,6 +42,9 @@ private:
     QWidget* MakeNumberField();
 
     void Begin(const std::string& method, rcjson::Object arguments);
+    void Forget();
+    // The answer counts as long as the session does.
+    void Ask(const std::string& method, rcjson::Value arguments, MethodChannel::Reply onAnswer);
     void Stop();
     void OnState(const rcjson::Value& report);
     void OnEnd(const Message& why);
@@ -61,14 +64,19 @@ private:
     const std::string server_;
     WindowRoom& room_;
 
-    bool hasBegun_ = false;    // until then reports are those of the session before
-    bool isShown_ = false;     // somebody has seen this PC in this session
-    bool mustChoose_ = false;  // what is shown: nobody sees anything before
-    int64_t display_ = -1;     // that the user has chosen
-    bool asksForNumber_ = false;
-    QString number_;        // to read out
-    QString name_;          // of the one who helps
-    rcjson::Value report_;  // the last one
+    // Nothing of it reaches the next one.
+    struct Session {
+        int number = 0;
+        bool hasBegun = false;       // until then the runner tells of the session before
+        bool isShown = false;        // somebody has seen this PC
+        bool mustChoose = false;     // what is shown: nobody sees anything before
+        bool asksForNumber = false;  // to read out
+        QString connectNumber{};
+        QString helper{};        // his name, if it is known
+        int64_t display = -1;    // that the user has chosen
+        rcjson::Value report{};  // the last one
+    };
+    Session session_;
 
     FileCards* cards_;
     QLabel* state_;

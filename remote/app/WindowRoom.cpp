@@ -34,8 +34,7 @@ void WindowRoom::Take(Kind kind) {
     const QSize size = GetSize(kind);
     // Through the handle: the widget's own flags would make the window anew.
     if (QWindow* handle = window.windowHandle()) handle->setFlags(GetFlags(kind));
-    const bool isUrgent = kind == Kind::Question || kind == Kind::Card;
-    if (isUrgent && window.isMinimized()) window.showNormal();
+    window.setWindowState(Qt::WindowNoState);  // it may be minimised, or fill the screen
     if (size == GetSize(former)) return;
     const QRect free = GetWorkArea(*window.screen()).adjusted(kMargin, kMargin, -kMargin, -kMargin);
     QRect place({}, size);
@@ -46,10 +45,9 @@ void WindowRoom::Take(Kind kind) {
 
 void WindowRoom::SetCardHeight(int height) {
     QWidget& window = *view_.window();
-    const QRect free = GetWorkArea(*window.screen());
     QRect place = window.geometry();
     if (!IsCard() || place.height() == height) return;
-    place.setTop(std::max(place.bottom() + 1 - height, free.top()));
+    place.setTop(std::max(place.bottom() + 1 - height, GetWorkArea(*window.screen()).top()));
     place.setHeight(height);
     window.setGeometry(place);
 }

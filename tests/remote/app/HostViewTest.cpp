@@ -120,6 +120,23 @@ TEST_F(HostViewTest, IsASmallCardAboveAllWhileThisPcIsSeen) {
     EXPECT_FALSE(FindButton("접속번호 받기")) << "it hides the other PC";
 }
 
+TEST_F(HostViewTest, LeavesNothingOfASessionToTheNext) {
+    const Object offer = {{"kind", "ask"}, {"askId", 7}, {"direction", "in"}, {"fileCount", 2}};
+    Click("접속번호 받기");
+    Report("starting");
+    Report("awaitingApproval", "이두리");
+    Report("connected");
+    Tell(core_, "onFileEvent", offer);
+    EXPECT_TRUE(FindButton("받기"));
+
+    Tell("onLaunch", {{"mode", "guest"}, {"code", "123456"}});
+    Tell(core_, "onFileEvent", offer);  // the runner hasn't heard of the new one
+    Report("starting");
+    Report("connected");
+    EXPECT_FALSE(FindButton("받기"));
+    EXPECT_FALSE(Shows("이두리"));
+}
+
 TEST_F(HostViewTest, BringsTheVersionThatTheServerAsksFor) {
     Click("접속번호 받기");
     Report("starting");

@@ -12,7 +12,7 @@ const char* __asan_default_options() {
 }
 
 // The search for leaks crashes now and then when it looks into the thread-local memory of threads that are
-// just ending. What only such memory holds is a leak then: the last four, of the printer's library and of
+// just ending. What only such memory holds is a leak then: the last five, of the printer's library and of
 // the loader.
 //
 // The first three leak in a program that does nothing but show an empty page; GLib leaks 8 bytes for each
@@ -26,6 +26,7 @@ const char* __lsan_default_suppressions() {
            "leak:libudev\n"
            "leak:g_malloc0\n"
            "leak:libcups\n"
+           "leak:_dlerror_run\n"
            "leak:_dl_map_object_deps\n"
            "leak:add_to_global_resize\n"
            "leak:add_name_to_object\n";

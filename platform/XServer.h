@@ -1,5 +1,6 @@
-// The X server behind Qt, for what Qt doesn't offer. Only for this folder: whoever needs more of it gets a
-// function here whose header doesn't know of X. UI thread; a connection of its own may belong to another one.
+// The X server behind Qt, for what Qt doesn't offer. Only for this folder, and for remote/runner/desktop/ with
+// connections of its own: whoever else needs more gets a function here whose header doesn't know of X. UI
+// thread; a connection of its own may belong to another one.
 #pragma once
 
 #include <xcb/xcb.h>

@@ -186,6 +186,11 @@ asio::awaitable<void> TlsStream::ConnectSocket(std::vector<tcp::endpoint> endpoi
         if (HasEnded()) co_return;
         if (!problem) {
             socket_.set_option(tcp::no_delay(true), ignored);
+            // What the system holds back can't be taken back: on a slow line that would be minutes of old
+            // pictures.
+            constexpr int kMostUnsent = 64 * 1024;
+            setsockopt(socket_.native_handle(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &kMostUnsent,
+                       sizeof kMostUnsent);
             co_return;
         }
         if (isLate) problem = asio::error::timed_out;

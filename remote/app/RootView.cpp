@@ -13,8 +13,10 @@ namespace {
 constexpr char kViewerPage[] = "/static/qz/remote-viewer.html";
 
 Message DescribeForeignServer(const std::string& server) {
+    constexpr int kMaxName = 80;  // the window isn't to grow with it
     return {"다른 서버로 이어지는 링크예요",
-            QString("안전을 위해 우리 조직의 서버에만 연결해요. 링크에 적힌 서버: %1").arg(server.c_str())};
+            QString("안전을 위해 우리 조직의 서버에만 연결해요. 링크에 적힌 서버: %1")
+                .arg(QString::fromStdString(server).left(kMaxName))};
 }
 
 }  // namespace
@@ -186,9 +188,12 @@ void RootView::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
 }
 
+// Not to this widget itself: it would no longer hear when the desktop's theme changes.
 void RootView::ApplyColours() {
     const QString style = MakeStyleSheet(palette());
-    if (style != styleSheet()) setStyleSheet(style);
+    for (QWidget* part : {band_, stage_}) {
+        if (style != part->styleSheet()) part->setStyleSheet(style);
+    }
 }
 
 }  // namespace rc

@@ -93,7 +93,8 @@ QString FormatSize(int64_t bytes) {
 }
 
 Message DescribeOffer(const rcjson::Value& ask) {
-    const QString peer = ReadText(ask, "peer");
+    constexpr int kMaxName = 40;
+    const QString peer = ReadText(ask, "peer").left(kMaxName);
     QStringList names;
     const rcjson::Value* all = ask.Find("names");
     for (const rcjson::Value& name : all ? all->AsArray() : rcjson::Array()) {

@@ -9,6 +9,8 @@
 #include "remote/app/RootView.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
+#include "remote/runner/host/CoreChannelHost.h"
+#include "remote/runner/host/WebRtcPublisherBridge.h"
 #include "remote/runner/line/TlsRelayChannel.h"
 #include "remote/runner/viewer/SchemeChannelHost.h"
 #include "remote/runner/viewer/WebModule.h"
@@ -17,13 +19,9 @@ namespace rc {
 
 namespace {
 
-// This PC can't be shown to anybody yet.
-class NoHostCore : public IHostCore {
-public:
-    bool IsRunning() const override { return false; }
-    void SetPendingNonce(const std::string&) override {}
-    void Stop() override {}
-};
+std::unique_ptr<RelayChannel> MakeRelayChannel() {
+    return std::make_unique<TlsRelayChannel>();
+}
 
 }  // namespace
 
@@ -32,6 +30,8 @@ struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
         : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner),
           tray(window.channels_.tray.GetRunnerEnd(), window),
+          publisher(window.channels_.webrtc.GetRunnerEnd()),
+          coreChannel(core, window.channels_.core.GetRunnerEnd()),
           scheme({.core = core, .backend = backend, .files = files, .page = page},
                  window.channels_.scheme.GetRunnerEnd()) {
         page.SetParentWindow(&window);
@@ -40,9 +40,13 @@ struct RunnerWindow::Hosts {
     OwnDeviceChannel ownDevice;
     TrayController tray;
 
-    NoHostCore core;
+    WebRtcPublisherBridge publisher;
+    RemoteHostCore core{
+        {.makeChannel = MakeRelayChannel, .clipboard = GetDesktopClipboard(), .publisher = &publisher}};
+    CoreChannelHost coreChannel;
+
     BackendClient backend;
-    ViewerFileClient files{[] { return std::make_unique<TlsRelayChannel>(); }, GetDesktopClipboard()};
+    ViewerFileClient files{MakeRelayChannel, GetDesktopClipboard()};
     WebModule web;
     ViewerWebView page{[this] { return web.CreatePage(); }};
     SchemeChannelHost scheme;

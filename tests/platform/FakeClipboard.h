@@ -12,14 +12,20 @@ public:
         return changeCount_;
     }
     void ReadFiles(std::function<void(const QStringList& paths)> onRead) override { onRead(GetFiles()); }
-    void ReadText(std::function<void(const QString& text)> onRead) override { onRead({}); }
+    void ReadText(std::function<void(const QString& text)> onRead) override { onRead(GetText()); }
     bool WriteFiles(const QStringList& paths) override {
         const std::lock_guard lock(mutex_);
         files_ = paths;
+        text_.clear();
         ++changeCount_;
         return true;
     }
-    bool WriteText(const QString&) override { return WriteFiles({}); }
+    bool WriteText(const QString& text) override {
+        WriteFiles({});
+        const std::lock_guard lock(mutex_);
+        text_ = text;
+        return true;
+    }
     bool HoldsFiles(const QStringList& paths) const override { return paths == GetFiles(); }
     void HandOver() override {}
 
@@ -28,8 +34,14 @@ public:
         return files_;
     }
 
+    QString GetText() const {
+        const std::lock_guard lock(mutex_);
+        return text_;
+    }
+
 private:
     mutable std::mutex mutex_;
+    QString text_;
     QStringList files_;
     uint64_t changeCount_ = 0;
 };

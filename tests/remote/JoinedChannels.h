@@ -123,6 +123,7 @@ private:
             return true;
         }
 
+        size_t GetWaitingBytes() const override { return 0; }
         void SetResumeToken(const std::string&, int64_t) override {}
         bool IsSessionOver() const override { return isSessionOver_; }
         bool WasLost() const override { return false; }

@@ -1,6 +1,7 @@
 #include "remote/runner/desktop/Displays.h"
 
 #include <QtGlobal>
+#include <cmath>
 #include <string_view>
 
 #include "remote/runner/desktop/Monitors.h"
@@ -48,11 +49,14 @@ std::vector<DisplayInfo> DescribeMonitors(xcb_connection_t* connection,
     return displays;
 }
 
+std::vector<DisplayInfo> ListMonitors(xcb_connection_t* connection) {
+    const MonitorsReply monitors = ReceiveMonitors(connection, AskForMonitors(connection));
+    return monitors ? DescribeMonitors(connection, *monitors) : std::vector<DisplayInfo>();
+}
+
 std::vector<DisplayInfo> ListMonitors() {
     const XConnection connection = ConnectToScreen();
-    if (!connection) return {};
-    const MonitorsReply monitors = ReceiveMonitors(connection.get(), AskForMonitors(connection.get()));
-    return monitors ? DescribeMonitors(connection.get(), *monitors) : std::vector<DisplayInfo>();
+    return connection ? ListMonitors(connection.get()) : std::vector<DisplayInfo>();
 }
 
 DesktopGeometry::DesktopGeometry(const std::vector<DisplayInfo>& displays) {
@@ -60,6 +64,12 @@ DesktopGeometry::DesktopGeometry(const std::vector<DisplayInfo>& displays) {
         monitors.push_back(display.place);
         screen |= display.place;
     }
+}
+
+QPoint DesktopGeometry::ToPixel(int64_t x, int64_t y) const {
+    constexpr double kFullRange = 65535;
+    return screen.topLeft() + QPoint(std::lround((screen.width() - 1) * (x / kFullRange)),
+                                     std::lround((screen.height() - 1) * (y / kFullRange)));
 }
 
 }  // namespace rc

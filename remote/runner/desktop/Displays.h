@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QRect>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,7 @@ struct DisplayInfo {
 // Empty without a display server, and under one that shows us only black.
 std::vector<DisplayInfo> ListMonitors();
 
-// Where everything is. The viewer's pointer moves over `screen`, from 0 to 65535 in both directions.
+// Where everything is.
 struct DesktopGeometry {
     QRect screen;  // the smallest that holds all monitors
     std::vector<QRect> monitors;
@@ -28,6 +29,10 @@ struct DesktopGeometry {
     explicit DesktopGeometry(const std::vector<DisplayInfo>& displays = {});
 
     bool IsValid() const { return !screen.isEmpty(); }
+
+    // The viewer's pointer moves over `screen`, from 0 to 65535 in both directions.
+    QPoint ToPixel(int64_t x, int64_t y) const;
+
     bool operator==(const DesktopGeometry&) const = default;
 };
 

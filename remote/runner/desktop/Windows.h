@@ -13,9 +13,9 @@ namespace rc {
 
 struct WindowEntry {
     int64_t handle = 0;
-    std::string app;  // the program's name
-    std::string title;
-    QRect place;  // with its frame
+    std::string app{};  // the program's name
+    std::string title{};
+    QRect place{};  // with its frame
 
     // Window ids are used again. Together these four are not.
     uint32_t pid = 0;

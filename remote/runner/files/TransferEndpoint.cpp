@@ -55,6 +55,7 @@ TransferEndpoint::TransferEndpoint(std::unique_ptr<rc::RelayChannel> channel, Cl
 TransferEndpoint::~TransferEndpoint() {
     RequestStop();
     channel_->Stop();
+    Close(outgoingAsk_);
 }
 
 bool TransferEndpoint::Start() {
@@ -96,9 +97,12 @@ void TransferEndpoint::OnChannelStatus(bool connected, bool final, const std::st
 void TransferEndpoint::Tick() {
     channel_->Post([this] {
         engine_.CheckTimeouts();
-        pump_.Tick([this](const QStringList& paths) {
-            return engine_.IsSending() ? Send::Busy : OfferFiles(paths, "clipboard");
-        });
+        if (outgoingAsk_ && TickMs() >= outgoingAsk_->deadlineMs) {
+            rc::Log(rc::LogLevel::Info, "[file] 파일 카드 무응답 — 자동 거부 (askId=%lld)",
+                    static_cast<long long>(outgoingAsk_->id));
+            Close(outgoingAsk_);
+        }
+        pump_.Tick([this](const QStringList& paths) { return OfferCopied(paths); });
     });
 }
 
@@ -113,9 +117,43 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
     if (!isReady_) return RefuseToSend("notReady", Send::Busy);
     CollectedEntries collected = CollectEntries(paths);
     if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault), Send::Refused);
-    if (!engine_.BuildOffer(std::move(collected.manifest), mode, config_.session.peerUserName)) {
+    if (!engine_.BuildOffer(std::move(collected.manifest), mode,
+                            config_.mayOfferCopied ? "" : config_.session.peerUserName)) {
         return RefuseToSend("busy", Send::Busy);
     }
+    return Send::Sent;
+}
+
+TransferEndpoint::Send TransferEndpoint::OfferCopied(const QStringList& paths) {
+    if (engine_.IsSending()) return Send::Busy;
+    if (!config_.mayOfferCopied) return OfferFiles(paths, "clipboard");
+    return isReady_ && config_.mayOfferCopied() ? AskOutgoing(paths) : Send::Busy;
+}
+
+// A newer set takes the place of one that the user hasn't answered yet.
+TransferEndpoint::Send TransferEndpoint::AskOutgoing(const QStringList& paths) {
+    const CollectedEntries collected = CollectEntries(paths);
+    if (collected.fault != CollectFault::None) return Send::Refused;
+    Close(outgoingAsk_);
+    const int64_t id = OpenAsk(outgoingAsk_, [this, paths](bool accept) {
+        if (accept) OfferFiles(paths, "clipboard");
+    });
+    outgoingAsk_->deadlineMs = TickMs() + kAskSeconds * 1000;
+    rcjson::Array names;
+    for (const QString& path : paths) {
+        if (names.size() < kMaxNamesAsked)
+            names.push_back(path.section('/', -1, -1, QString::SectionSkipEmpty).toStdString());
+    }
+    onEvent_({{"kind", "ask"},
+              {"askId", id},
+              {"direction", "out"},
+              {"transferId", 0},
+              {"mode", "clipboard"},
+              {"fileCount", collected.manifest.fileCount},
+              {"totalBytes", collected.manifest.totalBytes},
+              {"names", std::move(names)},
+              {"peer", ""},
+              {"timeoutSeconds", kAskSeconds}});
     return Send::Sent;
 }
 
@@ -138,13 +176,13 @@ void TransferEndpoint::SendFrame(uint16_t command, std::string body, uint32_t id
 // ---- Asking the user
 
 void TransferEndpoint::AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) {
-    ask_ = Ask{GetNextAskId(), std::move(answer)};
+    const int64_t id = OpenAsk(ask_, std::move(answer));
     rcjson::Array names;
     for (const std::string& name : offer.topLevel) {
         if (names.size() < kMaxNamesAsked) names.push_back(name);
     }
     onEvent_({{"kind", "ask"},
-              {"askId", ask_->id},
+              {"askId", id},
               {"direction", "in"},
               {"transferId", offer.transferId},
               {"mode", offer.mode},
@@ -158,16 +196,24 @@ void TransferEndpoint::AskIncoming(const TransferOffer& offer, std::function<voi
 
 void TransferEndpoint::RespondFileAsk(int64_t askId, bool accept) {
     channel_->Post([this, askId, accept] {
-        if (!ask_ || ask_->id != askId) return;
-        const Ask ask = *std::exchange(ask_, {});
-        ask.answer(accept);
+        for (std::optional<Ask>* ask : {&ask_, &outgoingAsk_}) {
+            if (*ask && (*ask)->id == askId) return std::exchange(*ask, {})->answer(accept);
+        }
     });
 }
 
+int64_t TransferEndpoint::OpenAsk(std::optional<Ask>& ask, std::function<void(bool accept)> answer) {
+    ask = Ask{GetNextAskId(), std::move(answer)};
+    return ask->id;
+}
+
 void TransferEndpoint::CloseAsk() {
-    if (!ask_) return;
-    onEvent_({{"kind", "askClosed"}, {"askId", ask_->id}});
-    ask_.reset();
+    Close(ask_);
+}
+
+void TransferEndpoint::Close(std::optional<Ask>& ask) {
+    if (ask) onEvent_({{"kind", "askClosed"}, {"askId", ask->id}});
+    ask.reset();
 }
 
 // A fast line brings thousands a second. Nobody could see them all, and the screens have other things to do.

@@ -28,7 +28,11 @@ public:
     struct Config {
         rc::ExchangeResult session;
         int32_t generation = 0;
-        std::string logPrefix;  // "[file] "
+        std::string logPrefix{};  // "[file] "
+
+        // Who shows his PC is asked before files that he copies go out, and not before somebody is there to
+        // have them. Any thread. Without it they are offered at once.
+        std::function<bool()> mayOfferCopied{};
     };
     // The events are those of ViewerFileClient::EventSink.
     using OnEvent = std::function<void(const rcjson::Object& event)>;
@@ -58,6 +62,8 @@ private:
     void OnChannelStatus(bool connected, bool final, const std::string& message);
     Send OfferFiles(const QStringList& paths, const std::string& mode);
     Send RefuseToSend(const char* reason, Send result);
+    Send OfferCopied(const QStringList& paths);
+    Send AskOutgoing(const QStringList& paths);
 
     // What the engine asks for.
     void SendFrame(uint16_t command, std::string body, uint32_t id) override;
@@ -80,8 +86,12 @@ private:
     struct Ask {
         int64_t id;
         std::function<void(bool accept)> answer;
+        int64_t deadlineMs = 0;  // of a question that the engine doesn't watch
     };
+    int64_t OpenAsk(std::optional<Ask>& ask, std::function<void(bool accept)> answer);
+    void Close(std::optional<Ask>& ask);
     std::optional<Ask> ask_;
+    std::optional<Ask> outgoingAsk_;
 
     StagingArea staging_;
     ClipboardOfferPump pump_;

@@ -85,6 +85,9 @@ public:
     // Queues a picture, which gives way to newer ones when too many wait. False while not connected.
     virtual bool SendMedia(uint32_t id, std::string bytes, bool keyFrame) = 0;
 
+    // What was sent and hasn't gone out yet. A slow line shows here.
+    virtual size_t GetWaitingBytes() const = 0;
+
     // The relay has sent this channel's next resume token on another one.
     virtual void SetResumeToken(const std::string& token, int64_t epoch) = 0;
 

@@ -32,6 +32,7 @@ public:
     std::vector<std::string> Take(size_t size);
 
     bool IsEmpty() const { return frames_.empty(); }
+    size_t GetSize() const { return size_; }
 
 private:
     OutgoingFrame Remove(std::deque<OutgoingFrame>::iterator place);

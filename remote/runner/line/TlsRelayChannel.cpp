@@ -80,6 +80,7 @@ public:
     void SetResumeToken(const std::string& token, int64_t epoch);
 
     uint32_t TakeId();
+    size_t GetWaitingBytes();
     bool IsStopped() const { return isStopped_; }
     bool IsConnected() const { return isConnected_ && !hasEnded_; }
     bool IsSessionOver() const { return isSessionOver_; }
@@ -120,6 +121,7 @@ private:
     SendQueue queue_;
     ResumeToken resumeToken_;
 
+    std::atomic<size_t> writing_ = 0;  // bytes that have left the queue, but not this PC
     std::atomic<uint32_t> nextId_ = 1;
     std::atomic<bool> isConnected_ = false;
     std::atomic<bool> isFinishing_ = false;  // nothing more is taken to be sent
@@ -207,6 +209,11 @@ void TlsRelayChannel::Run::Enqueue(uint16_t command, uint32_t id, std::string bo
         Log(LogLevel::Error, "[%s] 송신 큐 상한 초과 — 연결 재설정", GetName());
         thread_.Post([self = shared_from_this()] { self->stream_->Close(); });
     }
+}
+
+size_t TlsRelayChannel::Run::GetWaitingBytes() {
+    const std::lock_guard lock(mutex_);
+    return queue_.GetSize() + writing_;
 }
 
 std::vector<std::string> TlsRelayChannel::Run::TakeFrames() {
@@ -371,7 +378,9 @@ asio::awaitable<void> TlsRelayChannel::Run::FlushSendQueue(Self, std::shared_ptr
         const bool isLast = isFinishing_;
         std::vector<std::string> frames = TakeFrames();
         if (!frames.empty()) {
+            for (const std::string& frame : frames) writing_ += frame.size();
             co_await stream->Write(std::move(frames), kSilenceLimit * second_);
+            writing_ = 0;
         } else if (isLast) {
             co_return co_await stream->SayGoodbye(second_);
         } else {
@@ -462,6 +471,10 @@ bool TlsRelayChannel::SendMedia(uint32_t id, std::string bytes, bool keyFrame) {
     if (!run->IsConnected()) return false;
     run->Enqueue(RC_MEDIA_FRAME, id, std::move(bytes), !keyFrame);
     return true;
+}
+
+size_t TlsRelayChannel::GetWaitingBytes() const {
+    return GetRun()->GetWaitingBytes();
 }
 
 void TlsRelayChannel::SetResumeToken(const std::string& token, int64_t epoch) {

@@ -27,6 +27,7 @@ public:
     uint32_t NextRequestId() override;
     void SendFrame(uint16_t command, uint32_t id, std::string body) override;
     bool SendMedia(uint32_t id, std::string bytes, bool keyFrame) override;
+    size_t GetWaitingBytes() const override;
     void SetResumeToken(const std::string& token, int64_t epoch) override;
     bool IsSessionOver() const override;
     bool WasLost() const override;

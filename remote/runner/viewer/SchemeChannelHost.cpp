@@ -82,7 +82,6 @@ rcjson::Object SchemeChannelHost::BuildLaunchPayload(const std::string& url) {
 rcjson::Object SchemeChannelHost::BuildLaunchPayload(const LaunchRequest& launch) {
     if (launch.kind == LaunchKind::View) {
         pendingViewerNonce_ = launch.nonce;
-        parts_.page.ExpectPage();
         return {{"mode", "viewer"}, {"gen", generation_}};
     }
     if (launch.kind == LaunchKind::Host) {

@@ -41,16 +41,10 @@ void ViewerWebView::SetParentWindow(QWidget* window) {
     window->installEventFilter(this);
 }
 
-void ViewerWebView::ExpectPage() {
-    if (!parentWindow_ || parentWindow_->testAttribute(Qt::WA_WState_Created)) return;
-    nextPage_ = createPage_();
-    if (nextPage_) nextPage_->GetWidget()->setParent(parentWindow_);
-}
-
 void ViewerWebView::Attach(const std::string& url, const std::string& html, EventCallback onEvent) {
     Detach();
     onEvent_ = std::move(onEvent);
-    page_ = nextPage_ ? std::move(nextPage_) : createPage_();
+    page_ = createPage_();
     if (!page_) return PostToUi(anchor_.GetTarget(), [this] { Report(Event::LoadFailed, "", kFailed); });
     SetUpPage();
     if (url.empty()) {

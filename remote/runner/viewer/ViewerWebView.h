@@ -21,13 +21,10 @@ public:
     // Where pages come from: WebModule::CreatePage(). It isn't asked before the first page is attached.
     explicit ViewerWebView(PageHostFactory createPage);
 
-    // The window in which pages show.
+    // The window in which pages show. Qt takes a visible one from the screen and makes it anew when its first
+    // page comes in: show it afterwards.
     void SetParentWindow(QWidget* window);
     QWidget* ParentWindow() const { return parentWindow_; }
-
-    // There will be a page soon. A window that hasn't been shown yet gets it now, still hidden: any other is
-    // taken from the screen and made anew when its first page comes in.
-    void ExpectPage();
 
     // Takes the files and folders that are dropped on a page, which itself never learns of them.
     using FileDropHandler = std::function<void(const QStringList& paths)>;
@@ -71,7 +68,6 @@ private:
     QPointer<QWidget> parentWindow_;
     int topInset_ = 44;
 
-    std::unique_ptr<PageHost> nextPage_;
     std::unique_ptr<PageHost> page_;
     EventCallback onEvent_;
     std::string expectedOrigin_;

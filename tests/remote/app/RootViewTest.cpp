@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
+#include <QApplication>
 #include <QLabel>
 
 #include "tests/WaitUntil.h"
@@ -117,6 +118,15 @@ TEST_F(RootViewTest, ShowsATransferUntilItHasEnded) {
     EXPECT_FALSE(FindButton("취소"));
     FindButton("닫기")->click();
     EXPECT_FALSE(Shows("취소했어요"));
+}
+
+TEST_F(RootViewTest, FollowsTheThemeOfTheDesktop) {
+    const auto isDark = [&] { return view_->grab().toImage().pixelColor(5, 5).lightness() < 128; };
+    EXPECT_FALSE(isDark());
+    QApplication::setPalette(QPalette(Qt::black));
+    EXPECT_TRUE(WaitUntil(isDark));
+    QApplication::setPalette(QPalette());
+    EXPECT_TRUE(WaitUntil([&] { return !isDark(); }));
 }
 
 TEST(RootView, IsFirstSeenWithTheViewerPageInItsPlace) {

@@ -1,0 +1,209 @@
+// What the viewer and the relay say.
+#include "remote/runner/host/HostSession.h"
+#include "remote/common/Log.h"
+#include "remote/common/Text.h"
+#include "remote/runner/host/ControlCommands.h"
+
+namespace rc {
+
+namespace {
+
+constexpr size_t kMaxClipboard = 1024 * 1024;
+constexpr char kControllerRelease[] = "orderedControllerRelease";
+
+// What needs a feature that the relay has selected.
+const char* GetNeededFeature(uint16_t command) {
+    switch (command) {
+        case RC_WEBRTC_SIGNAL:
+            return "webrtcVideo";
+        case RC_SHARE_SCOPE:
+            return "shareScope";
+        case RC_INPUT:
+            return "input";
+        case RC_CLIPBOARD:
+            return "clipboard";
+        case RC_SPECIAL_INPUT:
+            return "specialInput";
+        default:
+            return nullptr;
+    }
+}
+
+// For the log, when such a message isn't one.
+const char* GetName(uint16_t command) {
+    switch (command) {
+        case RC_END_SESSION:
+            return "RC_END_SESSION";
+        case RC_SESSION_POLICY:
+            return "RC_SESSION_POLICY ACK";
+        case RC_MEDIA_CONFIG:
+            return "RC_MEDIA_CONFIG";
+        case RC_REQUEST_IDR:
+            return "RC_REQUEST_IDR";
+        case RC_WEBRTC_SIGNAL:
+            return "RC_WEBRTC_SIGNAL";
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+void HostSession::OnControlFrame(const Frame& frame) {
+    if (stopRequested_) return;
+    if (frame.command == RC_UNSUPPORTED) {
+        return Answer(frame.command, frame.id, rcjson::Object{{"errorCode", kFailed}});
+    }
+    const char* const feature = GetNeededFeature(frame.command);
+    if (feature && !HasFeature(feature)) {
+        return Log(LogLevel::Warn, "미협상 feature %s 수신 — drop (§2.7 ③)", feature);
+    }
+    rcjson::Value body;
+    const bool isObject = rcjson::Parse(frame.body, body) && body.IsObject();
+    if (!isObject || (frame.command == RC_END_SESSION && !body.Find("reason"))) {
+        if (const char* name = GetName(frame.command)) Log(LogLevel::Warn, "%s malformed — drop", name);
+        return;
+    }
+
+    switch (frame.command) {
+        case RC_KEEP_ALIVE:
+            return OnChannelRotation(body);
+        case RC_SESSION_EVENT:
+            return OnSessionEvent(body);
+        case RC_END_SESSION:
+            return EndSession(EndReason::PeerEnded);
+        case RC_SESSION_POLICY:
+            if (const int64_t code = body.GetInt("errorCode")) {
+                Log(LogLevel::Warn, "RC_SESSION_POLICY 거부 errorCode=%d — 선언 'none' 폐기, none 유지",
+                    static_cast<int>(code));
+            }
+            return;
+        case RC_MEDIA_CONFIG:
+            return Post([&](PendingChanges& pending) { pending.mediaConfig = ParseMediaConfig(body); });
+        case RC_REQUEST_IDR:
+            return Post([](PendingChanges& pending) { pending.keyframeRequested = true; });
+        case RC_SHARE_SCOPE:
+            return OnShareScopeRequest(frame.id, body);
+        case RC_WEBRTC_SIGNAL:
+            return OnWebRtcSignal(body, frame.body);
+        case RC_INPUT:
+            return OnInput(body);
+        case RC_CLIPBOARD:
+            return OnClipboard(body);
+        case RC_SPECIAL_INPUT:
+            return OnSpecialInput(frame.id, body);
+        default:
+            Log(LogLevel::Warn, "unknown command 0x%04x — drop", frame.command);
+    }
+}
+
+void HostSession::OnCtrlHello(const rcjson::Value& reply) {
+    if (terms_.mode == HostMode::OwnDevice && !webrtcMode_) {
+        SendControl(RC_END_SESSION, rcjson::Object{{"reason", "error"}});
+        {
+            const std::lock_guard guard(lock_);
+            shared_.endAnnounced = true;
+        }
+        return ReportError("내 기기 원격은 WebRTC 영상 전송이 필요합니다");
+    }
+    if (HasFeature(kControllerRelease) &&
+        !(reply.Find("selectedFeatures") && reply.Find("selectedMediaTypes"))) {
+        return ReportError("재접속 controller 해제 협상 결과 없음");
+    }
+    if (HasSelection(reply)) NegotiateFeatures(reply);
+    if (!stopRequested_) SendControl(RC_SESSION_POLICY, rcjson::Object{{"onLastViewerDisconnect", "none"}});
+}
+
+void HostSession::NegotiateFeatures(const rcjson::Value& message) {
+    SelectionRules rules{.webrtcMode = webrtcMode_, .ownDevice = terms_.mode == HostMode::OwnDevice};
+    {
+        const std::lock_guard guard(lock_);
+        rules.former = shared_.selection;
+    }
+    std::variant<Selection, std::string> result = ReadSelection(message, rules);
+    if (const auto* problem = std::get_if<std::string>(&result)) return ReportError(*problem);
+    {
+        const std::lock_guard guard(lock_);
+        shared_.selection = std::get<Selection>(std::move(result));
+        if (!rules.former) {
+            shared_.pending.keyframeRequested = true;
+            shared_.pending.sendShareScopeState = true;
+            shared_.pending.sendMediaConfigState = true;
+            // The relay doesn't want the screens' picture after all.
+            if (webrtcMode_ && !shared_.selection->Has("webrtcVideo")) shared_.pending.startRelayMedia = true;
+        }
+    }
+    wake_.notify_one();
+    StateName();
+}
+
+void HostSession::OnSessionEvent(const rcjson::Value& body) {
+    const std::string event = body.GetString("event");
+    if (event == "participantJoined" && HasSelection(body)) {
+        NegotiateFeatures(body);
+    } else if (event == "participantJoined" || event == "hostRejoined") {
+        Post([](PendingChanges& pending) { pending.keyframeRequested = true; });
+    } else if (event == "lastViewerLeft" && !HasFeature(kControllerRelease)) {
+        Log(LogLevel::Warn, "제어 viewer 이탈 입력 해제 미협상 — 기존 세션 동작 유지");
+    } else if (event == "lastViewerLeft") {
+        const std::lock_guard guard(inputLock_);
+        ReleaseInput();
+    } else if (event == "sessionEnding") {
+        EndSession(EndReason::PeerEnded);
+    }
+}
+
+void HostSession::OnChannelRotation(const rcjson::Value& body) {
+    const rcjson::Value* resume = body.Find("resume");
+    if (!resume) return;
+    for (const rcjson::Value& entry : resume->AsArray()) {
+        const std::string channel = entry.GetString("channel"), token = entry.GetString("resumeToken");
+        if (token.empty()) continue;
+        if (channel == "ctrl") ctrl_->SetResumeToken(token, entry.GetInt("epoch"));
+        if (channel == "media") media_->SetResumeToken(token, entry.GetInt("epoch"));
+    }
+}
+
+void HostSession::OnClipboard(const rcjson::Value& body) {
+    if (!CanControl()) return Log(LogLevel::Warn, "view-only viewer→host 클립보드 — drop (§7.3)");
+    if (body.GetString("kind") != "text") return Log(LogLevel::Warn, "RC_CLIPBOARD 미지원 kind — drop");
+    std::string text = body.GetString("data");
+    if (text.size() > kMaxClipboard) {
+        return Log(LogLevel::Warn, "수신 클립보드 1 MiB 초과 — 적용 포기(§6.4)");
+    }
+    Post([&](PendingChanges& pending) { pending.clipboardText = std::move(text); });
+}
+
+void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool final,
+                               const std::string& message) {
+    const bool isCtrl = &channel == ctrl_.get();
+    const char* const name = isCtrl ? "ctrl" : "media";
+    {
+        const std::lock_guard guard(lock_);
+        (isCtrl ? shared_.ctrlConnected : shared_.mediaConnected) = connected;
+        if (isCtrl && !connected) shared_.offer = {};
+    }
+    if (connected) {
+        Log(LogLevel::Info, "[%s] 연결됨 session=%s", name, TruncateForLog(terms_.session.sessionId).c_str());
+        Post([](PendingChanges& pending) { pending.keyframeRequested = true; });
+        return StateName();
+    }
+
+    if (isCtrl) {
+        const std::lock_guard guard(inputLock_);
+        ReleaseInput();
+    }
+    Log(LogLevel::Warn, "[%s] %s", name, message.c_str());
+    StateName();
+    if (!final) {
+        if (!stopRequested_) surroundings_.report("waiting", message);
+    } else if (channel.IsSessionOver()) {
+        EndSession(EndReason::PeerEnded);
+    } else if (channel.WasLost()) {
+        EndSession(EndReason::ConnectionLost);
+    } else {
+        ReportError(message);
+    }
+}
+
+}  // namespace rc

@@ -1,0 +1,108 @@
+// The viewer's hands on this PC. All of it runs on the channel "ctrl", so that a key is pressed as soon as it
+// is there.
+#include "remote/runner/host/HostSession.h"
+#include "platform/WhileAlive.h"
+#include "remote/common/Log.h"
+#include "remote/runner/host/ControlCommands.h"
+
+namespace rc {
+
+namespace {
+
+constexpr size_t kMaxScopedEvents = 256;
+
+ControlRight ToRight(bool canControl) {
+    return canControl ? ControlRight::Yes : ControlRight::No;
+}
+
+}  // namespace
+
+void HostSession::OnInput(const rcjson::Value& body) {
+    // The viewer's positions are those of the monitors that there were when the session began.
+    if (IsWebRtcVideo() && !OnMonitorsChanged()) return;
+    const std::lock_guard guard(inputLock_);
+    if (IsPeerRelay() && !CheckScopeGeneration(body)) return;
+    if (!CanControl()) return;
+    if (inputTarget_.IsWindow()) {
+        ApplyWindowScopedInput(body);
+    } else {
+        injector_.ApplyMessage(body, ControlRight::Yes);
+    }
+}
+
+void HostSession::ApplyWindowScopedInput(const rcjson::Value& body) {
+    const rcjson::Value* events = body.Find("events");
+    if (!events || events->AsArray().size() > kMaxScopedEvents) return;
+    for (const rcjson::Value& event : events->AsArray()) {
+        if (!ApplyScopedEvent(event)) return;
+    }
+}
+
+// False when the rest of the message no longer counts.
+bool HostSession::ApplyScopedEvent(const rcjson::Value& event) {
+    const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
+    const SharedWindowState window = RefreshSharedWindow(inputTarget_.window, geometry_, related);
+    if (!window.exists) {
+        OnSharedWindowGone();
+        return false;
+    }
+    const std::string kind = event.GetString("t");
+    const bool needsFront = kind == "kb" || kind == "text" || kind == "mw";
+    if (needsFront && !window.foreground) ReleaseInput();
+
+    const std::optional<rcjson::Value> allowed = inputFilter_.Filter(event, geometry_, window);
+    if (inputFilter_.WasBlocked()) ReleaseInput();
+    if (!allowed) return true;
+    const bool isAtPointer = kind == "mb" || kind == "mw";
+    if (isAtPointer && !WindowAtPoint(window.window, geometry_, allowed->GetInt("x", -1),
+                                      allowed->GetInt("y", -1), related)) {
+        ReleaseInput();
+        return true;
+    }
+    injector_.ApplyMessage(rcjson::Object{{"events", rcjson::Array{*allowed}}}, ToRight(CanControl()));
+    return true;
+}
+
+void HostSession::ReleaseInput() {
+    injector_.ReleaseHeldKeys();
+    inputFilter_.Reset();
+}
+
+void HostSession::OnSpecialInput(uint32_t id, const rcjson::Value& body) {
+    const std::lock_guard guard(inputLock_);
+    if (IsPeerRelay() && !CheckScopeGeneration(body)) return;
+    bool isSwitching = false;
+    {
+        const std::lock_guard sharedGuard(lock_);
+        isSwitching = shared_.switching;
+    }
+    if (inputTarget_.IsWindow() || isSwitching) {
+        return Answer(RC_SPECIAL_INPUT, id, rcjson::Object{{"errorCode", kNotNow}});
+    }
+
+    const auto answer = [this, id](const std::string& problem) {
+        if (problem.empty()) return Answer(RC_SPECIAL_INPUT, id, rcjson::Object{{"errorCode", kDone}});
+        const int code = CanControl() ? kFailed : kNotNow;
+        Answer(RC_SPECIAL_INPUT, id, rcjson::Object{{"errorCode", code}, {"detail", problem}});
+    };
+    const std::string action = body.GetString("action");
+    if (!CanControl()) return answer("제어 권한 없음");
+    if (action == "lockScreen") {
+        return surroundings_.lockScreen(WhileAlive(anchor_.GetTarget(), [answer](bool isLocked) {
+            answer(isLocked ? "" : "워크스테이션 잠금 실패");
+        }));
+    }
+    std::string problem = "미지원 action";
+    if (action == "ctrlAltDel" && injector_.PressCtrlAltDel(ControlRight::Yes, problem)) problem.clear();
+    answer(problem);
+}
+
+// Whether the input was meant for what is shown now.
+bool HostSession::CheckScopeGeneration(const rcjson::Value& body) {
+    const std::lock_guard guard(lock_);
+    const PeerOffer& offer = shared_.offer;
+    return !stopRequested_ && offer.epoch >= 0 && offer.answerApplied &&
+           body.GetInt("scopeGeneration") == offer.scopeGeneration;
+}
+
+}  // namespace rc

@@ -1,0 +1,249 @@
+// Pictures that the screens publish by WebRTC. The session says what, and carries what the two ends say to
+// each other. Every start of the publisher has an epoch; what belongs to another one is dropped.
+#include <limits>
+
+#include "remote/common/Log.h"
+#include "remote/runner/host/ControlCommands.h"
+#include "remote/runner/host/HostSession.h"
+
+namespace rc {
+
+namespace {
+
+constexpr auto kPause = std::chrono::milliseconds(20);
+constexpr int64_t kMaxSide = 65535;
+
+}  // namespace
+
+bool HostSession::PrepareWebRtc() {
+    WebRtcPublisherPort* const publisher = surroundings_.publisher;
+    if (!terms_.session.webrtcServerVideoOnly || !publisher || !publisher->IsAttached()) return false;
+    displays_ = ListMonitors();
+    geometry_ = DesktopGeometry(displays_);
+    if (displays_.empty()) {
+        Log(LogLevel::Warn, "[webrtc] 모니터 열거 0 — webrtcVideo 미광고");
+        return false;
+    }
+    SetTarget(ShareTarget::Of(*FindPrimary(displays_)));
+    return true;
+}
+
+// Once in the session's life, on the UI thread, where they are called too.
+void HostSession::InstallPublisherHandlers() {
+    const auto isCurrent = [this](int64_t epoch) { return epoch == surroundings_.counters.publishEpoch; };
+    surroundings_.publisher->SetHandlers(
+        {.onPublish =
+             [this, isCurrent](int64_t epoch, const std::string& body) {
+                 bool isStarted = false;
+                 {
+                     const std::lock_guard guard(lock_);
+                     isStarted = shared_.publisherStarted;
+                 }
+                 if (!isCurrent(epoch) || !isStarted || stopRequested_ || !IsWebRtcVideo()) return;
+                 ctrl_->SendFrame(RC_WEBRTC_SIGNAL, ctrl_->NextRequestId(), body);
+             },
+         .onFailed =
+             [this, isCurrent](int64_t epoch, const std::string& message) {
+                 if (isCurrent(epoch)) ReportError(message);
+             },
+         .onSwitched =
+             [this, isCurrent](int64_t epoch, bool ok, const std::string& message) {
+                 if (!isCurrent(epoch)) return;
+                 if (!ok) Log(LogLevel::Warn, "[webrtc] display 전환 실패: %s", message.c_str());
+                 Post([&](PendingChanges& pending) { pending.switched = ok; });
+             },
+         .onConfigured =
+             [this, isCurrent](int64_t epoch, const std::string& requestId, bool ok, int bitrateKbps,
+                               int fps) {
+                 if (!isCurrent(epoch)) return;
+                 Post([&](PendingChanges& pending) {
+                     pending.configured = {.ok = ok, .config = {bitrateKbps, fps}, .requestId = requestId};
+                 });
+             },
+         .onAnswerApplied =
+             [this, isCurrent](int64_t epoch, int scopeGeneration, const std::string& revision) {
+                 if (!isCurrent(epoch) || !IsPeerRelay()) return;
+                 Post([&](PendingChanges& pending) {
+                     pending.answerApplied = {epoch, scopeGeneration, revision};
+                 });
+             },
+         .onFrame =
+             [this, isCurrent](int64_t epoch, int64_t width, int64_t height) {
+                 const bool isSize = width >= 1 && width <= kMaxSide && height >= 1 && height <= kMaxSide;
+                 if (!isCurrent(epoch) || !isSize) return;
+                 const QSize size(width, height);
+                 {
+                     const std::lock_guard guard(lock_);
+                     if (!shared_.publisherStarted || shared_.publishedSize == size) return;
+                     shared_.publishedSize = size;
+                 }
+                 Post([](PendingChanges& pending) { pending.sendShareScopeState = true; });
+             }});
+}
+
+// ---- The worker
+
+void HostSession::RunWebRtcVideo() {
+    bool isActive = false, isStarted = false;
+    {
+        const std::lock_guard guard(lock_);
+        isActive = shared_.active;
+        isStarted = shared_.publisherStarted;
+    }
+    if (isActive && !isStarted) StartPublisher();
+    if (isActive && isStarted) PollShareScope();
+    if (!isActive && isStarted) {
+        bool isSwitching = false;
+        {
+            const std::lock_guard guard(lock_);
+            isSwitching = shared_.switchReplyId.has_value() && shared_.ctrlConnected;
+        }
+        // A switch without a new offer keeps the publisher, and the session inactive, until it is done.
+        if (!isSwitching) StopPublisher();
+    }
+    WaitForWork(kPause);
+}
+
+WebRtcPublishParams HostSession::MakePublishParams(int64_t epoch) {
+    const DisplayInfo& display = lastDisplay_.display;
+    const WindowEntry& window = target_.window;
+    const bool isWindow = target_.IsWindow();
+    const int bitrate =
+        mediaConfig_.bitrateKbps > 0 ? mediaConfig_.bitrateKbps : DefaultBitrateForSize(display.place.size());
+    const std::lock_guard guard(lock_);
+    return {.epoch = epoch,
+            .displayId = display.id,
+            .deviceName = display.name,
+            .windowSourceId = isWindow ? std::to_string(window.handle) : "",
+            .windowTitle = isWindow ? window.title : "",
+            .windowLifetime = isWindow ? static_cast<int64_t>(window.lifetime) : 0,
+            .windowPid = isWindow ? window.pid : 0,
+            .bitrateKbps = bitrate,
+            .maxFps = mediaConfig_.fps,
+            .peer = shared_.selection->Has("peerRelayV1"),
+            .scopeGeneration = shared_.scopeGeneration};
+}
+
+void HostSession::StartPublisher() {
+    const int64_t epoch = ++surroundings_.counters.publishEpoch;
+    const WebRtcPublishParams params = MakePublishParams(epoch);
+    {
+        const std::lock_guard guard(lock_);
+        shared_.publishedSize = {};
+        if (params.peer) shared_.offer = {.epoch = epoch, .scopeGeneration = params.scopeGeneration};
+        shared_.publisherStarted = true;
+    }
+    Log(LogLevel::Info, "[webrtc] publisher start epoch=%lld display=%d", static_cast<long long>(epoch),
+        params.displayId);
+    surroundings_.publisher->Start(params);
+}
+
+void HostSession::StopPublisher() {
+    {
+        const std::lock_guard guard(lock_);
+        if (!std::exchange(shared_.publisherStarted, false)) return;
+        shared_.offer = {};
+        shared_.publishedSize = {};
+    }
+    surroundings_.publisher->Stop(surroundings_.counters.publishEpoch++);
+    if (!IsPeerRelay()) SettleSwitch();
+}
+
+// The publisher no longer answers for a switch. Its next start takes the new target.
+void HostSession::SettleSwitch() {
+    std::optional<int> replyId;
+    {
+        const std::lock_guard guard(lock_);
+        replyId = std::exchange(shared_.switchReplyId, {});
+        if (!replyId) return;
+        shared_.switching = shared_.appliedGeneration != shared_.approvedGeneration;
+    }
+    StateName();
+    ApplyShareScope(*replyId);
+}
+
+void HostSession::ApplySwitched(bool ok) {
+    {
+        const std::lock_guard guard(lock_);
+        if (!shared_.switchReplyId) return;
+    }
+    if (!ok) return ReportError("공유 대상 영상 전환에 실패해 원격 공유를 끝냈습니다");
+    SettleSwitch();
+}
+
+void HostSession::ApplyAnswer(const PendingChanges::AnswerApplied& answer) {
+    int replyId = 0;
+    {
+        const std::lock_guard guard(lock_);
+        PeerOffer& offer = shared_.offer;
+        const bool isOurs = shared_.publisherStarted && answer.epoch == offer.epoch &&
+                            answer.scopeGeneration == offer.scopeGeneration && !answer.revision.empty() &&
+                            answer.revision == offer.answerRevision && !offer.answerApplied;
+        if (!isOurs) return;
+        offer.answerApplied = true;
+        replyId = std::exchange(shared_.switchReplyId, {}).value_or(0);
+    }
+    ApplyShareScope(replyId);
+}
+
+void HostSession::ConfigurePublisher(const MediaConfigRequest& request) {
+    const QSize size = lastDisplay_.display.place.size();
+    MediaConfig present = mediaConfig_;
+    if (present.bitrateKbps == 0) present.bitrateKbps = DefaultBitrateForSize(size);
+    const MediaConfig wanted = ApplyRequest(present, request, size);
+    bool isStarted = false;
+    {
+        const std::lock_guard guard(lock_);
+        isStarted = shared_.publisherStarted;
+    }
+    if (isStarted) {
+        return surroundings_.publisher->Configure(surroundings_.counters.publishEpoch,
+                                                  request.configRequestId, wanted.bitrateKbps, wanted.fps);
+    }
+    mediaConfig_ = wanted;
+    SendMediaConfig(request.configRequestId);
+}
+
+void HostSession::ApplyConfigured(const PendingChanges::Configured& configured) {
+    if (configured.ok) {
+        mediaConfig_ = configured.config;
+    } else {
+        Log(LogLevel::Warn, "[webrtc] mediaConfig 적용 거부 — 현행값 유지 통지");
+    }
+    SendMediaConfig(configured.requestId);
+}
+
+// ---- The channel "ctrl"
+
+void HostSession::OnWebRtcSignal(const rcjson::Value& body, const std::string& text) {
+    if (IsPeerRelay() && body.GetString("op") == "answer" && !TakePeerAnswer(body)) return;
+    surroundings_.publisher->Signal(surroundings_.counters.publishEpoch, text);
+}
+
+// Whether it belongs to the present offer. The first answer to it is the only one.
+bool HostSession::TakePeerAnswer(const rcjson::Value& body) {
+    const int64_t generation = body.GetInt("scopeGeneration");
+    if (generation < 1 || generation > std::numeric_limits<int32_t>::max()) {
+        ReportError("peer answer 세대 오류");
+        return false;
+    }
+    const std::string revision = body.GetString("id");
+    std::string problem;
+    {
+        const std::lock_guard guard(lock_);
+        if (generation != shared_.scopeGeneration) return false;  // of an older offer
+        PeerOffer& offer = shared_.offer;
+        if (body.GetString("mode") != "peer" || revision.empty()) {
+            problem = "peer answer mode/revision 오류";
+        } else if (offer.epoch == surroundings_.counters.publishEpoch &&
+                   offer.scopeGeneration == generation && !offer.answerApplied &&
+                   (offer.answerRevision.empty() || offer.answerRevision == revision)) {
+            offer.answerRevision = revision;
+            return true;
+        }
+    }
+    if (!problem.empty()) ReportError(problem);
+    return false;
+}
+
+}  // namespace rc

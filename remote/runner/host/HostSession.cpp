@@ -1,0 +1,329 @@
+#include "remote/runner/host/HostSession.h"
+
+#include <future>
+
+#include "platform/Clock.h"
+#include "remote/common/Log.h"
+#include "remote/common/Text.h"
+#include "remote/runner/host/ControlCommands.h"
+
+namespace rc {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int64_t kTokenLifeMs = 600'000;
+constexpr int64_t kKeepAliveMs = 10'000;
+constexpr int64_t kFileTickMs = 1000;
+
+// The relay may take this long for what was sent last.
+constexpr auto kLongestFlush = 1200ms;
+
+// What the user reads while nobody has come yet.
+std::optional<std::string> DescribeWaiting(const ExchangeResult& session) {
+    if (!session.guestConnectCode.empty()) {
+        return "접속번호 " + session.guestConnectCode + " · 상담원이 연결하면 허용 안내가 뜹니다";
+    }
+    if (session.guestApprovalRequired) return "상담원 연결을 기다리는 중";
+    return {};
+}
+
+}  // namespace
+
+HostSession::HostSession(Surroundings surroundings, Terms terms)
+    : surroundings_(std::move(surroundings)),
+      terms_(std::move(terms)),
+      injector_([this] { return !CanControl(); }),
+      ctrl_(surroundings_.makeChannel()),
+      media_(surroundings_.makeChannel()),
+      clipboard_(surroundings_.clipboard, [this](const std::string& text) {
+          SendControl(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", text}});
+      }) {
+    files_ = std::make_unique<rcfile::TransferEndpoint>(
+        surroundings_.makeChannel(), surroundings_.clipboard,
+        rcfile::TransferEndpoint::Config{.session = terms_.session,
+                                         .generation = surroundings_.counters.transferScope,
+                                         .logPrefix = "[file] ",
+                                         .mayOfferCopied = [this] { return IsGateOpen(); }},
+        [this](const rcjson::Object& event) { OnFileEvent(event); });
+    shared_.holdForSource = terms_.holdForSource;
+    shared_.controlAllowed = !terms_.session.viewOnly && !terms_.session.guestApprovalRequired;
+    if (surroundings_.publisher) InstallPublisherHandlers();
+    worker_ = std::thread([this] { WorkerMain(); });
+}
+
+HostSession::~HostSession() {
+    Stop();
+    worker_.join();
+    if (surroundings_.publisher) surroundings_.publisher->SetHandlers({});
+}
+
+void HostSession::Stop() {
+    stopRequested_ = true;
+    wake_.notify_one();
+}
+
+void HostSession::ApproveGuest() {
+    {
+        const std::lock_guard guard(lock_);
+        if (!terms_.session.guestApprovalRequired || std::exchange(shared_.guestApproved, true)) return;
+        shared_.controlAllowed = !terms_.session.viewOnly;
+        shared_.pending.keyframeRequested = true;
+    }
+    Log(LogLevel::Info, "게스트 연결 허용 — 화면 공유 시작");
+    StateName();
+    wake_.notify_one();
+}
+
+// ---- Any thread
+
+bool HostSession::HasFeature(std::string_view feature) {
+    const std::lock_guard guard(lock_);
+    return shared_.selection && shared_.selection->Has(feature);
+}
+
+// Reports are made under the lock: so they come in the order in which things happened.
+void HostSession::StateName() {
+    const std::lock_guard guard(lock_);
+    const bool isGateOpen = !terms_.session.guestApprovalRequired || shared_.guestApproved;
+    const bool isSourceThere =
+        terms_.mode == HostMode::OwnDevice || shared_.approvedGeneration == shared_.appliedGeneration;
+    const bool isArmed =
+        !stopRequested_ && isGateOpen && !shared_.holdForSource && !shared_.switching && isSourceThere;
+    duplicator_.SetArmed(isArmed);
+    const bool hasPicture =
+        shared_.mediaConnected || (shared_.selection && shared_.selection->Has("webrtcVideo"));
+    const bool wasActive = shared_.active;
+    shared_.active = isArmed && shared_.selection && shared_.ctrlConnected && hasPicture;
+    if (stopRequested_) return;
+
+    if (!isGateOpen && shared_.selection) {
+        const std::string& label = terms_.session.guestLabel;
+        surroundings_.report("awaitingApproval", label.empty() ? std::nullopt : std::optional(label));
+    } else if (shared_.active && !wasActive) {
+        surroundings_.report("connected", {});
+    }
+}
+
+void HostSession::ReportError(const std::string& text) {
+    {
+        const std::lock_guard guard(lock_);
+        if (std::exchange(shared_.errorReported, true)) return;
+        surroundings_.report("error", text);
+    }
+    Stop();
+}
+
+void HostSession::EndSession(EndReason reason) {
+    {
+        const std::lock_guard guard(lock_);
+        // Whoever was first has ended it: the user, or the other side.
+        if (!stopRequested_ && shared_.endReason == EndReason::None) shared_.endReason = reason;
+        shared_.active = false;
+    }
+    Log(LogLevel::Info, "세션 종료 reason=%d — 채널 재접속 중단", static_cast<int>(reason));
+    Stop();
+}
+
+bool HostSession::IsGateOpen() {
+    const std::lock_guard guard(lock_);
+    return !terms_.session.guestApprovalRequired || shared_.guestApproved;
+}
+
+bool HostSession::CanControl() {
+    const std::lock_guard guard(lock_);
+    return CanControlLocked();
+}
+
+bool HostSession::CanControlLocked() const {
+    const bool isSourceThere =
+        terms_.mode == HostMode::OwnDevice || shared_.approvedGeneration == shared_.appliedGeneration;
+    return !stopRequested_ && !shared_.switching && isSourceThere && shared_.controlAllowed &&
+           !shared_.holdForSource;
+}
+
+void HostSession::SendControl(uint16_t command, const rcjson::Value& body) {
+    ctrl_->SendJson(command, ctrl_->NextRequestId(), body);
+}
+
+void HostSession::Answer(uint16_t command, uint32_t id, const rcjson::Value& body) {
+    ctrl_->SendJson(command, id, body);
+}
+
+// ---- The worker
+
+void HostSession::WorkerMain() {
+    surroundings_.report("waiting", DescribeWaiting(terms_.session));
+    webrtcMode_ = PrepareWebRtc();
+    if (SetUpRelayChannels()) {
+        RunCaptureLoop();
+    } else {
+        ReportError("relay 채널 기동 실패");
+    }
+    TearDown();
+    ReportEnd();
+    files_.reset();  // may have to tidy up a disk: the user needn't wait for that
+    surroundings_.onFinished();
+}
+
+void HostSession::ReportEnd() {
+    const std::lock_guard guard(lock_);
+    if (shared_.errorReported) return;
+    switch (shared_.endReason) {
+        case EndReason::None:
+            return surroundings_.report("ended", "localEnded");
+        case EndReason::PeerEnded:
+            return surroundings_.report("ended", "peerEnded");
+        case EndReason::ConnectionLost:
+            return surroundings_.report("ended", "connectionLost");
+    }
+}
+
+RelayChannelConfig HostSession::MakeChannelConfig(const char* name,
+                                                  const std::vector<std::string>& features) const {
+    return {.host = terms_.session.relayHost,
+            .port = terms_.session.relayPort,
+            .channel = name,
+            .sessionToken = terms_.session.sessionToken,
+            .tokenDeadlineMs = TickMs() + kTokenLifeMs,
+            .features = features,
+            .mediaTypes = {kH264Media}};
+}
+
+bool HostSession::SetUpRelayChannels() {
+    ctrl_->SetCallbacks({.onFrame = [this](const Frame& frame) { OnControlFrame(frame); },
+                         .onHelloAccepted = [this](const rcjson::Value& reply) { OnCtrlHello(reply); },
+                         .onStatus =
+                             [this](bool connected, bool final, const std::string& message) {
+                                 OnCtrlStatus(*ctrl_, connected, final, message);
+                             }});
+    media_->SetCallbacks({.onFrame =
+                              [](const Frame& frame) {
+                                  Log(LogLevel::Warn, "media 채널 역방향 프레임 cmd=0x%04x — drop",
+                                      frame.command);
+                              },
+                          .onStatus =
+                              [this](bool connected, bool final, const std::string& message) {
+                                  OnCtrlStatus(*media_, connected, final, message);
+                              }});
+    if (!ctrl_->Start(MakeChannelConfig("ctrl", OfferedFeatures(webrtcMode_)))) return false;
+    // An own device without a publisher only says so, and ends.
+    if (terms_.mode == HostMode::OwnDevice && !webrtcMode_) return true;
+    if (!webrtcMode_) Post([](PendingChanges& pending) { pending.startRelayMedia = true; });
+    if (!files_->Start()) Log(LogLevel::Warn, "[file] 채널 기동 실패 — 파일전송 비활성");
+    return true;
+}
+
+void HostSession::OnFileEvent(const rcjson::Object& event) {
+    if (rcjson::Value(event).GetString("kind") == "sessionEnded") return EndSession(EndReason::PeerEnded);
+    surroundings_.onFileEvent(event);
+}
+
+void HostSession::RunCaptureLoop() {
+    while (!stopRequested_) {
+        DoPeriodicDuties();
+        ApplyPendingMediaChanges();
+        if (stopRequested_) return;
+        if (IsWebRtcVideo()) {
+            RunWebRtcVideo();
+        } else {
+            RunRelayVideo();
+        }
+    }
+}
+
+void HostSession::DoPeriodicDuties() {
+    if (TickMs() - lastKeepAliveMs_ >= kKeepAliveMs) {
+        lastKeepAliveMs_ = TickMs();
+        if (ctrl_->IsConnected()) ctrl_->SendFrame(RC_KEEP_ALIVE, ctrl_->NextRequestId(), "");
+    }
+
+    if (TickMs() - lastFileTickMs_ >= kFileTickMs) {
+        lastFileTickMs_ = TickMs();
+        files_->Tick();
+    }
+
+    bool isActive = false, isPaused = false;
+    {
+        const std::lock_guard guard(lock_);
+        isActive = shared_.active && shared_.selection->Has("clipboard");
+        isPaused = shared_.switching || target_.IsWindow();
+    }
+    if (isPaused) {
+        clipboard_.Pause();
+    } else if (isActive) {
+        clipboard_.Poll();
+    }
+}
+
+void HostSession::ApplyPendingMediaChanges() {
+    PendingChanges changes;
+    {
+        const std::lock_guard guard(lock_);
+        changes = std::exchange(shared_.pending, {});
+        // The user's choice isn't a message that could be lost: it is applied until it is there.
+        const bool isChosen = terms_.mode != HostMode::OwnDevice && shared_.selection &&
+                              shared_.approvedSource &&
+                              shared_.appliedGeneration != shared_.approvedGeneration;
+        if (isChosen) {
+            changes.scopeChange = {.target = *shared_.approvedSource,
+                                   .replyId = 0,
+                                   .isLocal = true,
+                                   .generation = shared_.approvedGeneration};
+        }
+    }
+    if (changes.clipboardText && !target_.IsWindow() && CanControl())
+        clipboard_.Apply(*changes.clipboardText);
+    if (changes.startRelayMedia && !media_->IsConnected()) {
+        RelayChannelConfig config = MakeChannelConfig("media", OfferedFeatures(webrtcMode_));
+        config.mediaChannel = true;
+        if (!media_->Start(std::move(config))) return ReportError("relay media 채널 기동 실패");
+    }
+    if (changes.answerApplied) ApplyAnswer(*changes.answerApplied);
+    if (changes.switched) ApplySwitched(*changes.switched);
+    if (changes.returnToDisplay && target_.IsWindow() && !changes.scopeChange) {
+        changes.scopeChange = {.target = lastDisplay_};
+    }
+    if (changes.scopeChange && !stopRequested_) ApplyScopeChange(*changes.scopeChange);
+    if (changes.configured) ApplyConfigured(*changes.configured);
+    if (changes.mediaConfig && !stopRequested_) ApplyMediaConfig(*changes.mediaConfig);
+    if (stopRequested_) return;
+    if (changes.sendShareScopeState) ApplyShareScope(0);
+    if (changes.sendMediaConfigState) SendMediaConfig("");
+    if (changes.keyframeRequested && !IsWebRtcVideo()) ServeKeyframe();
+}
+
+void HostSession::WaitForWork(std::chrono::milliseconds limit) {
+    std::unique_lock guard(lock_);
+    wake_.wait_for(guard, limit, [this] { return stopRequested_.load(); });
+}
+
+// In this order: the relay hears of the end before its line closes, and no key stays down.
+void HostSession::TearDown() {
+    stopRequested_ = true;
+    StateName();
+    StopPublisher();
+    {
+        const std::lock_guard guard(inputLock_);
+        ReleaseInput();
+    }
+    bool saysGoodbye = false;
+    {
+        const std::lock_guard guard(lock_);
+        saysGoodbye = shared_.ctrlConnected && !shared_.endAnnounced && shared_.endReason == EndReason::None;
+    }
+    if (saysGoodbye) SendControl(RC_END_SESSION, rcjson::Object{{"reason", "hostEnded"}});
+    media_->RequestStop();
+    files_->RequestStop();
+
+    auto closed = std::make_shared<std::promise<void>>();
+    ctrl_->FlushAndClose([closed] { closed->set_value(); });
+    closed->get_future().wait_for(kLongestFlush);
+    ctrl_->Stop();
+    media_->Stop();
+    encoder_.Close();
+    duplicator_.Close();
+}
+
+}  // namespace rc

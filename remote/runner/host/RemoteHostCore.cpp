@@ -1,0 +1,237 @@
+#include "remote/runner/host/RemoteHostCore.h"
+
+#include <algorithm>
+
+#include "platform/ScreenLock.h"
+#include "remote/common/Log.h"
+#include "remote/common/Text.h"
+
+namespace rc {
+
+namespace {
+
+constexpr size_t kMaxSources = 80;
+
+}  // namespace
+
+RemoteHostCore::RemoteHostCore(Surroundings surroundings)
+    : surroundings_(std::move(surroundings)),
+      updater_({.status = [this](const std::string& text) { Report("notice", text); },
+                // The installer ends this program by itself, and opens the new one.
+                .quit =
+                    [this] {
+                        if (update_) update_->isLaunched = true;
+                        Report("notice", "설치를 시작해요. 잠시 뒤 새 버전이 자동으로 열려요.");
+                    }}) {}
+
+RemoteHostCore::~RemoteHostCore() = default;
+
+// ---- Beginning
+
+void RemoteHostCore::Start(const std::string& baseUrl, bool holdForSource) {
+    const std::optional<std::string> nonce = std::exchange(pendingNonce_, {});
+    Stop();
+    mode_ = HostMode::Host;
+    if (!nonce) return Report("error", "nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요");
+    Begin({.mode = HostMode::Host,
+           .holdForSource = holdForSource,
+           .baseUrl = baseUrl,
+           .ask = [baseUrl, nonce = *nonce](BackendClient& backend, BackendClient::OnResult onResult) {
+               backend.BackendExchange(baseUrl, nonce, std::move(onResult));
+           }});
+}
+
+void RemoteHostCore::StartGuest(const std::string& baseUrl, const std::string& code) {
+    Stop();
+    mode_ = HostMode::Guest;
+    const std::string digits = NormalizeConnectCode(code);
+    if (digits.empty()) return Report("error", "접속 코드 형식이 올바르지 않습니다");
+    Begin({.mode = HostMode::Guest,
+           .baseUrl = baseUrl,
+           .ask = [baseUrl, digits](BackendClient& backend, BackendClient::OnResult onResult) {
+               backend.BackendGuestExchange(baseUrl, digits, std::move(onResult));
+           }});
+}
+
+void RemoteHostCore::StartGuestIssue(const std::string& baseUrl) {
+    Stop();
+    Begin({.mode = HostMode::Guest,
+           .baseUrl = baseUrl,
+           .ask = [baseUrl](BackendClient& backend, BackendClient::OnResult onResult) {
+               backend.BackendGuestHosts(baseUrl, std::move(onResult));
+           }});
+}
+
+RemoteHostCore::Started RemoteHostCore::StartOwnDevice(const std::string& baseUrl,
+                                                       const std::string& hostNonce) {
+    if (IsRunning() || pendingNonce_) return Started::Busy;
+    if (baseUrl.empty() || hostNonce.empty()) return Started::BadArguments;
+    Begin({.mode = HostMode::OwnDevice,
+           .baseUrl = baseUrl,
+           .ask = [baseUrl, hostNonce](BackendClient& backend, BackendClient::OnResult onResult) {
+               backend.BackendExchange(baseUrl, hostNonce, std::move(onResult));
+           }});
+    return Started::Yes;
+}
+
+void RemoteHostCore::Begin(Launch launch) {
+    updater_.Cancel();
+    update_.reset();
+    if (session_) {
+        waiting_ = std::move(launch);
+        return;
+    }
+    mode_ = launch.mode;
+    isBusy_ = true;
+    Report("starting");
+    // Where nobody can see the screen, nobody gets a number to read out.
+    if (ListMonitors().empty()) return Report("error", "캡처 가능한 디스플레이 없음");
+    asked_ = std::move(launch);
+    asked_->ask(backend_, [this](const ExchangeResult& result) { OnExchanged(result); });
+}
+
+void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
+    const Launch launch = *std::exchange(asked_, {});
+    if (result.versionGate) NoteUpdate(launch.baseUrl, result.downloadUrl);
+    if (!result.IsSuccess()) return Report("error", result.error);
+    if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
+
+    ++counters_.transferScope;
+    const UiAnchor::Target target = anchor_.GetTarget();
+    session_ = std::make_unique<HostSession>(
+        HostSession::Surroundings{
+            .makeChannel = surroundings_.makeChannel,
+            .clipboard = surroundings_.clipboard,
+            .publisher = surroundings_.publisher,
+            .counters = counters_,
+            .report =
+                [this, target](const std::string& state, const std::optional<std::string>& detail) {
+                    PostToUi(target, [this, state, detail] { Report(state, detail); });
+                },
+            .onFileEvent =
+                [this, target](const rcjson::Object& event) {
+                    PostToUi(target, [this, event] {
+                        if (onFileEvent_) onFileEvent_(event);
+                    });
+                },
+            .onFinished = [this, target] { PostToUi(target, [this] { OnFinished(); }); },
+            .lockScreen =
+                [target](std::function<void(bool)> onAnswer) {
+                    PostToUi(target, [onAnswer = std::move(onAnswer)] { LockScreen(onAnswer); });
+                }},
+        HostSession::Terms{.mode = launch.mode, .session = result, .holdForSource = launch.holdForSource});
+    // The user was quicker than the backend.
+    if (choice_) session_->SelectSource(choice_->selected, choice_->approved);
+}
+
+// Only an address on the backend's own host counts.
+void RemoteHostCore::NoteUpdate(const std::string& baseUrl, const std::string& address) {
+    const bool isAccepted = ParseHttpUrl(address, baseUrl);
+    Log(LogLevel::Warn, "게스트 버전 게이트 426 — 다운로드 주소 %s",
+        isAccepted        ? "수용"
+        : address.empty() ? "없음"
+                          : "거부(https·같은 호스트 아님)");
+    update_ = {.address = isAccepted ? address : ""};
+}
+
+bool RemoteHostCore::StartUpdateDownload() {
+    return update_ && !update_->address.empty() && updater_.DownloadAndRunUpdate(update_->address);
+}
+
+bool RemoteHostCore::IsRunning() const {
+    return isBusy_ || waiting_;
+}
+
+void RemoteHostCore::Stop() {
+    const bool wasOnlyPending = pendingNonce_ && !IsRunning();
+    const bool wasAsked = asked_.has_value();
+    pendingNonce_.reset();
+    choice_.reset();
+    waiting_.reset();
+    asked_.reset();
+    backend_.Cancel();
+    if (session_) session_->Stop();
+    if (wasOnlyPending || wasAsked) Report("ended", "localEnded");
+    isBusy_ = false;
+}
+
+void RemoteHostCore::OnFinished() {
+    session_.reset();
+    if (waiting_) Begin(*std::exchange(waiting_, {}));
+}
+
+void RemoteHostCore::Report(const std::string& state, const std::optional<std::string>& detail) {
+    if (state == "ended" || state == "error") isBusy_ = false;
+    if (!onState_) return;
+    const bool mayHaveUpdate = state == "error" || state == "notice";
+    onState_({.state = state,
+              .detail = detail,
+              .ownDevice = mode_ == HostMode::OwnDevice,
+              .update = mayHaveUpdate ? update_ : std::nullopt});
+}
+
+// ---- What the user decides
+
+void RemoteHostCore::ApproveGuest() {
+    if (session_) session_->ApproveGuest();
+}
+
+void RemoteHostCore::DeclineGuest() {
+    Log(LogLevel::Info, "게스트 연결 거절 — 세션 종료");
+    Stop();
+}
+
+rcjson::Value RemoteHostCore::ListShareSources() {
+    listedDisplays_ = ListMonitors();
+    listedWindows_ = ListShareableWindows(DesktopGeometry(listedDisplays_));
+    return DescribeShareSources(listedDisplays_, listedWindows_);
+}
+
+bool RemoteHostCore::SelectShareSource(const SourceId& selected, const std::vector<SourceId>& approved) {
+    if (!IsRunning() || approved.empty() || approved.size() > kMaxSources) return false;
+    Choice choice;
+    bool isSelected = false;
+    for (const SourceId& source : approved) {
+        const std::optional<ShareTarget> target = FindSource(source);
+        if (!target) return false;
+        choice.approved.push_back(*target);
+        if (source != selected) continue;
+        choice.selected = *target;
+        isSelected = true;
+    }
+    if (!isSelected) return false;
+    choice_ = choice;
+    if (session_) session_->SelectSource(choice.selected, choice.approved);
+    return true;
+}
+
+// Only what the user has seen in the last list, and what is still there.
+std::optional<ShareTarget> RemoteHostCore::FindSource(const SourceId& source) const {
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    if (source.kind == "display") {
+        const DisplayInfo* listed =
+            FindDisplay(listedDisplays_.empty() ? displays : listedDisplays_, source.id);
+        const DisplayInfo* display = listed ? FindDisplay(displays, listed->name) : nullptr;
+        return display ? std::optional(ShareTarget::Of(*display)) : std::nullopt;
+    }
+    WindowEntry window;
+    const bool isThere =
+        source.kind == "window" && LookupShareableWindow(source.id, DesktopGeometry(displays), window) &&
+        std::ranges::any_of(listedWindows_,
+                            [&](const WindowEntry& listed) { return listed.IsSameWindow(window); });
+    return isThere ? std::optional(ShareTarget::Of(window)) : std::nullopt;
+}
+
+void RemoteHostCore::KeepCardOffSharedWindow() {
+    if (session_) session_->KeepCardOffSharedWindow();
+}
+
+void RemoteHostCore::RespondFileAsk(int64_t askId, bool accept) {
+    if (session_) session_->RespondFileAsk(askId, accept);
+}
+
+void RemoteHostCore::CancelFileTransfer() {
+    if (session_) session_->CancelFileTransfer();
+}
+
+}  // namespace rc

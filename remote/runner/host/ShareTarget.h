@@ -1,0 +1,47 @@
+// What the viewer sees: everything, one monitor or one window. Any thread.
+#pragma once
+
+#include <QSize>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "remote/common/Json.h"
+#include "remote/runner/desktop/Displays.h"
+#include "remote/runner/desktop/Windows.h"
+
+namespace rc {
+
+struct ShareTarget {
+    enum class Kind { Everything, Display, Window } kind = Kind::Everything;
+    DisplayInfo display{};
+    WindowEntry window{};
+
+    static ShareTarget Of(const DisplayInfo& display) { return {.kind = Kind::Display, .display = display}; }
+    static ShareTarget Of(const WindowEntry& window) { return {.kind = Kind::Window, .window = window}; }
+
+    bool IsWindow() const { return kind == Kind::Window; }
+
+    // Monitors are known by their names: their numbers change when one is unplugged.
+    bool IsSame(const ShareTarget& other) const;
+};
+
+// Null when there is none of that name, or of that number.
+const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, const std::string& name);
+const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, int64_t id);
+const DisplayInfo* FindPrimary(const std::vector<DisplayInfo>& displays);  // the first when none is
+
+// ---- As the screens and the viewer get them
+
+// What can be shared, for the person who chooses.
+rcjson::Value DescribeShareSources(const std::vector<DisplayInfo>& displays,
+                                   const std::vector<WindowEntry>& windows);
+
+// What the viewer may ask for, with the texts that he reads.
+rcjson::Value DescribeChoices(const std::vector<DisplayInfo>& displays,
+                              const std::vector<WindowEntry>& windows);
+
+rcjson::Value DescribeRect(const QRect& rect);
+rcjson::Value DescribeDisplays(const std::vector<DisplayInfo>& displays);
+
+}  // namespace rc

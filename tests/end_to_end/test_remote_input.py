@@ -1,0 +1,114 @@
+"""What somebody does from afar, in programs of all kinds."""
+
+import json
+import os
+import random
+import subprocess
+import time
+import unittest
+
+import processes
+from desktop import Desktop
+
+SYLLABLES = int(os.environ.get("INPUT_SYLLABLES", 40))  # 300 show more
+WIDTH, HEIGHT = 1920, 1200
+KEYS = {"A": 0x04, "C": 0x06, "V": 0x19, "End": 0x4D, "Ctrl": 0xE0}
+BIN = f"{os.environ['MORVANE_BUILD']}/bin"
+
+
+class Hands:
+    """Those of somebody who controls this desktop."""
+
+    def __init__(self, environment):
+        self._program = processes.start([f"{BIN}/controlled_input"], env=environment,
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        processes.read_line(self._program.stdout.fileno())
+
+    def do(self, *events):
+        """False when nothing of it has reached the desktop."""
+        self._program.stdin.write(json.dumps({"events": events}).encode() + b"\n")
+        self._program.stdin.flush()
+        has_reached = processes.read_line(self._program.stdout.fileno(), 60) == "1"
+        time.sleep(0.3)  # programs select, scroll and copy when they draw; nobody goes on before
+        return has_reached
+
+    def type(self, text):
+        return self.do({"t": "text", "text": text})
+
+    def press(self, *names):
+        """All together."""
+        keys = [KEYS[name] for name in names]
+        self.do(*({"t": "kb", "hid": key, "down": True} for key in keys),
+                *({"t": "kb", "hid": key, "down": False} for key in reversed(keys)))
+
+    def click(self, place):
+        self.drag(place)
+
+    def drag(self, start, *others):
+        self.do({"t": "mb", "btn": 0, "down": True, **position(start)},
+                *({"t": "mm", **position(other)} for other in others),
+                {"t": "mb", "btn": 0, "down": False, **position((start, *others)[-1])})
+
+    def turn_wheel(self, place, clicks):
+        self.do({"t": "mw", "dy": 120 * clicks, **position(place)})
+
+    def close(self):
+        with self._program:
+            self._program.stdin.close()
+
+
+def position(place):
+    return {"x": round(place[0] * 65535 / (WIDTH - 1)), "y": round(place[1] * 65535 / (HEIGHT - 1))}
+
+
+class RemoteInput(unittest.TestCase):
+    def setUp(self):
+        self.desktop = self.enterContext(Desktop(size=f"{WIDTH}x{HEIGHT}", monitors=2))
+        self.environment = os.environ | self.desktop.environment | {"QTWEBENGINE_DISABLE_SANDBOX": "1"}
+
+    def print_keyboard(self):
+        return self.desktop.run("xkbcomp", self.environment["DISPLAY"], "-")
+
+    def test_reaches_a_qt_program(self):
+        self.write_into(f"{BIN}/text_field")
+
+    def test_reaches_a_web_page(self):
+        self.write_into(f"{BIN}/text_field", "page")
+
+    def test_reaches_a_gtk_program(self):
+        self.write_into("zenity", "--text-info", "--editable", "--title=Field", "--width=600", "--height=400")
+
+    def write_into(self, *program):
+        keyboard = self.print_keyboard()
+        program = self.enterContext(processes.start(program, env=self.environment, stdout=subprocess.PIPE))
+        self.addCleanup(program.kill)
+        window = self.desktop.wait_for_window("Field")
+        processes.wait_until(lambda: self.desktop.active_window() == window, "it is in front")
+        left, top, width, height = self.desktop.place_of(window)
+        first_line, middle = top + 20, (left + width // 2, top + height // 2)
+
+        hands = Hands(self.environment)
+        self.addCleanup(hands.close)
+        hands.click(middle)
+        hands.type("잘못 쓴 것")
+        hands.drag((left + 200, first_line), (left + 100, first_line), (left + 2, first_line))
+        letters = [chr(random.randint(ord("가"), ord("힣"))) for _ in range(SYLLABLES)]
+        text = "".join(letters) + " Ab,1" + 50 * "\n"
+        self.assertTrue(hands.type(text))
+
+        hands.turn_wheel(middle, 30)
+        hands.turn_wheel(middle, 30)
+        hands.click((left + 14, first_line))
+        hands.type("처음 ")
+        hands.press("Ctrl", "A")
+        hands.press("Ctrl", "C")
+        hands.press("Ctrl", "End")
+        hands.press("Ctrl", "V")
+        hands.click((left + width - 30, top + height - 20))
+        written, _ = program.communicate(timeout=20)
+        self.assertEqual(written.decode().rstrip(), (2 * f"처음 {text}").rstrip())
+        self.assertEqual(self.print_keyboard(), keyboard)
+
+
+if __name__ == "__main__":
+    unittest.main()

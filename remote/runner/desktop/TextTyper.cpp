@@ -233,7 +233,6 @@ void TextTyper::TidyUp() {
         LetGo(connection_, {Holdable::Kind::Key, code});
         SetMeaning(connection_, code, XCB_NO_SYMBOL);
     }
-    xcb_flush(connection_);
 }
 
 bool TextTyper::Type(QString text, std::unique_lock<InputArbiter>& turn) {

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "platform/XServer.h"
+#include "tests/WaitUntil.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
 namespace rc {
@@ -69,6 +70,18 @@ protected:
             }
         }
         return events;
+    }
+
+    // The server may serve this connection before the injector's.
+    void ExpectEvents(const std::string& expected) {
+        std::string events = TakeEvents();
+        WaitUntil(
+            [&] {
+                events += TakeEvents();
+                return events.size() >= expected.size();
+            },
+            std::chrono::seconds(5));
+        EXPECT_EQ(events, expected);
     }
 
     bool Apply(InputInjector& injector, rcjson::Array events) {
@@ -181,7 +194,7 @@ TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
              {{wheel(-120, 120)}, "+b5@0,0 -b5@0,0 +b7@0,0 -b7@0,0 "}}) {
         EXPECT_EQ(Apply(injector, events), !expected.empty() || events.size() == 1)
             << rcjson::Serialize(events);
-        EXPECT_EQ(TakeEvents(), expected) << rcjson::Serialize(events);
+        ExpectEvents(expected);
     }
 }
 
@@ -195,7 +208,7 @@ TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
     EXPECT_EQ(error, "제어 권한 없음");
     isInterrupted = true;
     EXPECT_FALSE(injector.ApplyMessage(message, ControlRight::Yes));
-    EXPECT_EQ(TakeEvents(), "");
+    ExpectEvents("");
 }
 
 TEST_F(InputInjectorTest, LetsGoOfWhatItHolds) {
@@ -203,10 +216,10 @@ TEST_F(InputInjectorTest, LetsGoOfWhatItHolds) {
         InputInjector injector([] { return false; });
         Apply(injector, {Key(0xE0, true), Button(0, true)});
         EXPECT_TRUE(injector.ReleaseHeldKeys());
-        EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 -b1@0,0 -37 ");
+        ExpectEvents("+37 +b1@0,0 -b1@0,0 -37 ");
         Apply(injector, {Key(0xE0, true)});
     }
-    EXPECT_EQ(TakeEvents(), "+37 -37 ");
+    ExpectEvents("+37 -37 ");
 }
 
 TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
@@ -214,9 +227,9 @@ TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
     Apply(one, {Key(0x04, true)});
     Apply(other, {Key(0x04, true)});
     Apply(one, {Key(0x04, false)});
-    EXPECT_EQ(TakeEvents(), "+38 ");
+    ExpectEvents("+38 ");
     EXPECT_TRUE(other.ReleaseHeldKeys());
-    EXPECT_EQ(TakeEvents(), "-38 ");
+    ExpectEvents("-38 ");
 }
 
 TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
@@ -225,9 +238,9 @@ TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
         auto* injector = new InputInjector([] { return false; });
         Apply(*injector, {Key(0xE0, true), Button(0, true)});
     });
-    EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 ");
+    ExpectEvents("+37 +b1@0,0 ");
     const InputInjector next([] { return false; });
-    EXPECT_EQ(TakeEvents(), "-b1@0,0 -37 ");
+    ExpectEvents("-b1@0,0 -37 ");
 }
 
 // Somebody has typed a word and saves: the last syllable comes when Ctrl is down already.

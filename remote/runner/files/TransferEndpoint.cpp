@@ -97,7 +97,7 @@ void TransferEndpoint::Tick() {
     channel_->Post([this] {
         engine_.CheckTimeouts();
         pump_.Tick([this](const QStringList& paths) {
-            return engine_.IsSending() ? Send::Busy : OfferFiles(paths, "clipboard");
+            return isReady_ && !engine_.IsSending() ? OfferFiles(paths, "clipboard") : Send::Busy;
         });
     });
 }

@@ -282,3 +282,17 @@ TEST_F(ViewerFileClientTest, OffersWhatIsCopiedOnceAndPutsItOnTheOtherClipboard)
     ASSERT_TRUE(WaitUntil([&] { return host.outcomes.size() == 2; }));
     EXPECT_EQ(host.outcomes.back(), "이미 같은 파일이 클립보드에 있습니다");
 }
+
+TEST_F(ViewerFileClientTest, KeepsWhatIsCopiedUntilTheLineIsBackWithoutAWord) {
+    FakeClipboard hostClipboard;
+    Participant host(line_, JoinedChannels::Host, hostClipboard);
+    Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
+    ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+    line_.Drop();
+    ASSERT_TRUE(WaitUntil([&] { return !viewer.isReady; }));
+    clipboard_.WriteFiles({MakeFile("copied", "x")});
+    EXPECT_FALSE(WaitUntil([&] { return !viewer.errors.empty(); }, 2500ms))
+        << "whoever copies asks for nothing";
+    line_.Restore();
+    EXPECT_TRUE(WaitUntil([&] { return !host.outcomes.empty(); }));
+}

@@ -223,6 +223,7 @@ TEST(TransferMessages, DropOffersThatBreakTheRules) {
              {"topLevelCount", 15, false},
              {"topLevel", rcjson::Array(17, "a"), false},
              {"topLevel", rcjson::Array{1}, false},
+             {"topLevel", rcjson::Array{std::string(1025, 'a')}, false},
              {"topLevel", "a", true},
              {"manifestSha256", std::string(62, 'a'), false},
              {"manifestSha256", std::string(63, 'a'), false},

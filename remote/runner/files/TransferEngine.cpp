@@ -228,9 +228,13 @@ void TransferEngine::OnContainerChunk(std::string_view body) {
     }
     receive_->deadlineMs = GetDeadline();
     reader.Feed(bytes);
-    if (reader.GetRejection() != ContainerReader::Rejection::None) {
-        Log("컨테이너 거부", id, "사유=" + std::to_string(static_cast<int>(reader.GetRejection())));
-        return CancelReceive("containerRejected");
+    const ContainerReader::Rejection rejection = reader.GetRejection();
+    if (rejection != ContainerReader::Rejection::None) {
+        constexpr char kReason[] = "containerRejected";
+        Log("컨테이너 거부", id, "사유=" + std::to_string(static_cast<int>(rejection)));
+        SendCancel(id, kReason);
+        // Whose disk is full should learn that it isn't the sender's fault.
+        return EndReceive(rejection == ContainerReader::Rejection::CantWrite ? "스테이징 실패" : kReason);
     }
     if (reader.GetBytesFed() < receive_->bytesReported + kProgressStep) return;
     receive_->bytesReported = reader.GetBytesFed();

@@ -193,7 +193,7 @@ TEST_F(ViewerFileClientTest, LeavesNothingOfASetThatIsntWhatWasOffered) {
              {good, 1'000'000, "", RLIM_INFINITY, "승인 대상과 다름(byteCountMismatch)"},
              {good, good.totalBytes + 1, "", RLIM_INFINITY, "승인 대상과 다름(byteCountMismatch)"},
              {climbing, good.totalBytes, "", RLIM_INFINITY, "containerRejected"},
-             {good, good.totalBytes, "", 1'000'000, "containerRejected"},
+             {good, good.totalBytes, "", 1'000'000, "스테이징 실패"},
              {good, good.totalBytes, "", RLIM_INFINITY, "다운로드 폴더에 저장됨 (1개)"}}) {
         JoinedChannels line;
         Participant viewer(line, JoinedChannels::Viewer, clipboard_);

@@ -3,6 +3,7 @@
 
 #include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
+#include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/IniFile.h"
@@ -52,6 +53,7 @@ int main(int argc, char** argv) {
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray
     QApplication::setWindowIcon(QIcon(":/remote/icon.png"));
+    TranslateDialogs();
 
     rc::SingleInstanceOwner owner;
     if (rc::IsOwnDeviceStart(launchUrl)) {

@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr std::chrono::milliseconds kExitPatience(800);
+
 // Of the organisation's own server, the only one that links may lead to.
 std::string GetServer() {
     const IniFile settings(rc::FindSettingsFile("app.ini"));
@@ -36,10 +38,10 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
                        .launch = [&](const std::string& url) { window.HandleLaunch(url); }});
 
-    CatchExitSignals(QCoreApplication::quit);
+    CatchExitSignals(QCoreApplication::quit, kExitPatience);
     const int result = QApplication::exec();
     owner.StopListening();
-    EndWithin(std::chrono::milliseconds(800));
+    EndWithin(kExitPatience);
     // Received files can still be pasted. The application waits for this, while all else ends.
     QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });
     return result;

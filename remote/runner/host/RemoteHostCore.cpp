@@ -96,6 +96,7 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
+    peer_ = result.peerUserName;
     ++counters_.transferScope;
     const UiAnchor::Target target = anchor_.GetTarget();
     session_ = std::make_unique<HostSession>(
@@ -164,9 +165,11 @@ void RemoteHostCore::Report(const std::string& state, const std::optional<std::s
     if (state == "ended" || state == "error") isBusy_ = false;
     if (!onState_) return;
     const bool mayHaveUpdate = state == "error" || state == "notice";
+    const bool isAboutPeer = state == "awaitingApproval" || state == "connected";
     onState_({.state = state,
               .detail = detail,
               .ownDevice = mode_ == HostMode::OwnDevice,
+              .peer = isAboutPeer ? peer_ : "",
               .update = mayHaveUpdate ? update_ : std::nullopt});
 }
 

@@ -107,13 +107,13 @@ std::vector<uint8_t> PutOnCodes(xcb_connection_t* connection, std::u32string_vie
 class PlainKeyboard {
 public:
     PlainKeyboard(xcb_connection_t* connection, const InputArbiter& arbiter, const Keyboard& keyboard,
-                  uint8_t spareCode)
+                  uint8_t codeWithoutMeaning)
         : connection_(connection), arbiter_(arbiter) {
         for (const uint8_t code : kModifierKeycodes) {
             if (arbiter.IsHeld({Holdable::Kind::Key, code})) held_.push_back(code);
         }
         // Alt that is pressed and let go of opens a menu, unless there was another key meanwhile.
-        if (!held_.empty()) Tap(connection, {Holdable::Kind::Key, spareCode});
+        if (!held_.empty()) Tap(connection, {Holdable::Kind::Key, codeWithoutMeaning});
         for (const uint8_t code : held_) LetGo(connection, {Holdable::Kind::Key, code});
         if (IsCapsLocked()) capsLock_ = keyboard.FindCapsLock();
         TapCapsLock();
@@ -238,12 +238,15 @@ void TextTyper::TidyUp() {
 
 bool TextTyper::Type(QString text, std::unique_lock<InputArbiter>& turn) {
     const Keyboard keyboard(connection_);
-    const std::vector<uint8_t> spareCodes = keyboard.FindSpareCodes();
-    if (spareCodes.empty()) return false;
+    std::vector<uint8_t> spareCodes = keyboard.FindSpareCodes();
+    if (spareCodes.size() < 2) return false;
+    // Never a letter's: a program that is behind would take it for the next one on that code.
+    const uint8_t codeWithoutMeaning = spareCodes.back();
+    spareCodes.pop_back();
     const std::u32string letters = text.replace("\r\n", "\n").toStdU32String();
     bool isTyped = false;
     {
-        const PlainKeyboard plain(connection_, arbiter_, keyboard, spareCodes.front());
+        const PlainKeyboard plain(connection_, arbiter_, keyboard, codeWithoutMeaning);
         isTyped = TypePieces(letters, spareCodes, turn);
     }
     // Whoever has the turn instead does it at his own end.

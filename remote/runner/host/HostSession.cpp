@@ -99,8 +99,9 @@ void HostSession::StateName() {
     if (stopRequested_) return;
 
     if (!isGateOpen && shared_.selection) {
-        const std::string& label = terms_.session.guestLabel;
-        surroundings_.report("awaitingApproval", label.empty() ? std::nullopt : std::optional(label));
+        // Not the guest's label: that is how the other one knows this PC.
+        const std::string& helper = terms_.session.peerUserName;
+        surroundings_.report("awaitingApproval", helper.empty() ? std::nullopt : std::optional(helper));
     } else if (shared_.active && !wasActive) {
         surroundings_.report("connected", {});
     }

@@ -4,7 +4,7 @@
 // What the screens hear of a session, in this order:
 //     "starting"
 //     "waiting"           with the number to read out, or with what is wrong with the line
-//     "awaitingApproval"  somebody is there; with his name
+//     "awaitingApproval"  somebody is there; with his name, if the backend knows it
 //     "connected"
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"
 //     "error"             with a text for the user, in place of "ended"

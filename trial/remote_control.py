@@ -7,7 +7,8 @@ somebody reads out to him. For that person's page:
     /api/comm/findremoteguest {"code"}      {"viewerNonce"}: the secret that opens the guest's PC
     /api/comm/inviteremoteguest             the same, with a new "code"
 
-Tests call `organisation.remote_control.found`, or from outside:
+Tests read the last number that a guest's program has got at `organisation.remote_control.guest_code`. They call `found`
+there, or from outside:
 
     POST /trial/remote/found {"viewer_id": "u1", "host_id": "u2"}    {"viewer": "…", "host": "…"}: a new session's secrets
 
@@ -76,6 +77,7 @@ class Backend:
         self._organisation = organisation
         self._sessions = 0
         self._ends = {}  # by the secret that waits for each
+        self.guest_code = None
 
     def found(self, viewer_id=None, host_id=None):
         """The secrets of a new session, by role. Whoever has no id is a guest."""
@@ -111,7 +113,9 @@ class Backend:
 
     def found_for_guest(self, body):
         """Whoever asks shows its screen to whoever learns the code from it."""
-        return self.exchange(body, self.found()[HOST])
+        found = self.found()
+        self.guest_code = found["code"]
+        return self.exchange(body, found[HOST])
 
     def _describe(self, end):
         peer, relay = end.other.person, self._organisation.relay

@@ -14,6 +14,9 @@ class Hands:
         """All together."""
         self.do(*(self.key(name, True) for name in names), *(self.key(name, False) for name in reversed(names)))
 
+    def hold(self, name):
+        self.do(self.key(name, True))
+
     def click(self, place):
         self.drag(place)
 

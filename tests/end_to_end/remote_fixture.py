@@ -48,3 +48,8 @@ class RemoteControlTest(EndToEndTest):
 
     def wait_for_heard(self, text):
         wait_until(lambda: text in self.organisation.heard, text)
+
+    def copy(self, *files):
+        """As a file manager does."""
+        self.desktop.run("sh", "-c", 'printf "%s\\r\\n" "$@" | xclip -selection clipboard -t text/uri-list >/dev/null', "sh",
+                         *(file.as_uri() for file in files))

@@ -8,7 +8,7 @@ import processes
 from hands import Hands
 from trial.remote_party import Party
 
-PICTURE, SHARE_SCOPE, INPUT, CLIPBOARD = 0x5210, 0x5213, 0x5220, 0x5221
+PICTURE, KEY_FRAME_REQUEST, SHARE_SCOPE, INPUT, CLIPBOARD = 0x5210, 0x5212, 0x5213, 0x5220, 0x5221
 HEADER = 20  # bytes before each picture
 DECODER = f"{os.environ['MORVANE_BUILD']}/bin/picture_decoder"
 
@@ -54,6 +54,9 @@ class RemoteViewer(Party, Hands):
 
     def take_picture(self, file):
         self._ask("save", file)
+
+    async def on_line(self, channel):
+        await self.send("ctrl", KEY_FRAME_REQUEST, 1, {})  # pictures went by while there was none
 
     async def on_frame(self, channel, command, frame_id, body):
         if command == PICTURE:

@@ -1,0 +1,117 @@
+"""This PC, shown to somebody who has learned a number from its user."""
+
+import os
+import subprocess
+import time
+
+import processes
+from processes import wait_until
+from remote_fixture import WINDOW, RemoteControlTest
+from remote_viewer import RemoteViewer
+
+PROGRAMS = f"{os.environ['MORVANE_BUILD']}/bin"
+YES, NEW_NUMBER, STOP = (255, 353), (195, 322), (-20, 28)  # the left edges of two blue buttons, and the end of a red one
+
+
+class ShownPc(RemoteControlTest):
+    def setUp(self):
+        super().setUp()
+        self.desktop = self.open_desktop(monitors=2)
+
+    def join(self):
+        """Somebody has learned the number."""
+        backend = self.organisation.remote_control
+        wait_until(lambda: backend.guest_code, "there is a number")
+        secret = backend.find_guest(self.organisation.people.by_id["u1"], backend.guest_code)
+        backend.guest_code = None
+        viewer = RemoteViewer(self.organisation, secret)
+        self.addCleanup(viewer.close)
+        wait_until(lambda: viewer.scope, "both are there")
+        return viewer
+
+    def click(self, button):
+        """Once it is there."""
+        def is_there():
+            window = self.desktop.wait_for_window(WINDOW)
+            left, top, width, height = self.desktop.place_of(window)
+            colour, = self.desktop.colours_at((left + button[0] % width, top + button[1] % height))
+            return max(colour) - min(colour) > 100 and window
+        self.desktop.click(wait_until(is_there, "there is a button"), *button)
+
+    def show(self):
+        """The program, and who sees this PC now."""
+        remote = self.start_remote("qzremote://guest", desktop=self.desktop)
+        viewer = self.join()
+        self.let_in(viewer)
+        return remote, viewer
+
+    def let_in(self, viewer):
+        self.click(YES)
+        wait_until(lambda: viewer.pictures, "the picture is there")
+
+    def place_of_pointer(self):
+        return self.desktop.run("xdotool", "getmouselocation")
+
+    def test_shows_and_does_nothing_before_the_yes(self):
+        self.start_remote("qzremote://guest", desktop=self.desktop)
+        viewer = self.join()
+        place = self.place_of_pointer()
+        viewer.click((100, 100))
+        viewer.type("가")
+        viewer.copy("몰래")
+        time.sleep(0.5)  # nothing tells that nothing will come
+        self.assertEqual((viewer.pictures, self.place_of_pointer()), (0, place))
+        self.assertEqual(self.desktop.run("xclip", "-selection", "clipboard", "-o"), "")
+
+        self.let_in(viewer)
+        viewer.click((100, 100))
+        wait_until(lambda: self.place_of_pointer().startswith("x:100 y:100"), "the pointer follows")
+
+    def test_is_shown_again_whenever_the_line_breaks(self):
+        _, viewer = self.show()
+        for red in range(0, 250, 25):
+            self.organisation.relay.drop()
+            self.desktop.run("xsetroot", "-solid", f"#{red:02x}8000")
+            wait_until(lambda: abs(viewer.colours_at((1500, 600))[0][0] - red) < 8, "the picture is back")
+
+    def hold_something(self, viewer):
+        viewer.hold("Shift")
+        viewer.grab((100, 100))
+        wait_until(self.desktop.is_anything_held, "it is down")
+
+    def test_has_nothing_down_when_the_line_has_broken(self):
+        _, viewer = self.show()
+        self.hold_something(viewer)
+        self.organisation.relay.drop()
+        wait_until(lambda: not self.desktop.is_anything_held(), "it is let go of")
+
+    def test_has_nothing_down_in_the_session_after_a_crash(self):
+        remote, viewer = self.show()
+        self.hold_something(viewer)
+        remote.kill()
+        self.assertTrue(self.desktop.is_anything_held())
+        self.show()
+        self.assertFalse(self.desktop.is_anything_held())
+
+    def test_keeps_nothing_for_the_next_session(self):
+        _, first = self.show()
+        height = self.get_card_height()
+        first.hold("Shift")
+        time.sleep(1.5)  # what is copied before the program has looked is none of the session's
+        report = self.folder / "보고서.pdf"
+        report.write_bytes(b"report")
+        self.copy(report)
+        wait_until(lambda: self.get_card_height() > height, "it asks whether the other one may have it")
+        self.click(STOP)
+        wait_until(lambda: first.is_over, "it has ended")
+        self.assertFalse(self.desktop.is_anything_held())
+
+        self.click(NEW_NUMBER)
+        second = self.join()
+        self.let_in(second)
+        time.sleep(1.5)
+        self.assertEqual(self.get_card_height(), height)
+        self.assertEqual((second.files.received, second.files.ended), ({}, []))
+
+    def get_card_height(self):
+        return self.desktop.place_of(self.desktop.wait_for_window(WINDOW))[3]

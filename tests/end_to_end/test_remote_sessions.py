@@ -102,9 +102,10 @@ class Ends(RemoteControlTest):
                 ("channel", {"relay file": "mute"}, "HELLO viewer media")):
             with self.subTest(moment):
                 remote = self.start_remote(self.make_link(), fault=fault)
+                wait_until(lambda: remote.has_page(""), "the page is under way")
                 if heard:
                     self.wait_for_heard(heard)
-                time.sleep(0.3)
+                time.sleep(0.1)
                 begin = time.monotonic()
                 self.assertEqual(remote.stop(), 0)
                 self.assertLess(time.monotonic() - begin, 2)  # one of them for a busy machine

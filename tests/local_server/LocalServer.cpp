@@ -1,5 +1,6 @@
 #include "tests/local_server/LocalServer.h"
 
+#include <linux/filter.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -50,6 +51,12 @@ void LocalServer::Connection::Reset() {
     // Unlike closing, this leaves the descriptor to the server, which still uses it from other threads.
     const sockaddr nobody{AF_UNSPEC, {}};
     connect(stream_.next_layer().native_handle(), &nobody, sizeof nobody);
+}
+
+void LocalServer::Connection::FallSilent() {
+    sock_filter dropAll{BPF_RET | BPF_K, 0, 0, 0};
+    const sock_fprog program{1, &dropAll};
+    setsockopt(stream_.next_layer().native_handle(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program);
 }
 
 LocalServer::LocalServer(std::function<void(Connection&)> serve, const ServerCertificate& certificate)

@@ -37,6 +37,9 @@ public:
         // Ends the connection so that the client sees an error.
         void Reset();
 
+        // From now on nothing reaches this end, and the client isn't told: as when a cable is pulled.
+        void FallSilent();
+
         int GetNumber() const { return number_; }  // 0 for the server's first connection
 
     private:

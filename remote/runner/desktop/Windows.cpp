@@ -3,11 +3,9 @@
 #include <unistd.h>
 #include <xcb/res.h>
 
-#include <QFile>
 #include <QFileInfo>
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -15,6 +13,7 @@
 
 #include "platform/Clock.h"
 #include "platform/XConnection.h"
+#include "remote/runner/desktop/ProcessStart.h"
 
 namespace rc {
 
@@ -112,15 +111,6 @@ uint32_t FindPid(WindowServer& server, xcb_window_t window) {
     return ids.rem > 0 && xcb_res_client_id_value_value_length(ids.data) > 0
                ? *xcb_res_client_id_value_value(ids.data)
                : 0;
-}
-
-// In ticks since the machine's start; 0 when the process has gone.
-uint64_t FindProcessStart(uint32_t pid) {
-    constexpr int kFieldsBehindName = 19;
-    QFile file(QString("/proc/%1/stat").arg(pid));
-    if (!file.open(QIODevice::ReadOnly)) return 0;
-    const QByteArray line = file.readAll();
-    return line.mid(line.lastIndexOf(')') + 2).split(' ').value(kFieldsBehindName).toULongLong();
 }
 
 std::string FindProgramName(uint32_t pid) {
@@ -267,34 +257,19 @@ SharedWindowState RefreshSharedWindow(const WindowEntry& shared, const DesktopGe
 
 // ---- Where the viewer points
 
-namespace {
-
-double ToPixel(int64_t position, int start, int size) {
-    return (size - 1) * static_cast<double>(position) / kFullRange + start;
-}
-
-}  // namespace
-
 bool PointInWindowRect(int64_t x, int64_t y, const DesktopGeometry& geometry, const QRect& window) {
     const QRect& screen = geometry.screen;
     const auto isPosition = [](int64_t position) { return position >= 0 && position <= kFullRange; };
     if (screen.width() < 2 || screen.height() < 2 || window.isEmpty() || !isPosition(x) || !isPosition(y))
         return false;
-    const auto isInside = [](double pixel, int start, int size) {
-        return pixel >= start - 0.5 && pixel <= start + size - 0.5;
-    };
-    return isInside(ToPixel(x, screen.x(), screen.width()), window.x(), window.width()) &&
-           isInside(ToPixel(y, screen.y(), screen.height()), window.y(), window.height());
+    return window.contains(geometry.ToPixel(x, y));
 }
 
 bool WindowAtPoint(const WindowEntry& shared, const DesktopGeometry& geometry, int64_t x, int64_t y,
                    Related related) {
     if (!PointInWindowRect(x, y, geometry, shared.place)) return false;
     WindowServer& server = WindowServer::Get();
-    const QRect& screen = geometry.screen;
-    const QPoint point(std::lround(ToPixel(x, screen.x(), screen.width())),
-                       std::lround(ToPixel(y, screen.y(), screen.height())));
-    const xcb_window_t found = FindWindowAt(server, point);
+    const xcb_window_t found = FindWindowAt(server, geometry.ToPixel(x, y));
     if (found == shared.handle) return true;
     if (related == Related::No || FindPid(server, found) != shared.pid) return false;
     // Its dialogs, and menus that nobody manages.

@@ -1,5 +1,6 @@
 #include "remote/runner/viewer/SchemeChannelHost.h"
 
+#include <QAbstractItemView>
 #include <utility>
 
 #include "remote/common/Log.h"
@@ -10,10 +11,17 @@ namespace {
 
 constexpr double kUsualTopInset = 44;
 
-// Takes folders and files alike. Qt's own accept() would open a folder instead.
+// Takes folders and files alike. Qt's own accept() would open a folder instead. It may go at any moment, and
+// Qt's menus and questions in it would crash then: it has none.
 class FileOrFolderDialog : public QFileDialog {
 public:
-    using QFileDialog::QFileDialog;
+    FileOrFolderDialog(QWidget* parent, const QString& title) : QFileDialog(parent, title) {
+        setOptions(DontUseNativeDialog | ReadOnly);
+        setFileMode(ExistingFiles);
+        for (QWidget* view : findChildren<QAbstractItemView*>()) {
+            view->setContextMenuPolicy(Qt::NoContextMenu);
+        }
+    }
 
 protected:
     void accept() override { QDialog::accept(); }
@@ -137,8 +145,6 @@ void SchemeChannelHost::PickViewerFiles() {
     if (fileDialog_) return fileDialog_->activateWindow();
     fileDialog_ = new FileOrFolderDialog(parts_.page.ParentWindow(), "원격 PC 로 보낼 파일·폴더를 고르세요");
     fileDialog_->setAttribute(Qt::WA_DeleteOnClose);
-    fileDialog_->setOption(QFileDialog::DontUseNativeDialog);
-    fileDialog_->setFileMode(QFileDialog::ExistingFiles);
     QObject::connect(fileDialog_, &QFileDialog::accepted, fileDialog_,
                      [this] { parts_.files.SendFiles(fileDialog_->selectedFiles()); });
     fileDialog_->show();

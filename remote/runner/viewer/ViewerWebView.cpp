@@ -57,6 +57,10 @@ void ViewerWebView::Attach(const std::string& url, const std::string& html, Even
 void ViewerWebView::SetUpPage() {
     page_->SetDocumentScript("post objects", kPostObjects);
     page_->SetMessageHandler([this](const QString& json) { OnWebMessage(json); });
+    page_->SetNavigationTest([this](const NavigationStart&) {
+        page_->GetWidget()->lower();  // nobody is to take what comes for the other PC
+        return true;
+    });
     page_->SetNavigationCompletedHandler(
         [this](const NavigationResult& result) { OnNavigationCompleted(result); });
     page_->SetProcessFailedHandler(
@@ -124,7 +128,7 @@ void ViewerWebView::OnNavigationCompleted(const NavigationResult& result) {
         return Report(Event::PageLoaded, DescribeAddress(page_->GetAddress()), 0);
     }
     // A link to a file, say: the page is still there.
-    if (result.error == LoadError::Cancelled && hasLoaded_) return;
+    if (result.error == LoadError::Cancelled && hasLoaded_) return page_->GetWidget()->raise();
     Report(Event::LoadFailed, "", result.errorCode);
 }
 

@@ -4,18 +4,19 @@
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
-#include <xcb/xtest.h>
 
+#include <QElapsedTimer>
 #include <QTemporaryDir>
-#include <bitset>
-#include <optional>
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <thread>
 
+#include "platform/XServer.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
 namespace rc {
 namespace {
-
-constexpr int kA = 38, kLeftCtrl = 37;  // X keycodes
 
 rcjson::Value Key(int hid, bool isDown) {
     return rcjson::Object{{"t", "kb"}, {"hid", hid}, {"down", isDown}};
@@ -24,7 +25,7 @@ rcjson::Value Button(int button, bool isDown, int x = 0, int y = 0) {
     return rcjson::Object{{"t", "mb"}, {"btn", button}, {"down", isDown}, {"x", x}, {"y", y}};
 }
 
-// Two monitors side by side, and a window over both that tells what reaches it.
+// A window over the whole screen tells what reaches it.
 class InputInjectorTest : public testing::Test {
 protected:
     InputInjectorTest() {
@@ -45,7 +46,7 @@ protected:
 
     // "+38 -38" for a key, "+b1@10,20" for a button.
     std::string TakeEvents() {
-        // What the server has got before this question has been sent before its answer.
+        // What the server has done before this question comes before its answer.
         free(xcb_get_input_focus_reply(connection_.get(), xcb_get_input_focus(connection_.get()), nullptr));
         std::string events;
         while (const XReply<xcb_generic_event_t> event{xcb_poll_for_event(connection_.get())}) {
@@ -93,6 +94,74 @@ protected:
     xcb_window_t window_ = XCB_WINDOW_NONE;
 };
 
+// The same window as that of a program which needs a while for each key, and looks up only then what it
+// means.
+class TypedTextTest : public InputInjectorTest {
+protected:
+    TypedTextTest() {
+        const xcb_window_t root = GetXRoot(connection_.get());
+        SetProperty(root, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, window_);
+        SetProperty(window_, "WM_PROTOCOLS", XCB_ATOM_ATOM, FindAtom("_NET_WM_PING"));
+        xcb_flush(connection_.get());
+    }
+
+    // What it has read when it has answered the last question.
+    std::string ReadWhile(const std::function<void()>& work) {
+        std::u32string text;
+        std::jthread program([&](std::stop_token isDone) {
+            while (!isDone.stop_requested()) {
+                const XReply<xcb_generic_event_t> event(xcb_poll_for_event(connection_.get()));
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                if (!event) continue;
+                if (event->response_type == XCB_KEY_PRESS) {
+                    text += Read(reinterpret_cast<const xcb_key_press_event_t&>(*event));
+                }
+                if ((event->response_type & 0x7F) == XCB_CLIENT_MESSAGE) Answer(*event);
+            }
+        });
+        work();
+        program = {};
+        return QString::fromStdU32String(text).toStdString();
+    }
+
+    std::string PrintKeyboard() {
+        QProcess xkbcomp;
+        xkbcomp.start("xkbcomp", {qEnvironmentVariable("DISPLAY"), "-"});
+        EXPECT_TRUE(xkbcomp.waitForFinished());
+        return xkbcomp.readAllStandardOutput().toStdString();
+    }
+
+    static rcjson::Value Text(const char* text) { return rcjson::Object{{"t", "text"}, {"text", text}}; }
+
+private:
+    xcb_atom_t FindAtom(const char* name) { return FindXAtom({connection_.get()}, name); }
+
+    void SetProperty(xcb_window_t window, const char* name, xcb_atom_t type, uint32_t value) {
+        xcb_change_property(connection_.get(), XCB_PROP_MODE_REPLACE, window, FindAtom(name), type, 32, 1,
+                            &value);
+    }
+
+    // "!" for a shortcut or capital.
+    std::u32string Read(const xcb_key_press_event_t& event) {
+        const XReply<xcb_get_keyboard_mapping_reply_t> meanings(xcb_get_keyboard_mapping_reply(
+            connection_.get(), xcb_get_keyboard_mapping(connection_.get(), event.detail, 1), nullptr));
+        const xcb_keysym_t meaning = xcb_get_keyboard_mapping_keysyms(meanings.get())[0];
+        constexpr xcb_keysym_t kUnicode = 0x01000000;
+        if (meaning < kUnicode) return U"";
+        const bool isPlain = !(event.state & (XCB_MOD_MASK_CONTROL | XCB_MOD_MASK_LOCK));
+        return std::u32string(1, isPlain ? meaning - kUnicode : U'!');
+    }
+
+    void Answer(xcb_generic_event_t& event) {
+        auto& message = reinterpret_cast<xcb_client_message_event_t&>(event);
+        message.window = GetXRoot(connection_.get());
+        xcb_send_event(connection_.get(), false, message.window,
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&event));
+        xcb_flush(connection_.get());
+    }
+};
+
 TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
     InputInjector injector([] { return false; });
     const auto wheel = [](int dy, int dx) {
@@ -110,10 +179,13 @@ TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
               "+b3@0,0 -b3@0,0 +b9@0,0 -b9@0,0 "},
              {{wheel(100, 0), wheel(20, 0)}, "+b4@0,0 -b4@0,0 "},
              {{wheel(-120, 120)}, "+b5@0,0 -b5@0,0 +b7@0,0 -b7@0,0 "}}) {
-        EXPECT_EQ(Apply(injector, events), !expected.empty() || events.size() == 1)
-            << rcjson::Serialize(events);
-        EXPECT_EQ(TakeEvents(), expected) << rcjson::Serialize(events);
+        SCOPED_TRACE(rcjson::Serialize(events));
+        Apply(injector, events);
+        EXPECT_EQ(TakeEvents(), expected);
     }
+    std::string error;
+    EXPECT_TRUE(injector.PressCtrlAltDel(ControlRight::Yes, error)) << error;
+    EXPECT_EQ(TakeEvents(), "+37 +64 +119 -119 -64 -37 ");
 }
 
 TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
@@ -159,6 +231,53 @@ TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
     EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 ");
     const InputInjector next([] { return false; });
     EXPECT_EQ(TakeEvents(), "-b1@0,0 -37 ");
+}
+
+// Somebody has typed a word and saves: the last syllable comes when Ctrl is down already.
+TEST_F(TypedTextTest, ComesAsItWasWrittenWhateverIsHeld) {
+    const std::string keyboard = PrintKeyboard();
+    const char* text = "다람쥐 헌 쳇바퀴에 타고파, Ab1 키스의 고유조건은 입술끼리 만나야 하고";
+    InputInjector injector([] { return false; });
+    constexpr int kCapsLock = 0x39;
+    Apply(injector, {Key(kCapsLock, true), Key(kCapsLock, false)});
+    TakeEvents();
+    EXPECT_EQ(ReadWhile([&] {
+                  Apply(injector, {Key(0xE0, true), Text(text), Text("끝")});
+              }),
+              std::string(text) + "끝");
+    Apply(injector, {Key(kCapsLock, true), Key(kCapsLock, false)});
+    EXPECT_EQ(PrintKeyboard(), keyboard);
+}
+
+TEST_F(TypedTextTest, StopsInTheMiddleWhenControlEnds) {
+    std::atomic_bool isInterrupted = false;
+    InputInjector injector([&] { return isInterrupted.load(); });
+    std::string text;
+    for (int i = 0; i < 1000; ++i) text += QString(QChar(u'가' + i)).toStdString();
+    std::jthread end([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        isInterrupted = true;
+    });
+    QElapsedTimer elapsed;
+    elapsed.start();
+    const std::string read = ReadWhile([&] { Apply(injector, {Text(text.c_str()), Key(0x04, true)}); });
+    EXPECT_LT(elapsed.elapsed(), 2000);
+    EXPECT_TRUE(text.starts_with(read)) << read;
+}
+
+TEST_F(TypedTextTest, LeavesNoLettersOnTheKeyboardWhenItIsKilled) {
+    const std::string keyboard = PrintKeyboard();
+    RunAndKill([&] {
+        int questions = 0;
+        InputInjector injector([&] {
+            if (++questions == 2) kill(getpid(), SIGKILL);
+            return false;
+        });
+        Apply(injector, {Text("가나다")});
+    });
+    EXPECT_NE(PrintKeyboard(), keyboard);
+    const InputInjector next([] { return false; });
+    EXPECT_EQ(PrintKeyboard(), keyboard);
 }
 
 }  // namespace

@@ -292,6 +292,19 @@ TEST_F(TlsRelayChannelTest, DoesNotWaitForARelayThatReadsNothing) {
     isOver.set_value();
 }
 
+TEST_F(TlsRelayChannelTest, LeavesALineWhoseOtherEndIsGoneWithoutAWord) {
+    TestRelay relay([&](Connection& connection) {
+        connection.Accept();
+        connection.Read();
+        connection.GetLine().FallSilent();
+        connection.Read();
+    });
+    ASSERT_TRUE(Start(relay.GetPort()));
+    channel_.SendFrame(7, 1, "the last thing to be sent");
+    WaitFor("down: 연결 끊김 — 재접속 시도");
+    WaitFor("up: ctrl");
+}
+
 TEST_F(TlsRelayChannelTest, StopsAtOnceAtAnyMoment) {
     TestRelay relay([&](Connection& connection) {
         connection.Accept();

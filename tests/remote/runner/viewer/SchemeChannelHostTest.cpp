@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <QAbstractItemView>
+#include <QContextMenuEvent>
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <mutex>
 #include <optional>
 
@@ -261,6 +264,18 @@ TEST_F(SchemeChannelHostTest, FilesAndFoldersAreChosenInOneDialog) {
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
     ASSERT_TRUE(WaitUntil([&] { return ask.IsObject(); }));
     EXPECT_EQ(*ask.Find("names"), rcjson::Value(rcjson::Array{"보고서.txt", "사진"}));
+}
+
+TEST_F(SchemeChannelHostTest, TheSessionMayEndWhateverTheUserDoesInTheFileDialog) {
+    Start();
+    Ask("pickViewerFiles");
+    QTimer::singleShot(100, &window_, [this] { line_.Refuse(2); });
+    for (const QAbstractItemView* view : window_.findChildren<QAbstractItemView*>()) {
+        const QPoint place(5, 5);
+        QContextMenuEvent click(QContextMenuEvent::Mouse, place, view->viewport()->mapToGlobal(place));
+        QCoreApplication::sendEvent(view->viewport(), &click);
+    }
+    EXPECT_THAT(TakeCalls(), ElementsAre(HasSubstr("peerEnded")));
 }
 
 TEST_F(SchemeChannelHostTest, TheRelayAndThePageTellOfTheSameEnd) {

@@ -152,6 +152,30 @@ TEST_F(ViewerWebViewTest, HearsTheSessionsEndAndNothingElseFromTheExpectedOrigin
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kEnded, "peerEnded", 0)));
 }
 
+TEST_F(ViewerWebViewTest, NobodyTakesAnotherPageForTheOtherPc) {
+    QWidget screens(&window_);
+    screens.resize(window_.size());
+    screens.show();
+    const auto isSeen = [&] { return window_.childAt(200, 150) != &screens; };
+    Attach(Serve("page"));
+    WaitForEvents();
+    EXPECT_TRUE(isSeen());
+
+    server_.Serve("file", "", "HTTP/1.1 204 No Content");  // no page at all
+    Run("location = 'file'");
+    Wait(300);
+    EXPECT_TRUE(isSeen());
+
+    const LocalServer endless([](LocalServer::Connection& connection) {
+        connection.ReadRequest();
+        connection.Write("HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nContent-Length: 999\r\n\r\n<p>PC");
+        connection.ReadRequest();
+    });
+    Run("location = '" + endless.GetOrigin() + "'");
+    EXPECT_TRUE(WaitUntil([&] { return !isSeen(); }));
+    EXPECT_THAT(events_, IsEmpty());
+}
+
 TEST_F(ViewerWebViewTest, ACrashedPageHasLostItsSession) {
     Attach(Serve("page"));
     WaitForEvents();

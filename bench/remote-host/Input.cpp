@@ -1,0 +1,71 @@
+// How long a key takes from the viewer's message to an X program, beside a bare call of XTEST. In
+// milliseconds.
+#include <xcb/xtest.h>
+
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "bench/Figures.h"
+#include "platform/XConnection.h"
+#include "remote/runner/desktop/InputInjector.h"
+
+namespace {
+
+constexpr int kPresses = 500;
+constexpr int kHidA = 0x04, kKeycodeA = 38;
+
+// The program that gets the keys.
+XConnection OpenWindow() {
+    XConnection connection = ConnectToX();
+    const xcb_window_t window = xcb_generate_id(connection.get());
+    const uint32_t values[] = {true, XCB_EVENT_MASK_KEY_PRESS};
+    xcb_create_window(connection.get(), XCB_COPY_FROM_PARENT, window, GetXRoot(connection.get()), 0, 0, 100,
+                      100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                      XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK, values);
+    xcb_map_window(connection.get(), window);
+    xcb_set_input_focus(connection.get(), XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+    free(xcb_get_input_focus_reply(connection.get(), xcb_get_input_focus(connection.get()), nullptr));
+    return connection;
+}
+
+void WaitForKey(xcb_connection_t* program) {
+    while (const XReply<xcb_generic_event_t> event{xcb_wait_for_event(program)}) {
+        if (event->response_type == XCB_KEY_PRESS) return;
+    }
+}
+
+// The median, at the pace of somebody who types fast: nothing is warm any more.
+double Measure(xcb_connection_t* program, const std::function<void(bool)>& setKey) {
+    std::vector<double> times;
+    for (int i = 0; i < kPresses; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        times.push_back(MillisecondsOf([&] {
+            setKey(true);
+            WaitForKey(program);
+        }));
+        setKey(false);
+    }
+    return Median(std::move(times));
+}
+
+}  // namespace
+
+int main() {
+    const XConnection program = OpenWindow();
+
+    rc::InputInjector injector([] { return false; });
+    const double ours = Measure(program.get(), [&](bool isDown) {
+        const rcjson::Object key = {{"t", "kb"}, {"hid", kHidA}, {"down", isDown}};
+        injector.ApplyMessage(rcjson::Object{{"events", rcjson::Array{key}}}, rc::ControlRight::Yes);
+    });
+
+    const XConnection hands = ConnectToX();
+    const double bare = Measure(program.get(), [&](bool isDown) {
+        xcb_test_fake_input(hands.get(), isDown ? XCB_KEY_PRESS : XCB_KEY_RELEASE, kKeycodeA,
+                            XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        xcb_flush(hands.get());
+    });
+    std::printf("A key comes %.3f ms later than from a bare call\n", ours - bare);
+    PrintFigure("input", ours, bare);
+}

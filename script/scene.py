@@ -10,10 +10,11 @@ import time
 from pathlib import Path
 
 from desktop import Desktop
+from hands import LocalHands
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
-from remote_fixture import WINDOW, shows_pc
+from remote_fixture import NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
@@ -55,6 +56,7 @@ def play_scene(installations, log):
                 exit_code = messenger.stop()
             if exit_code != 0:
                 return exit_code
+        get_help(installations["hana"], desktop, log)
         return take_new_version(installations["hana"], desktop, log)
 
 
@@ -382,6 +384,64 @@ def next_morning(_, page, desktop):
     desktop.run("xdotool", "windowmove", desktop.wait_for_window("이두리.*"), "1420", "280", "sleep", "0.5")
     print("She puts a room beside it, in a window of its own:")
     take_picture_of_screen(desktop, "two-windows")
+
+
+def get_help(installation, desktop, log):
+    """Somebody who knows more sees her desktop, and writes there."""
+    organisation = installation.organisation
+    folder = FOLDER / "helper"
+    folder.mkdir(exist_ok=True)
+    helper = Installation(folder, "build/release", organisation)
+    with contextlib.ExitStack() as running:
+        messenger = running.enter_context(installation.start(desktop=desktop.environment, stderr=log))
+        page = running.enter_context(messenger.page())
+        wait_for_rooms(page)
+        open_room(page)
+        running.enter_context(installation.start_remote(desktop=desktop.environment, stderr=log))
+        press_button(desktop, NEW_NUMBER)
+        number = wait_until(lambda: organisation.remote_control.guest_code, "there is a number")
+        print(f"She needs help, and reads out the number {number}:")
+        take_picture(desktop, "number", window=WINDOW)
+
+        other = running.enter_context(Desktop())
+        running.callback(helper.stop)
+        helper_messenger = running.enter_context(helper.start(desktop=other.environment, stderr=log))
+        helper_page = running.enter_context(helper_messenger.page())
+        helper_page.sign_in("sena")
+        helper_page.click_when_there("#guest-code")
+        helper_page.type(number)
+        helper_page.click("#remote-guest .main")
+        press_button(desktop, YES)
+        window = other.wait_for_window(WINDOW)
+        time.sleep(5)
+        hands = LocalHands("build/release/bin/controlled_input", os.environ | other.environment, (1920, 1200))
+        running.callback(hands.close)
+        hands.click(find_in_other_pc(other, window, place_of_element(desktop, page, "#chat-text")))
+        text = "안녕하세요, 세나예요. 제가 대신 쓰고 있어요."
+        hands.type(text)
+        hands.press("Enter")
+        wait_for_last_chat(page, text)
+        time.sleep(0.5)  # the picture is on its way
+        print("A colleague types it, sees her desktop after her yes, and writes there:")
+        take_picture_of_screen(other, "help")
+        press_button(desktop, STOP)
+
+
+def place_of_element(desktop, page, selector):
+    """Its middle, on the screen."""
+    left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
+    x, y = page.run(f"""(({{ x, y, width, height }}) => [x + width / 2, y + height / 2])(
+        document.querySelector('{selector}').getBoundingClientRect())""")
+    return left + x, top + y
+
+
+def find_in_other_pc(desktop, window, place):
+    """Where the picture of a whole screen in this window shows that place."""
+    above, below = 44, 37  # what the window has there
+    left, top, width, height = desktop.place_of(window)
+    height -= above + below
+    scale = min(width / 1920, height / 1200)
+    return (left + width / 2 + (place[0] - 1920 / 2) * scale, top + above + height / 2 + (place[1] - 1200 / 2) * scale)
 
 
 def take_new_version(installation, desktop, log):

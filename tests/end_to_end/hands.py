@@ -1,5 +1,11 @@
 """What somebody does to a PC from afar."""
 
+import json
+import subprocess
+import time
+
+import processes
+
 KEYS = {"A": 0x04, "C": 0x06, "V": 0x19, "Enter": 0x28, "End": 0x4D, "Ctrl": 0xE0, "Shift": 0xE1}
 EDGE = 65535  # of all displays together, which is how places are counted
 
@@ -38,3 +44,24 @@ class Hands:
 
     def _position(self, place):
         return {axis: round(distance * EDGE / (length - 1)) for axis, distance, length in zip("xy", place, self.size)}
+
+
+class LocalHands(Hands):
+    """Those of somebody on this desktop, where `program`, which is `controlled_input`, moves them."""
+
+    def __init__(self, program, environment, size):
+        self.size = size
+        self._program = processes.start([program], env=environment, stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        processes.read_line(self._program.stdout.fileno())
+
+    def do(self, *events):
+        """False when nothing of it has reached the desktop."""
+        self._program.stdin.write(json.dumps({"events": events}).encode() + b"\n")
+        self._program.stdin.flush()
+        has_reached = processes.read_line(self._program.stdout.fileno(), 60) == "1"
+        time.sleep(0.3)  # programs select, scroll and copy when they draw; nobody goes on before
+        return has_reached
+
+    def close(self):
+        with self._program:
+            self._program.stdin.close()

@@ -1,16 +1,10 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
-import os
-import subprocess
 import time
 
-import processes
 from processes import wait_until
-from remote_fixture import WINDOW, RemoteControlTest
+from remote_fixture import NEW_NUMBER, STOP, WINDOW, YES, RemoteControlTest, press_button
 from remote_viewer import RemoteViewer
-
-PROGRAMS = f"{os.environ['MORVANE_BUILD']}/bin"
-YES, NEW_NUMBER, STOP = (255, 353), (195, 322), (-20, 28)  # the left edges of two blue buttons, and the end of a red one
 
 
 class ShownPc(RemoteControlTest):
@@ -29,15 +23,6 @@ class ShownPc(RemoteControlTest):
         wait_until(lambda: viewer.scope, "both are there")
         return viewer
 
-    def click(self, button):
-        """Once it is there."""
-        def is_there():
-            window = self.desktop.wait_for_window(WINDOW)
-            left, top, width, height = self.desktop.place_of(window)
-            colour, = self.desktop.colours_at((left + button[0] % width, top + button[1] % height))
-            return max(colour) - min(colour) > 100 and window
-        self.desktop.click(wait_until(is_there, "there is a button"), *button)
-
     def show(self):
         """The program, and who sees this PC now."""
         remote = self.start_remote("qzremote://guest", desktop=self.desktop)
@@ -46,7 +31,7 @@ class ShownPc(RemoteControlTest):
         return remote, viewer
 
     def let_in(self, viewer):
-        self.click(YES)
+        press_button(self.desktop, YES)
         wait_until(lambda: viewer.pictures, "the picture is there")
 
     def place_of_pointer(self):
@@ -102,11 +87,11 @@ class ShownPc(RemoteControlTest):
         report.write_bytes(b"report")
         self.copy(report)
         wait_until(lambda: self.get_card_height() > height, "it asks whether the other one may have it")
-        self.click(STOP)
+        press_button(self.desktop, STOP)
         wait_until(lambda: first.is_over, "it has ended")
         self.assertFalse(self.desktop.is_anything_held())
 
-        self.click(NEW_NUMBER)
+        press_button(self.desktop, NEW_NUMBER)
         second = self.join()
         self.let_in(second)
         time.sleep(1.5)

@@ -1,42 +1,17 @@
 """What somebody does from afar, in programs of all kinds."""
 
-import json
 import os
 import random
 import subprocess
-import time
 import unittest
 
 import processes
 from desktop import Desktop
-from hands import Hands
+from hands import LocalHands
 
 SYLLABLES = int(os.environ.get("INPUT_SYLLABLES", 40))  # 300 show more
 WIDTH, HEIGHT = 1920, 1200
 BIN = f"{os.environ['MORVANE_BUILD']}/bin"
-
-
-class ControllingHands(Hands):
-    """Those of somebody who controls this desktop."""
-
-    size = WIDTH, HEIGHT
-
-    def __init__(self, environment):
-        self._program = processes.start([f"{BIN}/controlled_input"], env=environment,
-                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE)
-        processes.read_line(self._program.stdout.fileno())
-
-    def do(self, *events):
-        """False when nothing of it has reached the desktop."""
-        self._program.stdin.write(json.dumps({"events": events}).encode() + b"\n")
-        self._program.stdin.flush()
-        has_reached = processes.read_line(self._program.stdout.fileno(), 60) == "1"
-        time.sleep(0.3)  # programs select, scroll and copy when they draw; nobody goes on before
-        return has_reached
-
-    def close(self):
-        with self._program:
-            self._program.stdin.close()
 
 
 class RemoteInput(unittest.TestCase):
@@ -65,7 +40,7 @@ class RemoteInput(unittest.TestCase):
         left, top, width, height = self.desktop.place_of(window)
         first_line, middle = top + 20, (left + width // 2, top + height // 2)
 
-        hands = ControllingHands(self.environment)
+        hands = LocalHands(f"{BIN}/controlled_input", self.environment, (WIDTH, HEIGHT))
         self.addCleanup(hands.close)
         hands.click(middle)
         hands.type("잘못 쓴 것")

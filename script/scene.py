@@ -21,6 +21,7 @@ FOLDER = Path("build/trial")
 PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
+SCREEN = 1920, 1200
 COLLECTION = ".* 모아보기"
 ISSUE = "배터리 수명 시험"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
@@ -412,11 +413,11 @@ def get_help(installation, desktop, log):
         helper_page.type(number)
         helper_page.click("#remote-guest .main")
         press_button(desktop, YES)
-        window = other.wait_for_window(WINDOW)
-        time.sleep(5)
-        hands = LocalHands("build/release/bin/controlled_input", os.environ | other.environment, (1920, 1200))
+        field = find_in_other_pc(other, other.wait_for_window(WINDOW), place_of_element(desktop, page, "#chat-text"))
+        wait_until(lambda: min(*other.colours_at(field)) > 200, "her messenger is there")
+        hands = LocalHands("build/release/bin/controlled_input", helper.environment(other.environment), SCREEN)
         running.callback(hands.close)
-        hands.click(find_in_other_pc(other, window, place_of_element(desktop, page, "#chat-text")))
+        hands.click(field)
         text = "안녕하세요, 세나예요. 제가 대신 쓰고 있어요."
         hands.type(text)
         hands.press("Enter")
@@ -436,12 +437,13 @@ def place_of_element(desktop, page, selector):
 
 
 def find_in_other_pc(desktop, window, place):
-    """Where the picture of a whole screen in this window shows that place."""
-    above, below = 44, 37  # what the window has there
+    """Where this window, which shows a whole other screen, has that place."""
+    above, below = 44, 37  # the picture
     left, top, width, height = desktop.place_of(window)
     height -= above + below
-    scale = min(width / 1920, height / 1200)
-    return (left + width / 2 + (place[0] - 1920 / 2) * scale, top + above + height / 2 + (place[1] - 1200 / 2) * scale)
+    scale = min(width / SCREEN[0], height / SCREEN[1])
+    return tuple(round(start + length / 2 + (distance - screen / 2) * scale) for start, length, distance, screen
+                 in zip((left, top + above), (width, height), place, SCREEN))
 
 
 def take_new_version(installation, desktop, log):

@@ -10,7 +10,7 @@ IS_SHOWN = "document.body.dataset.state == 'connected'"
 WINDOW = "QZ Remote"
 
 # Buttons of the program that shows its PC: places in its window where they have their colour, but no letter.
-NEW_NUMBER, YES, STOP = (195, 322), (255, 353), (-20, 28)
+NEW_NUMBER, FIRST_DISPLAY, YES, STOP = (195, 322), (125, 380), (255, 353), (-20, 28)
 
 
 def shows_pc(desktop):
@@ -25,8 +25,8 @@ def press_button(desktop, button):
     def is_there():
         window = desktop.wait_for_window(WINDOW)
         left, top, width, height = desktop.place_of(window)
-        colour, = desktop.colours_at((left + button[0] % width, top + button[1] % height))
-        return max(colour) - min(colour) > 100 and window
+        colour, paper = desktop.colours_at((left + button[0] % width, top + button[1] % height), (left + 5, top + 5))
+        return sum(paper) - sum(colour) > 30 and window
     desktop.click(wait_until(is_there, "there is a button"), *button)
 
 

@@ -47,6 +47,9 @@ class RemoteViewer(Party, Hands):
     def tell(self, command, message):
         self._loop.run(self.send("ctrl", command, 1, message))
 
+    def get_picture_size(self):
+        return tuple(map(int, self._ask("see").split()))
+
     def colours_at(self, *points):
         """What the picture shows there, each as red, green and blue."""
         _, _, *colours = map(int, self._ask("see", *(number for point in points for number in point)).split())

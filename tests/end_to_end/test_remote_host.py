@@ -1,10 +1,13 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
+import os
 import time
 
+import processes
 from processes import wait_until
-from remote_fixture import NEW_NUMBER, STOP, WINDOW, YES, RemoteControlTest, press_button
+from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, RemoteControlTest, press_button
 from remote_viewer import RemoteViewer
+from trial.remote_control import HOST, VIEWER
 
 
 class ShownPc(RemoteControlTest):
@@ -18,6 +21,9 @@ class ShownPc(RemoteControlTest):
         wait_until(lambda: backend.guest_code, "there is a number")
         secret = backend.find_guest(self.organisation.people.by_id["u1"], backend.guest_code)
         backend.guest_code = None
+        return self.look(secret)
+
+    def look(self, secret):
         viewer = RemoteViewer(self.organisation, secret)
         self.addCleanup(viewer.close)
         wait_until(lambda: viewer.scope, "both are there")
@@ -51,6 +57,28 @@ class ShownPc(RemoteControlTest):
         self.let_in(viewer)
         viewer.click((100, 100))
         wait_until(lambda: self.place_of_pointer().startswith("x:100 y:100"), "the pointer follows")
+
+    def test_is_never_shown_but_for_the_chosen_display(self):
+        film = self.keep(processes.start([f"{os.environ['MORVANE_BUILD']}/bin/file_window"],
+                                         env=os.environ | self.desktop.environment))
+        self.addCleanup(film.kill)
+        film = self.desktop.wait_for_window("Files")
+        def play():
+            for x in range(1000, 1600, 30):
+                self.desktop.run("xdotool", "windowmove", film, str(x), "300")
+
+        secrets = self.organisation.remote_control.found("u1", "u2")
+        self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.desktop)
+        viewer = self.look(secrets[VIEWER])
+        play()
+        self.assertEqual(viewer.pictures, 0)
+        press_button(self.desktop, FIRST_DISPLAY)
+        wait_until(lambda: viewer.pictures, "the picture is there")
+        self.desktop.run("xrandr", "--delmonitor", "left")
+        play()
+        wait_until(lambda: viewer.is_over, "it has ended")
+        self.assertEqual(viewer.get_picture_size(), (960, 1200))
+        self.assertLess(max(map(sum, viewer.colours_at(*((x, 400) for x in range(0, 960, 50))))), 50)
 
     def test_is_shown_again_whenever_the_line_breaks(self):
         _, viewer = self.show()

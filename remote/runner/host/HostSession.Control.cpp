@@ -133,7 +133,6 @@ void HostSession::NegotiateFeatures(const rcjson::Value& message) {
             if (webrtcMode_ && !shared_.selection->Has("webrtcVideo")) shared_.pending.startRelayMedia = true;
         }
     }
-    wake_.notify_one();
     StateName();
 }
 
@@ -196,7 +195,7 @@ void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool
     Log(LogLevel::Warn, "[%s] %s", name, message.c_str());
     StateName();
     if (!final) {
-        if (!stopRequested_) surroundings_.report("waiting", message);
+        ReportWaiting(message);
     } else if (channel.IsSessionOver()) {
         EndSession(EndReason::PeerEnded);
     } else if (channel.WasLost()) {

@@ -23,6 +23,9 @@ using namespace std::chrono_literals;
 constexpr size_t kLongestPiece = 64;
 constexpr auto kPauseForOthers = 1ms;
 
+// A program that has just hung gets less time: all that the viewer does has to wait, too.
+constexpr auto kPatience = 5000ms, kPatienceWithHanging = 100ms;
+
 // ---- The user's keyboard
 
 constexpr xcb_keysym_t kUnicode = 0x01000000, kLastUnicode = 0x0110FFFF, kCapsLock = 0xFFE5;
@@ -157,8 +160,7 @@ public:
 
     // Whether it has read all that was typed. Window managers find out by the same question whether a program
     // hangs.
-    bool CatchUp(const std::function<bool()>& isInterrupted) {
-        constexpr int64_t kPatienceMs = 5000;
+    bool CatchUp(std::chrono::milliseconds patience, const std::function<bool()>& isInterrupted) {
         constexpr auto kUsualTime = 20ms;
         const xcb_window_t window = FindWindow();
         if (window == XCB_WINDOW_NONE) {
@@ -169,7 +171,7 @@ public:
         Ask(window);
         const int64_t start = TickMs();
         while (!HasAnswered(window)) {
-            if (isInterrupted() || TickMs() - start > kPatienceMs) return false;
+            if (isInterrupted() || TickMs() - start > patience.count()) return false;
             if (xcb_connection_has_error(server_.connection)) return false;
             pollfd news = {xcb_get_file_descriptor(server_.connection), POLLIN, 0};
             constexpr int kIntervalMs = 20;
@@ -254,12 +256,17 @@ bool TextTyper::Type(QString text, std::unique_lock<InputArbiter>& turn) {
 bool TextTyper::TypePieces(std::u32string_view text, std::span<const uint8_t> spareCodes,
                            std::unique_lock<InputArbiter>& turn) {
     ProgramInFront program(connection_);
+    const auto catchUp = [&] {
+        const bool isDone = program.CatchUp(isHanging_ ? kPatienceWithHanging : kPatience, isInterrupted_);
+        isHanging_ = !isDone && !isInterrupted_();
+        return isDone;
+    };
     while (true) {
         const std::vector<uint8_t> codes = PutOnCodes(connection_, text, spareCodes);
         text.remove_prefix(codes.size());
-        if (!program.CatchUp(isInterrupted_)) return false;
+        if (!catchUp()) return false;
         for (const uint8_t code : codes) Tap(connection_, {Holdable::Kind::Key, code});
-        if (!program.CatchUp(isInterrupted_)) return false;
+        if (!catchUp()) return false;
         if (text.empty()) return true;
         turn.unlock();
         std::this_thread::sleep_for(kPauseForOthers);

@@ -32,6 +32,7 @@ private:
     xcb_connection_t* const connection_;
     InputArbiter& arbiter_;
     const std::function<bool()> isInterrupted_;
+    bool isHanging_ = false;  // the program in front, when it was waited for last
 };
 
 }  // namespace rc

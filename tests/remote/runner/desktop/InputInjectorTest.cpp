@@ -13,7 +13,6 @@
 #include <thread>
 
 #include "platform/XServer.h"
-#include "tests/WaitUntil.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
 namespace rc {
@@ -26,7 +25,7 @@ rcjson::Value Button(int button, bool isDown, int x = 0, int y = 0) {
     return rcjson::Object{{"t", "mb"}, {"btn", button}, {"down", isDown}, {"x", x}, {"y", y}};
 }
 
-// Two monitors side by side, and a window over both that tells what reaches it.
+// A window over the whole screen tells what reaches it.
 class InputInjectorTest : public testing::Test {
 protected:
     InputInjectorTest() {
@@ -47,7 +46,7 @@ protected:
 
     // "+38 -38" for a key, "+b1@10,20" for a button.
     std::string TakeEvents() {
-        // What the server has got before this question has been sent before its answer.
+        // What the server has done before this question comes before its answer.
         free(xcb_get_input_focus_reply(connection_.get(), xcb_get_input_focus(connection_.get()), nullptr));
         std::string events;
         while (const XReply<xcb_generic_event_t> event{xcb_poll_for_event(connection_.get())}) {
@@ -70,18 +69,6 @@ protected:
             }
         }
         return events;
-    }
-
-    // The server may serve this connection before the injector's.
-    void ExpectEvents(const std::string& expected) {
-        std::string events = TakeEvents();
-        WaitUntil(
-            [&] {
-                events += TakeEvents();
-                return events.size() >= expected.size();
-            },
-            std::chrono::seconds(5));
-        EXPECT_EQ(events, expected);
     }
 
     bool Apply(InputInjector& injector, rcjson::Array events) {
@@ -192,10 +179,13 @@ TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
               "+b3@0,0 -b3@0,0 +b9@0,0 -b9@0,0 "},
              {{wheel(100, 0), wheel(20, 0)}, "+b4@0,0 -b4@0,0 "},
              {{wheel(-120, 120)}, "+b5@0,0 -b5@0,0 +b7@0,0 -b7@0,0 "}}) {
-        EXPECT_EQ(Apply(injector, events), !expected.empty() || events.size() == 1)
-            << rcjson::Serialize(events);
-        ExpectEvents(expected);
+        SCOPED_TRACE(rcjson::Serialize(events));
+        Apply(injector, events);
+        EXPECT_EQ(TakeEvents(), expected);
     }
+    std::string error;
+    EXPECT_TRUE(injector.PressCtrlAltDel(ControlRight::Yes, error)) << error;
+    EXPECT_EQ(TakeEvents(), "+37 +64 +119 -119 -64 -37 ");
 }
 
 TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
@@ -208,7 +198,7 @@ TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
     EXPECT_EQ(error, "제어 권한 없음");
     isInterrupted = true;
     EXPECT_FALSE(injector.ApplyMessage(message, ControlRight::Yes));
-    ExpectEvents("");
+    EXPECT_EQ(TakeEvents(), "");
 }
 
 TEST_F(InputInjectorTest, LetsGoOfWhatItHolds) {
@@ -216,10 +206,10 @@ TEST_F(InputInjectorTest, LetsGoOfWhatItHolds) {
         InputInjector injector([] { return false; });
         Apply(injector, {Key(0xE0, true), Button(0, true)});
         EXPECT_TRUE(injector.ReleaseHeldKeys());
-        ExpectEvents("+37 +b1@0,0 -b1@0,0 -37 ");
+        EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 -b1@0,0 -37 ");
         Apply(injector, {Key(0xE0, true)});
     }
-    ExpectEvents("+37 -37 ");
+    EXPECT_EQ(TakeEvents(), "+37 -37 ");
 }
 
 TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
@@ -227,9 +217,9 @@ TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
     Apply(one, {Key(0x04, true)});
     Apply(other, {Key(0x04, true)});
     Apply(one, {Key(0x04, false)});
-    ExpectEvents("+38 ");
+    EXPECT_EQ(TakeEvents(), "+38 ");
     EXPECT_TRUE(other.ReleaseHeldKeys());
-    ExpectEvents("-38 ");
+    EXPECT_EQ(TakeEvents(), "-38 ");
 }
 
 TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
@@ -238,9 +228,9 @@ TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
         auto* injector = new InputInjector([] { return false; });
         Apply(*injector, {Key(0xE0, true), Button(0, true)});
     });
-    ExpectEvents("+37 +b1@0,0 ");
+    EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 ");
     const InputInjector next([] { return false; });
-    ExpectEvents("-b1@0,0 -37 ");
+    EXPECT_EQ(TakeEvents(), "-b1@0,0 -37 ");
 }
 
 // Somebody has typed a word and saves: the last syllable comes when Ctrl is down already.

@@ -154,9 +154,9 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
     bool isPossible =
         target.kind == ShareTarget::Kind::Display && FindDisplay(displays_, target.display.name);
     if (target.IsWindow()) {
-        WindowEntry window;
-        isPossible = LookupShareableWindow(target.window.handle, geometry_, window);
-        target.window = window;
+        const std::optional<WindowEntry> window = LookupShareableWindow(target.window.handle, geometry_);
+        isPossible = window.has_value();
+        target.window = window.value_or(WindowEntry{});
     }
     {
         const std::lock_guard guard(lock_);

@@ -210,12 +210,12 @@ std::optional<ShareTarget> RemoteHostCore::FindSource(const SourceId& source) co
         const DisplayInfo* display = listed ? FindDisplay(displays, listed->name) : nullptr;
         return display ? std::optional(ShareTarget::Of(*display)) : std::nullopt;
     }
-    WindowEntry window;
-    const bool isThere =
-        source.kind == "window" && LookupShareableWindow(source.id, DesktopGeometry(displays), window) &&
-        std::ranges::any_of(listedWindows_,
-                            [&](const WindowEntry& listed) { return listed.IsSameWindow(window); });
-    return isThere ? std::optional(ShareTarget::Of(window)) : std::nullopt;
+    if (source.kind != "window") return {};
+    const std::optional<WindowEntry> window = LookupShareableWindow(source.id, DesktopGeometry(displays));
+    const bool isListed = window && std::ranges::any_of(listedWindows_, [&](const WindowEntry& listed) {
+                              return listed.IsSameWindow(*window);
+                          });
+    return isListed ? std::optional(ShareTarget::Of(*window)) : std::nullopt;
 }
 
 void RemoteHostCore::KeepCardOffSharedWindow() {

@@ -283,6 +283,7 @@ asio::awaitable<HelloResult> TlsRelayChannel::Run::ConnectAndHello() {
     const bool isOpen = co_await stream_->Connect(config_.host, config_.port, {limit, limit, limit});
     if (!isOpen || stream_->WasAskedForCertificate()) co_return fail(DescribeFailure(*stream_));
     stream_->LimitSilence(kSilenceLimit * second_);
+    stream_->LimitBacklog();  // on a slow line that would be minutes of old pictures
 
     const std::string resumeToken = TakeResumeToken();
     if (resumeToken.empty() && TickMs() >= config_.tokenDeadlineMs) {

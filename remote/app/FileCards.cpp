@@ -95,6 +95,7 @@ void FileCards::RemoveCard(const std::string& name) {
     found->second->hide();
     found->second->deleteLater();  // one of its buttons may be calling
     cards_.erase(found);
+    updateGeometry();  // while this is hidden, its layout doesn't say so
 }
 
 void FileCards::AddCloseButton(FileCard& card, const std::string& name) {

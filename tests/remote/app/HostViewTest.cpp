@@ -126,14 +126,18 @@ TEST_F(HostViewTest, LeavesNothingOfASessionToTheNext) {
     Report("starting");
     Report("awaitingApproval", "손님", "이두리");
     Report("connected", "", "이두리");
+    ASSERT_TRUE(WaitUntil([&] { return view_->height() < 100; }));
+    const int height = view_->height();
     Tell(core_, "onFileEvent", offer);
     EXPECT_TRUE(FindButton("받기"));
+    EXPECT_TRUE(WaitUntil([&] { return view_->height() > height; }));
 
     Tell("onLaunch", {{"mode", "guest"}, {"code", "123456"}});
     Tell(core_, "onFileEvent", offer);  // the runner hasn't heard of the new one
     Report("starting");
     Report("connected");
     EXPECT_FALSE(FindButton("받기"));
+    EXPECT_TRUE(WaitUntil([&] { return view_->height() == height; })) << "it is as high as with an offer";
     EXPECT_FALSE(Shows("이두리"));
 }
 

@@ -13,6 +13,14 @@ enum class CoreState { Idle, Starting, Waiting, AwaitingApproval, Connected, End
 
 enum class PrivacyPane { ScreenRecording, Accessibility };
 
+// What this desktop lets the program do.
+struct HostPermissions {
+    bool accessibility = true;
+    bool screenRecording = true;
+
+    bool operator==(const HostPermissions&) const = default;
+};
+
 struct CoreStatus {
     CoreState state = CoreState::Idle;
     QString detail{};  // empty when there is none

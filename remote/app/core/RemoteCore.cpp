@@ -153,6 +153,17 @@ void RemoteCore::DeclineGuest() {
     Invoke("declineGuest");
 }
 
+void RemoteCore::HostPermissionStatus(std::function<void(HostPermissions)> onAnswer) {
+    channel_.Invoke("hostPermissionStatus", {}, [onAnswer](const MethodAnswer& answer) {
+        if (answer.kind == MethodAnswer::Kind::Error) {
+            Log(Logger::Core, LogLevel::Warn, "hostPermissionStatus 실패: " + answer.code);
+            return onAnswer({});
+        }
+        onAnswer({.accessibility = answer.value.GetBool("accessibility", true),
+                  .screenRecording = answer.value.GetBool("screenRecording", true)});
+    });
+}
+
 void RemoteCore::OpenPrivacySettings(PrivacyPane pane) {
     Invoke("openPrivacySettings", rcjson::Object{{"pane", std::string(GetName(kPanes, pane))}});
 }

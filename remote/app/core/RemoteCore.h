@@ -42,6 +42,9 @@ public:
 
     void ApproveGuest();
     void DeclineGuest();
+
+    // What the runner doesn't say is granted.
+    void HostPermissionStatus(std::function<void(HostPermissions)> onAnswer);
     void OpenPrivacySettings(PrivacyPane pane);
 
     // Brings the newer version. False when it can't be had.

@@ -14,7 +14,7 @@ from hands import LocalHands
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
-from remote_fixture import NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
+from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
@@ -86,6 +86,11 @@ def play_conversation(installations, log):
         go_into_meeting(*pages)
         print("She goes into a meeting and has a new phone number, and he sees both:")
         take_picture(desktops["duri"], "status")
+        show_pc(*pages, *desktops.values())
+        print("She asks to see his PC, and he shows it:")
+        take_picture_of_screen(desktops["hana"], "shown-pc")
+        for desktop in desktops.values():
+            close_other_pc(desktop)
         return max(messenger.stop() for messenger in messengers)
 
 
@@ -123,6 +128,16 @@ def go_into_meeting(hana, duri):
     duri.click_when_there("#buddies [data-user-id=u1]")
     duri.wait_for(f"document.querySelector('#profile').innerText.includes('{number}')")
     duri.wait_for("document.querySelector('#profile .presence').dataset.presence == 5")
+
+
+def show_pc(hana, duri, her_desktop, his_desktop):
+    for page in (hana, duri):
+        open_room(page)
+    hana.click("#remote-control")
+    duri.click_when_there("#chats .chat:last-child .show-pc")
+    press_button(his_desktop, FIRST_DISPLAY)
+    field = find_in_other_pc(her_desktop, her_desktop.wait_for_window(WINDOW), place_of_element(his_desktop, duri, "#chat-text"))
+    wait_until(lambda: min(*her_desktop.colours_at(field)) > 200, "his messenger is there")
 
 
 def take_picture(desktop, name, window="MorvaneTalk"):
@@ -422,7 +437,7 @@ def get_help(installation, desktop, log):
         hands.type(text)
         hands.press("Enter")
         wait_for_last_chat(page, text)
-        time.sleep(0.5)  # the picture is on its way
+        time.sleep(2)  # the picture is on its way, and this machine has much to do
         print("A colleague types it, sees her desktop after her yes, and writes there:")
         take_picture_of_screen(other, "help")
         press_button(desktop, STOP)

@@ -132,6 +132,7 @@ def go_into_meeting(hana, duri):
 
 def show_pc(hana, duri, her_desktop, his_desktop):
     for page in (hana, duri):
+        page.click("#rooms-tab")
         open_room(page)
     hana.click("#remote-control")
     duri.click_when_there("#chats .chat:last-child .show-pc")

@@ -142,11 +142,11 @@ void HostView::OnState(const rcjson::Value& report) {
         const bool isCancelled = detail == "localEnded" && !session_.isShown;
         return OnEnd(isCancelled ? DescribeHelp() : DescribeHostEnd(detail));
     }
-    if (state == "awaitingApproval") return ShowQuestion(QString::fromStdString(detail));
+    if (state == "awaitingApproval") return ShowQuestion(report.GetString("peer"));
     if (state == "connected") {
+        ShowCard(report.GetString("peer"));
         session_.isShown = true;
-        detail_->setText(QString::fromStdString(detail));
-        return ShowCard();
+        return detail_->setText(QString::fromStdString(detail));
     }
     if (session_.isShown) return detail_->setText("연결이 끊겨서 다시 잇고 있어요");
     const QString number = FindNumber(detail);
@@ -200,10 +200,9 @@ void HostView::ShowWaiting() {
     page_->AddButton("취소", "other", [this] { Stop(); });
 }
 
-void HostView::ShowQuestion(const QString& name) {
-    session_.helper = name;
+void HostView::ShowQuestion(const std::string& peer) {
     session_.connectNumber.clear();
-    ShowPage(DescribeHelper(name), WindowRoom::Kind::Question);
+    ShowPage(DescribeQuestion(peer), WindowRoom::Kind::Question);
     page_->AddButton("거절", "other", [this] {
         session_.hasBegun = true;
         core_.Invoke("declineGuest");
@@ -235,9 +234,8 @@ void HostView::ShowPage(const Message& message, WindowRoom::Kind kind) {
     room_.Take(kind);
 }
 
-void HostView::ShowCard() {
-    state_->setText(session_.helper.isEmpty() ? "이 PC를 보여 주고 있어요"
-                                              : session_.helper + " 님이 이 PC를 보고 있어요");
+void HostView::ShowCard(const std::string& peer) {
+    state_->setText(GetSubject(peer) + "이 PC를 보고 있어요");
     page_->hide();
     card_->show();
     room_.Take(WindowRoom::Kind::Card);

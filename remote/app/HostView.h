@@ -50,10 +50,10 @@ private:
     void OnEnd(const Message& why);
 
     void ShowWaiting();
-    void ShowQuestion(const QString& name);
+    void ShowQuestion(const std::string& peer);
     void ShowUpdate(const rcjson::Value& report);
     void ShowPage(const Message& message, WindowRoom::Kind kind = WindowRoom::Kind::Page);
-    void ShowCard();
+    void ShowCard(const std::string& peer);
 
     void ListDisplays();
     void ShowDisplays(const rcjson::Value& sources);
@@ -72,7 +72,6 @@ private:
         bool mustChoose = false;     // what is shown: nobody sees anything before
         bool asksForNumber = false;  // to read out
         QString connectNumber{};
-        QString helper{};        // his name, if it is known
         int64_t display = -1;    // that the user has chosen
         rcjson::Value report{};  // the last one
     };

@@ -30,6 +30,11 @@ QString ReadText(const rcjson::Value& object, std::string_view key) {
 
 }  // namespace
 
+QString GetSubject(const std::string& name) {
+    constexpr int kMaxName = 40;
+    return name.empty() ? "상대방이 " : QString::fromStdString(name).left(kMaxName) + " 님이 ";
+}
+
 Message DescribeLaunchError(const std::string& error) {
     static const Entry<Message> entries[] = {
         {"missingNonce", {"링크에 연결 정보가 빠져 있어요", kStartAgain}},
@@ -93,8 +98,8 @@ QString FindNumber(const std::string& detail) {
     return match.hasMatch() ? match.captured(1) + " " + match.captured(2) : "";
 }
 
-Message DescribeHelper(const QString& name) {
-    return {(name.isEmpty() ? "상대방이" : name + " 님이") + " 이 PC를 보려고 해요",
+Message DescribeQuestion(const std::string& peer) {
+    return {GetSubject(peer) + "이 PC를 보려고 해요",
             "허용하면 화면을 보면서 마우스와 키보드도 쓸 수 있어요.\n언제든 그만 보여 줄 수 있어요."};
 }
 
@@ -144,8 +149,6 @@ QString FormatSize(int64_t bytes) {
 }
 
 Message DescribeOffer(const rcjson::Value& ask) {
-    constexpr int kMaxName = 40;
-    const QString peer = ReadText(ask, "peer").left(kMaxName);
     QStringList names;
     const rcjson::Value* all = ask.Find("names");
     for (const rcjson::Value& name : all ? all->AsArray() : rcjson::Array()) {
@@ -157,7 +160,7 @@ Message DescribeOffer(const rcjson::Value& ask) {
     if (ask.GetString("direction") == "out") {
         return {"복사한 " + files + "상대방에게도 보낼까요?", names.join(", ")};
     }
-    return {(peer.isEmpty() ? "상대방이 " : peer + " 님이 ") + files + "보내려고 해요", names.join(", ")};
+    return {GetSubject(ask.GetString("peer")) + files + "보내려고 해요", names.join(", ")};
 }
 
 QString DescribeSendError(const std::string& reason) {
@@ -186,6 +189,7 @@ Outcome DescribeOutcome(const std::string& outcome) {
         {"거부됨", "받지 않았어요."},
         {"읽기 실패", "보내는 동안 파일이 바뀌었거나 지워져서 멈췄어요."},
         {"스테이징 실패", "받은 파일을 둘 자리를 마련하지 못했어요."},
+        {"송신 중단(connectionLost)", "연결이 끊겨서 멈췄어요."},
         {"송신 중단", "상대방 PC에서 파일을 읽지 못해서 멈췄어요."},
         {"검증 실패", "파일이 온전히 도착하지 않아서 저장하지 않았어요."},
         {"승인 대상과 다름", "받기로 한 파일과 달라서 저장하지 않았어요."},

@@ -13,6 +13,9 @@ struct Message {
     QString detail;
 };
 
+// The other one, as the first word of a sentence, with a blank after it. The name may be empty.
+QString GetSubject(const std::string& name);
+
 // A launch that can't be: "invalidScheme", "missingNonce", "invalidServer".
 Message DescribeLaunchError(const std::string& error);
 
@@ -33,8 +36,8 @@ Message DescribeHelp();
 // "123 456", when a "waiting" report brings a number to read out.
 QString FindNumber(const std::string& detail);
 
-// The question whether somebody may see this PC. The name may be empty.
-Message DescribeHelper(const QString& name);
+// The question whether somebody may see this PC.
+Message DescribeQuestion(const std::string& peer);
 
 // Of an "ended" report: "localEnded", "peerEnded", "connectionLost".
 Message DescribeHostEnd(const std::string& reason);

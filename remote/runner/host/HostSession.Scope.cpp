@@ -37,7 +37,6 @@ void HostSession::SelectSource(const ShareTarget& selected, const std::vector<Sh
         shared_.holdForSource = false;
     }
     StateName();
-    wake_.notify_one();
 }
 
 void HostSession::KeepCardOffSharedWindow() {
@@ -113,6 +112,7 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
     const bool isOneDisplay = change.target.kind == ShareTarget::Kind::Display;
     const bool isDone =
         !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "", error);
+    if (!isDone && !IsActive()) return;  // he has chosen anew meanwhile
     if (!isDone && change.isLocal) return ReportError(kDisplayGone);
     if (isDone) SetTarget(change.target);
     if (!isOpen && change.isLocal) return;
@@ -154,9 +154,9 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
     bool isPossible =
         target.kind == ShareTarget::Kind::Display && FindDisplay(displays_, target.display.name);
     if (target.IsWindow()) {
-        WindowEntry window;
-        isPossible = LookupShareableWindow(target.window.handle, geometry_, window);
-        target.window = window;
+        const std::optional<WindowEntry> window = LookupShareableWindow(target.window.handle, geometry_);
+        isPossible = window.has_value();
+        target.window = window.value_or(WindowEntry{});
     }
     {
         const std::lock_guard guard(lock_);
@@ -221,7 +221,7 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
 
 void HostSession::ApplyShareScope(int replyId) {
     const bool isWebRtc = IsWebRtcVideo();
-    if (!HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
+    if (stopRequested_ || !HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
     rcjson::Object state{{"scope", target_.IsWindow()                           ? "window"
                                    : target_.kind == ShareTarget::Kind::Display ? "display"
                                                                                 : "full"}};

@@ -18,8 +18,8 @@ protected:
         return {{"id", id}, {"name", name}, {"x", id * 1920}, {"y", 0}, {"width", 1920}, {"height", 1080}};
     }
 
-    void Report(const char* state, const char* detail = "") {
-        Tell(core_, "onState", {{"state", state}, {"detail", detail}});
+    void Report(const char* state, const char* detail = "", const char* peer = "") {
+        Tell(core_, "onState", {{"state", state}, {"detail", detail}, {"peer", peer}});
     }
     void Click(const QString& button) {
         ASSERT_TRUE(WaitUntil([&] { return FindButton(button); })) << button.toStdString();
@@ -36,16 +36,16 @@ TEST_F(HostViewTest, BringsSomebodyWhoNeedsHelpToItsEnd) {
     Report("waiting", "접속번호 123456 · 상담원이 연결하면 허용 안내가 뜹니다");
     EXPECT_TRUE(Shows("123 456"));
 
-    Report("awaitingApproval", "이두리");
+    Report("awaitingApproval", "손님", "이두리");
     EXPECT_TRUE(Shows("이두리 님이"));
     const QAbstractButton* yes = FindButton("허용");
-    Report("awaitingApproval", "이두리");
+    Report("awaitingApproval", "손님", "이두리");
     EXPECT_EQ(FindButton("허용"), yes) << "it changes under the mouse";
     EXPECT_FALSE(calls_.contains("approveGuest"));
     Click("허용");
     WaitForCall("approveGuest");
 
-    Report("connected");
+    Report("connected", "", "이두리");
     EXPECT_TRUE(Shows("이두리 님이 이 PC를 보고 있어요"));
     Report("waiting", "연결 끊김 — 재접속 시도");
     EXPECT_TRUE(Shows("다시 잇고 있어요"));
@@ -124,8 +124,8 @@ TEST_F(HostViewTest, LeavesNothingOfASessionToTheNext) {
     const Object offer = {{"kind", "ask"}, {"askId", 7}, {"direction", "in"}, {"fileCount", 2}};
     Click("접속번호 받기");
     Report("starting");
-    Report("awaitingApproval", "이두리");
-    Report("connected");
+    Report("awaitingApproval", "손님", "이두리");
+    Report("connected", "", "이두리");
     ASSERT_TRUE(WaitUntil([&] { return view_->height() < 100; }));
     const int height = view_->height();
     Tell(core_, "onFileEvent", offer);

@@ -102,7 +102,7 @@ def mention_second(hana, duri):
     hana.click_when_there("#mention-candidates .line")
     hana.type("오늘 회의는 몇 시죠?")
     hana.click("#composer > button:last-child")
-    duri.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
+    duri.wait_for("!document.querySelector('#unread-mentions').hidden")
     duri.click("#mentions-tab")
 
 
@@ -137,8 +137,7 @@ def show_pc(hana, duri, her_desktop, his_desktop):
     hana.click("#remote-control")
     duri.click_when_there("#chats .chat:last-child .show-pc")
     press_button(his_desktop, FIRST_DISPLAY)
-    field = find_in_other_pc(her_desktop, her_desktop.wait_for_window(WINDOW), place_of_element(his_desktop, duri, "#chat-text"))
-    wait_until(lambda: min(*her_desktop.colours_at(field)) > 200, "his messenger is there")
+    find_chat_field(her_desktop, his_desktop, duri)
 
 
 def take_picture(desktop, name, window="MorvaneTalk"):
@@ -429,8 +428,7 @@ def get_help(installation, desktop, log):
         helper_page.type(number)
         helper_page.click("#remote-guest .main")
         press_button(desktop, YES)
-        field = find_in_other_pc(other, other.wait_for_window(WINDOW), place_of_element(desktop, page, "#chat-text"))
-        wait_until(lambda: min(*other.colours_at(field)) > 200, "her messenger is there")
+        field = find_chat_field(other, desktop, page)
         hands = LocalHands("build/release/bin/controlled_input", helper.environment(other.environment), SCREEN)
         running.callback(hands.close)
         hands.click(field)
@@ -442,6 +440,19 @@ def get_help(installation, desktop, log):
         print("A colleague types it, sees her desktop after her yes, and writes there:")
         take_picture_of_screen(other, "help")
         press_button(desktop, STOP)
+
+
+def find_chat_field(desktop, other_desktop, other_page):
+    """Where this desktop shows the one on the other PC, once it does."""
+    window = desktop.wait_for_window(WINDOW)
+    field = find_in_other_pc(desktop, window, place_of_element(other_desktop, other_page, "#chat-text"))
+    left, top, _, height = desktop.place_of(window)
+
+    def is_there():  # white, and the page around the picture is dark
+        beside, inside = desktop.colours_at((left + 10, top + height // 2), field)
+        return sum(beside) < 200 and sum(inside) > 700
+    wait_until(is_there, "the other messenger is there")
+    return field
 
 
 def place_of_element(desktop, page, selector):

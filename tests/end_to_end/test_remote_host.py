@@ -58,6 +58,14 @@ class ShownPc(RemoteControlTest):
         viewer.click((100, 100))
         wait_until(lambda: self.place_of_pointer().startswith("x:100 y:100"), "the pointer follows")
 
+    def test_is_shown_to_whoever_has_read_out_a_number(self):
+        secrets = self.organisation.remote_control.found("u1")
+        self.start_remote(desktop=self.desktop)
+        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window(WINDOW),
+                         "type", secrets["code"])
+        self.desktop.run("xdotool", "key", "Return")
+        self.let_in(self.look(secrets[VIEWER]))
+
     def test_is_never_shown_but_for_the_chosen_display(self):
         film = self.keep(processes.start([f"{os.environ['MORVANE_BUILD']}/bin/file_window"],
                                          env=os.environ | self.desktop.environment))

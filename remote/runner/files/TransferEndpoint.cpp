@@ -198,7 +198,6 @@ void TransferEndpoint::AskIncoming(const TransferOffer& offer, std::function<voi
 
 void TransferEndpoint::RespondFileAsk(int64_t askId, bool accept) {
     channel_->Post([this, askId, accept] {
-        if (stop_.stop_requested()) return;  // too late: the question will be taken back
         for (std::optional<Ask>* ask : {&ask_, &outgoingAsk_}) {
             if (*ask && (*ask)->id == askId) return std::exchange(*ask, {})->answer(accept);
         }

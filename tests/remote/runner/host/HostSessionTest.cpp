@@ -203,7 +203,8 @@ TEST_F(HostSessionTest, AsksBeforeCopiedFilesGoToTheViewer) {
     ReplaceFile(file, "비밀");
     Start(HostMode::Guest);
     viewer_->Join();
-    ASSERT_TRUE(WaitUntil([&] { return HasReported("awaitingApproval"); }));
+    ASSERT_TRUE(WaitForFileEvent("channel").GetBool("ready"));
+    WaitUntil([] { return false; }, std::chrono::milliseconds(200));  // what lies there now isn't offered
     clipboard_.WriteFiles({file});
     EXPECT_FALSE(WaitUntil([&] { return CountFileEvents("ask") > 0; }, std::chrono::milliseconds(2200)))
         << "nobody is there to have them";

@@ -34,7 +34,7 @@ std::optional<std::string> DescribeWaiting(const ExchangeResult& session) {
 HostSession::HostSession(Surroundings surroundings, Terms terms)
     : surroundings_(std::move(surroundings)),
       terms_(std::move(terms)),
-      injector_([this] { return !CanControl(); }),
+      injector_([this] { return isInputInterrupted_ || !CanControl(); }),
       ctrl_(surroundings_.makeChannel()),
       media_(surroundings_.makeChannel()),
       clipboard_(surroundings_.clipboard, [this](const std::string& text) {

@@ -81,10 +81,10 @@ std::optional<rcjson::Value> InputScopeFilter::FilterPointer(const rcjson::Value
     const bool isInside = PointInWindowRect(x, y, geometry, window);
     const rcjson::Value* button = event.Find("btn");
     const bool isButton = kind == "mb" && button && button->IsInteger();
-    const bool isPress = event.GetBool("down");
+    const bool isPress = event.GetBool("down"), isRelease = !event.GetBool("down", true);
 
     // What was pressed inside is always let go of, if need be at the window's edge.
-    if (isButton && !isPress && heldButtons_.erase(button->AsInt()) > 0 && !isInside) {
+    if (isButton && isRelease && heldButtons_.erase(button->AsInt()) > 0 && !isInside) {
         if (lastX_ < 0) return event;
         const QRect& screen = geometry.screen;
         lastX_ = ClampNormalized(lastX_, screen.x(), screen.width(), window.x(), window.width());

@@ -10,16 +10,18 @@ import time
 from pathlib import Path
 
 from desktop import Desktop
+from hands import LocalHands
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
-from remote_fixture import WINDOW, shows_pc
+from remote_fixture import NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
 PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
+SCREEN = 1920, 1200
 COLLECTION = ".* 모아보기"
 ISSUE = "배터리 수명 시험"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
@@ -55,6 +57,7 @@ def play_scene(installations, log):
                 exit_code = messenger.stop()
             if exit_code != 0:
                 return exit_code
+        get_help(installations["hana"], desktop, log)
         return take_new_version(installations["hana"], desktop, log)
 
 
@@ -382,6 +385,65 @@ def next_morning(_, page, desktop):
     desktop.run("xdotool", "windowmove", desktop.wait_for_window("이두리.*"), "1420", "280", "sleep", "0.5")
     print("She puts a room beside it, in a window of its own:")
     take_picture_of_screen(desktop, "two-windows")
+
+
+def get_help(installation, desktop, log):
+    """Somebody who knows more sees her desktop, and writes there."""
+    organisation = installation.organisation
+    folder = FOLDER / "helper"
+    folder.mkdir(exist_ok=True)
+    helper = Installation(folder, "build/release", organisation)
+    with contextlib.ExitStack() as running:
+        messenger = running.enter_context(installation.start(desktop=desktop.environment, stderr=log))
+        page = running.enter_context(messenger.page())
+        wait_for_rooms(page)
+        open_room(page)
+        running.enter_context(installation.start_remote(desktop=desktop.environment, stderr=log))
+        press_button(desktop, NEW_NUMBER)
+        number = wait_until(lambda: organisation.remote_control.guest_code, "there is a number")
+        print(f"She needs help, and reads out the number {number}:")
+        take_picture(desktop, "number", window=WINDOW)
+
+        other = running.enter_context(Desktop())
+        running.callback(helper.stop)
+        helper_messenger = running.enter_context(helper.start(desktop=other.environment, stderr=log))
+        helper_page = running.enter_context(helper_messenger.page())
+        helper_page.sign_in("sena")
+        helper_page.click_when_there("#guest-code")
+        helper_page.type(number)
+        helper_page.click("#remote-guest .main")
+        press_button(desktop, YES)
+        field = find_in_other_pc(other, other.wait_for_window(WINDOW), place_of_element(desktop, page, "#chat-text"))
+        wait_until(lambda: min(*other.colours_at(field)) > 200, "her messenger is there")
+        hands = LocalHands("build/release/bin/controlled_input", helper.environment(other.environment), SCREEN)
+        running.callback(hands.close)
+        hands.click(field)
+        text = "안녕하세요, 세나예요. 제가 대신 쓰고 있어요."
+        hands.type(text)
+        hands.press("Enter")
+        wait_for_last_chat(page, text)
+        time.sleep(0.5)  # the picture is on its way
+        print("A colleague types it, sees her desktop after her yes, and writes there:")
+        take_picture_of_screen(other, "help")
+        press_button(desktop, STOP)
+
+
+def place_of_element(desktop, page, selector):
+    """Its middle, on the screen."""
+    left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
+    x, y = page.run(f"""(({{ x, y, width, height }}) => [x + width / 2, y + height / 2])(
+        document.querySelector('{selector}').getBoundingClientRect())""")
+    return left + x, top + y
+
+
+def find_in_other_pc(desktop, window, place):
+    """Where this window, which shows a whole other screen, has that place."""
+    above, below = 44, 37  # the picture
+    left, top, width, height = desktop.place_of(window)
+    height -= above + below
+    scale = min(width / SCREEN[0], height / SCREEN[1])
+    return tuple(round(start + length / 2 + (distance - screen / 2) * scale) for start, length, distance, screen
+                 in zip((left, top + above), (width, height), place, SCREEN))
 
 
 def take_new_version(installation, desktop, log):

@@ -9,7 +9,7 @@
 
 namespace rc {
 
-FileCards::FileCards(MethodChannel::End& scheme) : scheme_(scheme) {
+FileCards::FileCards(MethodChannel::End& channel) : channel_(channel) {
     auto* rows = new QVBoxLayout(this);
     rows->setContentsMargins({});
     rows->setSpacing(0);
@@ -34,11 +34,12 @@ void FileCards::ShowAsk(const rcjson::Value& ask) {
     FileCard& card = AddCard(name);
     card.SetTexts(offer.title, offer.detail);
     const auto answer = [=, this](bool isAccepted) {
-        scheme_.Invoke("respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", isAccepted}});
+        channel_.Invoke("respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", isAccepted}});
         RemoveCard(name);
     };
-    card.AddButton("거절", FileCard::Weight::Other, [=] { answer(false); });
-    card.AddButton("받기", FileCard::Weight::Main, [=] { answer(true); });
+    const bool isOut = ask.GetString("direction") == "out";
+    card.AddButton(isOut ? "아니요" : "거절", FileCard::Weight::Other, [=] { answer(false); });
+    card.AddButton(isOut ? "보내기" : "받기", FileCard::Weight::Main, [=] { answer(true); });
 }
 
 void FileCards::ShowProgress(const rcjson::Value& progress) {
@@ -63,7 +64,7 @@ void FileCards::ShowProgress(const rcjson::Value& progress) {
         return;
     }
     if (isNew) {
-        card.AddButton("취소", FileCard::Weight::Other, [this] { scheme_.Invoke("cancelFileTransfer"); });
+        card.AddButton("취소", FileCard::Weight::Other, [this] { channel_.Invoke("cancelFileTransfer"); });
     }
     const bool isWaiting = isSend && done == 0;
     card.SetTexts(isWaiting ? "상대방이 받기를 기다리고 있어요"
@@ -94,6 +95,7 @@ void FileCards::RemoveCard(const std::string& name) {
     found->second->hide();
     found->second->deleteLater();  // one of its buttons may be calling
     cards_.erase(found);
+    updateGeometry();  // while this is hidden, its layout doesn't say so
 }
 
 void FileCards::AddCloseButton(FileCard& card, const std::string& name) {

@@ -15,7 +15,7 @@ class FileCard;
 class FileCards : public QWidget {
 public:
     // The channel takes the user's answers, and outlives the cards.
-    explicit FileCards(MethodChannel::End& scheme);
+    explicit FileCards(MethodChannel::End& channel);
 
     // What "onFileEvent" brings.
     void OnFileEvent(const rcjson::Value& event);
@@ -31,7 +31,7 @@ private:
     void RemoveCard(const std::string& name);
     void AddCloseButton(FileCard& card, const std::string& name);
 
-    MethodChannel::End& scheme_;
+    MethodChannel::End& channel_;
     std::map<std::string, FileCard*> cards_;  // "ask 1", "send", "receive", "error"
 };
 

@@ -29,17 +29,18 @@ RootView::RootView(MethodChannels& channels, std::string server, std::function<v
       state_(new QLabel),
       guest_(new QLabel),
       sendFiles_(new QPushButton("파일 보내기")),
-      title_(new QLabel),
-      detail_(new QLabel),
-      busy_(new QProgressBar),
       band_(MakeBand()),
-      stage_(MakeStage()) {
+      page_(new Page),
+      room_(*this),
+      host_(new HostView(channels.core.GetAppEnd(), server_, room_)) {
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->setSpacing(0);
     layout->addWidget(band_);
-    layout->addWidget(stage_, 1);
+    layout->addWidget(page_, 1);
+    layout->addWidget(host_, 1);
     band_->hide();
+    host_->hide();
     ApplyColours();
 
     MethodChannel::End& scheme = channels_.scheme.GetAppEnd();
@@ -84,29 +85,6 @@ QWidget* RootView::MakeBand() {
     return band;
 }
 
-QWidget* RootView::MakeStage() {
-    constexpr int kPictureSize = 96;
-    constexpr int kBusyWidth = 220;
-    auto* picture = new QLabel;
-    picture->setPixmap(windowIcon().pixmap(kPictureSize));
-    title_->setProperty("role", "title");
-    detail_->setProperty("role", "detail");
-    detail_->setTextFormat(Qt::PlainText);
-    busy_->setRange(0, 0);
-    busy_->setTextVisible(false);
-    busy_->setFixedWidth(kBusyWidth);
-
-    auto* stage = new QWidget;
-    auto* rows = new QVBoxLayout(stage);
-    rows->setSpacing(12);
-    rows->addStretch();
-    for (QWidget* widget : std::initializer_list<QWidget*>{picture, title_, detail_, busy_}) {
-        rows->addWidget(widget, 0, Qt::AlignHCenter);
-    }
-    rows->addStretch();
-    return stage;
-}
-
 void RootView::HandleMethodCall(const std::string& method, const rcjson::Value& arguments) {
     if (method == "onLaunch") OnLaunch(arguments);
     if (method == "onViewerEvent") OnViewerEvent(arguments);
@@ -122,25 +100,25 @@ void RootView::OnLaunch(const rcjson::Value& launch) {
     const std::string error = launch.GetString("error");
     const std::string mode = launch.GetString("mode");
     const std::string server = launch.GetString("server", server_);
-    if (!launch.IsObject()) {
-        ShowMessage({"원격제어를 시작해 보세요",
-                     "메신저 대화방에서 ‘원격제어’를 누르면 상대방의 PC가 여기에 열려요."});
-    } else if (!error.empty()) {
+    if (!error.empty()) {
         ShowMessage(DescribeLaunchError(error));
     } else if (server_.empty()) {
         ShowMessage({"연결할 서버가 정해져 있지 않아요", "관리자에게 알려 주세요."});
     } else if (server != server_) {
         ShowMessage(DescribeForeignServer(server));
-    } else if (mode != "viewer") {
-        ShowMessage(DescribeMissingMode(mode));
-    } else {
+    } else if (mode == "own") {
+        ShowMessage(DescribeMissingMode());
+    } else if (mode == "viewer") {
         AttachViewer(launch.GetInt("gen", -1));
+    } else {
+        StartHost(launch);
     }
 }
 
 void RootView::AttachViewer(int64_t generation) {
     generation_ = generation;
-    ShowMessage({"상대방의 PC에 연결하고 있어요", "잠시만 기다려 주세요."}, Wait::Busy);
+    ShowMessage({"상대방의 PC에 연결하고 있어요", "잠시만 기다려 주세요."});
+    page_->AddBusy();
     cards_->Clear();
     guest_->clear();
     sendFiles_->setEnabled(false);
@@ -151,6 +129,22 @@ void RootView::AttachViewer(int64_t generation) {
                                  {"expectedOrigin", server_},
                                  {"beBaseUrl", server_}};
     channels_.scheme.GetAppEnd().Invoke("attachViewer", page, [this](const auto&) { TellFirstLook(); });
+}
+
+void RootView::StartHost(const rcjson::Value& launch) {
+    const std::string mode = launch.GetString("mode");
+    const std::string code = launch.GetString("code");
+    band_->hide();
+    page_->hide();
+    host_->show();
+    if (mode == "host") {
+        host_->StartByLink();
+    } else if (mode.empty()) {
+        host_->ShowStart();
+    } else {
+        code.empty() ? host_->AskForNumber() : host_->StartWithNumber(code);
+    }
+    TellFirstLook();
 }
 
 void RootView::TellFirstLook() {
@@ -167,12 +161,13 @@ void RootView::OnViewerEvent(const rcjson::Value& event) {
     }
 }
 
-void RootView::ShowMessage(const Message& message, Wait wait) {
+void RootView::ShowMessage(const Message& message) {
     band_->hide();
-    title_->setText(message.title);
-    detail_->setText(message.detail);
-    busy_->setVisible(wait == Wait::Busy);
-    if (wait == Wait::None) TellFirstLook();
+    host_->hide();
+    page_->ShowMessage(message);
+    page_->show();
+    room_.Take(WindowRoom::Kind::Wide);
+    if (generation_ < 0) TellFirstLook();
 }
 
 // The page moves down as the band grows.
@@ -191,7 +186,7 @@ void RootView::changeEvent(QEvent* event) {
 // Not to this widget itself: it would no longer hear when the desktop's theme changes.
 void RootView::ApplyColours() {
     const QString style = MakeStyleSheet(palette());
-    for (QWidget* part : {band_, stage_}) {
+    for (QWidget* part : std::initializer_list<QWidget*>{band_, page_, host_}) {
         if (style != part->styleSheet()) part->setStyleSheet(style);
     }
 }

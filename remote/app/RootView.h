@@ -1,19 +1,20 @@
-// What the user sees of the remote-control program: for now one plain view. It takes the launch, attaches the
-// viewer page, and shows how the session and its files stand. It knows the runner by the method channels
-// only. UI thread.
+// What the user sees of the remote-control program: for now one plain view. It takes the launch. Then either
+// this PC is shown (HostView), or it attaches the viewer page and shows how the session and its files stand.
+// It knows the runner by the method channels only. UI thread.
 //
 // While there is a session, the viewer page lies over all but a band at the top, which grows with the cards
 // in it.
 #pragma once
 
 #include <QLabel>
-#include <QProgressBar>
 #include <QPushButton>
 #include <QWidget>
 #include <functional>
 
 #include "remote/app/FileCards.h"
-#include "remote/app/Texts.h"
+#include "remote/app/HostView.h"
+#include "remote/app/Page.h"
+#include "remote/app/WindowRoom.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
@@ -35,16 +36,15 @@ protected:
 
 private:
     QWidget* MakeBand();
-    QWidget* MakeStage();
 
     void HandleMethodCall(const std::string& method, const rcjson::Value& arguments);
     void OnLaunch(const rcjson::Value& launch);
     void AttachViewer(int64_t generation);
+    void StartHost(const rcjson::Value& launch);
     void TellFirstLook();
     void OnViewerEvent(const rcjson::Value& event);
 
-    enum class Wait { None, Busy };
-    void ShowMessage(const Message& message, Wait wait = Wait::None);
+    void ShowMessage(const Message& message);
     void ApplyColours();
 
     MethodChannels& channels_;
@@ -56,11 +56,10 @@ private:
     QLabel* state_;
     QLabel* guest_;
     QPushButton* sendFiles_;
-    QLabel* title_;
-    QLabel* detail_;
-    QProgressBar* busy_;
     QWidget* band_;
-    QWidget* stage_;
+    Page* page_;
+    WindowRoom room_;
+    HostView* host_;
 };
 
 }  // namespace rc

@@ -1,6 +1,7 @@
 #include "remote/app/Texts.h"
 
 #include <QLocale>
+#include <QRegularExpression>
 #include <algorithm>
 #include <iterator>
 #include <string_view>
@@ -29,6 +30,11 @@ QString ReadText(const rcjson::Value& object, std::string_view key) {
 
 }  // namespace
 
+QString GetSubject(const std::string& name) {
+    constexpr int kMaxName = 40;
+    return name.empty() ? "상대방이 " : QString::fromStdString(name).left(kMaxName) + " 님이 ";
+}
+
 Message DescribeLaunchError(const std::string& error) {
     static const Entry<Message> entries[] = {
         {"missingNonce", {"링크에 연결 정보가 빠져 있어요", kStartAgain}},
@@ -38,15 +44,9 @@ Message DescribeLaunchError(const std::string& error) {
     return Find(entries, error);
 }
 
-Message DescribeMissingMode(const std::string& mode) {
-    constexpr char kOnlyViewing[] = "이 버전에서는 대화 상대의 PC를 여는 것만 할 수 있어요.";
-    static const Entry<Message> entries[] = {
-        {"host", {"내 PC 화면은 아직 보여 줄 수 없어요", kOnlyViewing}},
-        {"guest", {"접속 코드로는 아직 연결할 수 없어요", kOnlyViewing}},
-        {"own", {"내 다른 PC에는 아직 연결할 수 없어요", kOnlyViewing}},
-        {"", {"이 버전에서 열 수 없는 링크예요", kOnlyViewing}},
-    };
-    return Find(entries, mode);
+Message DescribeMissingMode() {
+    return {"내 다른 PC에는 아직 연결할 수 없어요",
+            "이 버전에서는 대화 상대의 PC를 보거나 내 PC를 보여 줄 수 있어요."};
 }
 
 Message DescribeSessionEnd(const std::string& result, int64_t code) {
@@ -87,23 +87,80 @@ QString DescribeGuest(const rcjson::Value& guest) {
     return parts.join(" · ");
 }
 
+Message DescribeHelp() {
+    return {"원격 지원 받기",
+            "접속번호를 받아 도와줄 사람에게 불러 주세요.\n허용하기 전에는 이 PC가 보이지 않아요."};
+}
+
+QString FindNumber(const std::string& detail) {
+    static const QRegularExpression number("^접속번호 (\\w{3})(\\w+) ");
+    const QRegularExpressionMatch match = number.match(QString::fromStdString(detail));
+    return match.hasMatch() ? match.captured(1) + " " + match.captured(2) : "";
+}
+
+Message DescribeQuestion(const std::string& peer) {
+    return {GetSubject(peer) + "이 PC를 보려고 해요",
+            "허용하면 화면을 보면서 마우스와 키보드도 쓸 수 있어요.\n언제든 그만 보여 줄 수 있어요."};
+}
+
+Message DescribeHostEnd(const std::string& reason) {
+    constexpr char kHidden[] = "이제 상대방에게 이 PC가 보이지 않아요.";
+    static const Entry<Message> entries[] = {
+        {"localEnded", {"원격제어를 마쳤어요", kHidden}},
+        {"peerEnded", {"상대방이 원격제어를 마쳤어요", kHidden}},
+        {"connectionLost", {"연결이 끊겨서 원격제어가 끝났어요", kHidden}},
+        {"", {"원격제어가 끝났어요", kHidden}},
+    };
+    return Find(entries, reason);
+}
+
+Message DescribeHostError(const std::string& error, Seen seen) {
+    struct Cause {
+        std::string_view start;  // of the error
+        const char* text;
+    };
+    static constexpr char kUsedLink[] = "이미 사용한 링크예요. 메신저에서 원격제어를 다시 시작해 주세요.";
+    static constexpr char kNoServer[] = "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요.";
+    static constexpr char kNoMonitor[] = "보여 주던 모니터가 꺼졌거나 빠졌어요. 화면을 다시 골라 주세요.";
+    static const Cause causes[] = {
+        {"접속 코드", "번호가 맞지 않거나 시간이 지났어요. 상대방에게 다시 확인해 주세요."},
+        {"세션 인증 실패", kUsedLink},
+        {"nonce 미보유", kUsedLink},
+        {"이 링크는", kUsedLink},
+        {"BE 요청", kNoServer},
+        {"BE 응답 수신", kNoServer},
+        {"relay", kNoServer},
+        {"세션 복구 실패", kNoServer},
+        {"캡처 가능한", "이 데스크톱의 화면은 보여 줄 수 없어요. 로그인할 때 Xorg를 골라 주세요."},
+        {"승인한 모니터", kNoMonitor},
+        {"선택한 공유 대상", kNoMonitor},
+        {"모니터 구성", "모니터 구성이 바뀌어서 멈췄어요. 다시 연결해 주세요."},
+        {"공유 중인 창", "보여 주던 창이 닫히거나 최소화되어서 멈췄어요."},
+        {"", "잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요."},
+    };
+    const Cause* cause =
+        std::ranges::find_if(causes, [&](const Cause& one) { return error.starts_with(one.start); });
+    return {seen == Seen::Yes ? "원격제어가 멈췄어요" : "연결하지 못했어요", cause->text};
+}
+
 QString FormatSize(int64_t bytes) {
     return QLocale(QLocale::Korean)
         .formattedDataSize(std::max<int64_t>(bytes, 0), 1, QLocale::DataSizeTraditionalFormat);
 }
 
 Message DescribeOffer(const rcjson::Value& ask) {
-    constexpr int kMaxName = 40;
-    const QString peer = ReadText(ask, "peer").left(kMaxName);
     QStringList names;
     const rcjson::Value* all = ask.Find("names");
     for (const rcjson::Value& name : all ? all->AsArray() : rcjson::Array()) {
         names.append(QString::fromStdString(name.AsString()));
     }
-    return {QString("%1 파일 %2개(%3)를 보내려고 해요")
-                .arg(peer.isEmpty() ? "상대방이" : peer + " 님이", QString::number(ask.GetInt("fileCount")),
-                     FormatSize(ask.GetInt("totalBytes"))),
-            names.join(", ")};
+    const QString files =
+        QString("파일 %1개(%2)를 ")
+            .arg(QString::number(ask.GetInt("fileCount")), FormatSize(ask.GetInt("totalBytes")));
+    if (ask.GetString("direction") == "out") {
+        return {"복사한 " + files + "상대방에게도 보낼까요?", names.join(", ")};
+    }
+    return {GetSubject(ask.GetString("peer")) + files + "보내려고 해요", names.join(", ")};
 }
 
 QString DescribeSendError(const std::string& reason) {
@@ -132,6 +189,7 @@ Outcome DescribeOutcome(const std::string& outcome) {
         {"거부됨", "받지 않았어요."},
         {"읽기 실패", "보내는 동안 파일이 바뀌었거나 지워져서 멈췄어요."},
         {"스테이징 실패", "받은 파일을 둘 자리를 마련하지 못했어요."},
+        {"송신 중단(connectionLost)", "연결이 끊겨서 멈췄어요."},
         {"송신 중단", "상대방 PC에서 파일을 읽지 못해서 멈췄어요."},
         {"검증 실패", "파일이 온전히 도착하지 않아서 저장하지 않았어요."},
         {"승인 대상과 다름", "받기로 한 파일과 달라서 저장하지 않았어요."},

@@ -3,6 +3,7 @@
 
 #include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
+#include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/IniFile.h"
@@ -14,6 +15,8 @@
 #include "remote/runner/viewer/LaunchUrl.h"
 
 namespace {
+
+constexpr std::chrono::milliseconds kExitPatience(800);
 
 // Of the organisation's own server, the only one that links may lead to.
 std::string GetServer() {
@@ -35,10 +38,10 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
                        .launch = [&](const std::string& url) { window.HandleLaunch(url); }});
 
-    CatchExitSignals(QCoreApplication::quit);
+    CatchExitSignals(QCoreApplication::quit, kExitPatience);
     const int result = QApplication::exec();
     owner.StopListening();
-    EndWithin(std::chrono::milliseconds(800));
+    EndWithin(kExitPatience);
     // Received files can still be pasted. The application waits for this, while all else ends.
     QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });
     return result;
@@ -52,6 +55,7 @@ int main(int argc, char** argv) {
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray
     QApplication::setWindowIcon(QIcon(":/remote/icon.png"));
+    TranslateDialogs();
 
     rc::SingleInstanceOwner owner;
     if (rc::IsOwnDeviceStart(launchUrl)) {

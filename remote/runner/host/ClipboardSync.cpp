@@ -18,15 +18,15 @@ struct ClipboardSync::State {
     State(Clipboard& clipboard, std::function<void(const std::string&)> send)
         : clipboard(clipboard), send(std::move(send)) {}
 
-    void OnRead(const std::string& text, uint64_t readRun);
+    void OnRead(const std::string& text, uint64_t readRun, bool isFirst);
 
     Clipboard& clipboard;
 
     std::mutex lock;
     std::function<void(const std::string&)> send;  // empty once nobody is there any more
     std::optional<uint64_t> seenChange;
-    std::optional<std::string> lastText;  // that both have, or that is none of the viewer's business
-    uint64_t run = 0;                     // the newest question to the clipboard: only its answer counts
+    std::string lastText;  // that both have, or that is none of the viewer's business
+    uint64_t run = 0;      // the newest question to the clipboard: only its answer counts
 };
 
 ClipboardSync::ClipboardSync(Clipboard& clipboard, std::function<void(const std::string&)> send)
@@ -40,20 +40,21 @@ ClipboardSync::~ClipboardSync() {
 void ClipboardSync::Poll() {
     const uint64_t change = state_->clipboard.GetChangeCount();
     uint64_t run = 0;
+    bool isFirst = false;
     {
         const std::lock_guard guard(state_->lock);
         if (state_->seenChange == change) return;
-        state_->seenChange = change;
+        isFirst = !std::exchange(state_->seenChange, change);
         run = ++state_->run;
     }
     state_->clipboard.ReadText(
-        [state = state_, run](const QString& text) { state->OnRead(text.toStdString(), run); });
+        [=, state = state_](const QString& text) { state->OnRead(text.toStdString(), run, isFirst); });
 }
 
-void ClipboardSync::State::OnRead(const std::string& text, uint64_t readRun) {
+void ClipboardSync::State::OnRead(const std::string& text, uint64_t readRun, bool isFirst) {
     const std::lock_guard guard(lock);
     if (readRun != run || !send) return;
-    const bool isNew = lastText && *lastText != text;
+    const bool isNew = !isFirst && lastText != text;
     // Forgotten when it isn't sent: the viewer may bring back what he had before.
     lastText = text.size() <= kMaxText ? text : "";
     if (text.size() > kMaxText) {
@@ -66,7 +67,7 @@ void ClipboardSync::State::OnRead(const std::string& text, uint64_t readRun) {
 void ClipboardSync::Pause() {
     const std::lock_guard guard(state_->lock);
     state_->seenChange.reset();
-    state_->lastText.reset();
+    state_->lastText.clear();
     ++state_->run;
 }
 

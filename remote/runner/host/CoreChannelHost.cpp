@@ -98,8 +98,7 @@ MethodAnswer CoreChannelHost::StartGuestIssue(const rcjson::Value& arguments) {
 }
 
 MethodAnswer CoreChannelHost::StartOwnDevice(const rcjson::Value& arguments) {
-    const MethodAnswer busy = MethodAnswer::Error("BUSY", "원격 세션이 이미 실행 중입니다");
-    if (core_.IsRunning()) return busy;
+    if (!core_.IsFree()) return MethodAnswer::Error("BUSY", "원격 세션이 이미 실행 중입니다");
     const rcjson::Value* label = arguments.Find("viewerLabel");
     const rcjson::Value* selfSigned = arguments.Find("allowSelfSigned");
     const std::string url = arguments.GetString("beBaseUrl"), nonce = arguments.GetString("hostNonce");
@@ -112,8 +111,8 @@ MethodAnswer CoreChannelHost::StartOwnDevice(const rcjson::Value& arguments) {
     if (server.empty()) {
         return MethodAnswer::Error("INVALID_SERVER", "startOwnDevice: HTTPS 서버 주소가 필요합니다");
     }
-    return core_.StartOwnDevice(server, nonce) == RemoteHostCore::Started::Yes ? MethodAnswer::Success()
-                                                                               : busy;
+    core_.StartOwnDevice(server, nonce);
+    return MethodAnswer::Success();
 }
 
 MethodAnswer CoreChannelHost::SelectShareSource(const rcjson::Value& arguments) {
@@ -147,6 +146,7 @@ MethodAnswer CoreChannelHost::RespondFileAsk(const rcjson::Value& arguments) {
 void CoreChannelHost::OnState(const StateReport& report) {
     rcjson::Object arguments{{"state", report.state}, {"ownDevice", report.ownDevice}};
     if (report.detail) arguments["detail"] = *report.detail;
+    if (!report.peer.empty()) arguments["peer"] = report.peer;
     if (report.update) {
         arguments["updateAvailable"] = true;
         arguments["updateDownload"] = !report.update->address.empty();

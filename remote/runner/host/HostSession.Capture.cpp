@@ -14,6 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kIdlePause = 20ms;
+constexpr std::chrono::milliseconds kLongestWait = 33ms;  // for a change: others want something, too
 constexpr int kMaxOpenings = 12;
 constexpr int64_t kKeyframePauseMs = 500;
 constexpr int kMaxWaitingVideoMs = 250;
@@ -35,70 +36,58 @@ QSize GetSize(const CapturedFrame& frame) {
 }  // namespace
 
 void HostSession::RunRelayVideo() {
-    bool isActive = false;
-    {
-        const std::lock_guard guard(lock_);
-        isActive = shared_.active;
-    }
-    if (!isActive) return WaitForWork(kIdlePause);
+    if (!IsActive()) return WaitForWork(kIdlePause);
     if (!encoder_.IsOpen() && !InitCapture()) return;
 
-    const auto begun = std::chrono::steady_clock::now();
-    const std::chrono::milliseconds interval(1000 / mediaConfig_.fps);
+    const auto now = std::chrono::steady_clock::now();
+    if (now < nextPicture_) {
+        return WaitForWork(
+            std::min(std::chrono::ceil<std::chrono::milliseconds>(nextPicture_ - now), kLongestWait));
+    }
     const size_t waitingLimit = size_t{kMaxWaitingVideoMs} * encoder_.GetConfig().bitrateKbps / 8;
     // On a slow line the newest picture is taken when there is room for it, not queued behind old ones.
-    if (media_->GetWaitingBytes() > waitingLimit) return WaitForWork(interval);
+    if (media_->GetWaitingBytes() > waitingLimit) return WaitForWork(kIdlePause);
 
     CapturedFrame frame;
-    switch (duplicator_.AcquireFrame(interval.count(), frame)) {
-        case CaptureResult::Frame:
-            failedOpenings_ = 0;
-            EncodeAndSend(frame);
-            break;
-        case CaptureResult::Nothing:
-            failedOpenings_ = 0;
-            break;
-        case CaptureResult::Lost:
-            return RecoverCapture();
-        case CaptureResult::Failed:
-            return ReportError("화면 캡처 오류");
-    }
-    const auto passed = std::chrono::steady_clock::now() - begun;
-    if (passed < interval) WaitForWork(std::chrono::ceil<std::chrono::milliseconds>(interval - passed));
+    const CaptureResult result = duplicator_.AcquireFrame(kLongestWait.count(), frame);
+    if (result == CaptureResult::Lost) return RecoverCapture();
+    if (result == CaptureResult::Failed) return ReportError("화면 캡처 오류");
+    failedOpenings_ = 0;
+    if (result == CaptureResult::Nothing) return;
+    nextPicture_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(1000 / mediaConfig_.fps);
+    EncodeAndSend(frame);
 }
 
 bool HostSession::InitCapture() {
     std::string error;
     CapturedFrame frame;
-    bool isThere = OpenCapture(target_, error);
-    if (isThere) {
+    if (OpenCapture(error)) {
         constexpr int kPatienceMs = 2000;
-        const auto result = duplicator_.AcquireFrame(kPatienceMs, frame);
-        isThere = result == CaptureResult::Frame;
-        const bool isLate = result == CaptureResult::Nothing;
-        if (!isThere) error = isLate ? "첫 화면 프레임 획득 실패" : "화면 캡처 초기화 실패";
+        const CaptureResult result = duplicator_.AcquireFrame(kPatienceMs, frame);
+        if (result == CaptureResult::Frame) {
+            duplicator_.RequestRefresh();
+            return RecreateEncoder(GetSize(frame));
+        }
+        error = result == CaptureResult::Nothing ? "첫 화면 프레임 획득 실패" : "화면 캡처 초기화 실패";
     }
-    if (!isThere || !RecreateEncoder(GetSize(frame))) {
-        if (!isThere) ReportError(error);
-        return false;
-    }
-    duplicator_.RequestRefresh();
-    return true;
+    // The user may have chosen anew meanwhile: then the next pass tries again.
+    if (IsActive()) ReportError(error);
+    return false;
 }
 
 // The monitor that the user has chosen, and never another one in its place. A guest has chosen all of them.
-bool HostSession::OpenCapture(const ShareTarget& target, std::string& error) {
-    const bool isOneDisplay = target.kind == ShareTarget::Kind::Display;
-    if (isOneDisplay && !FindDisplay(ListMonitors(), target.display.name)) {
-        if (terms_.mode != HostMode::Guest) {
-            error = kDisplayGone;
-            return false;
-        }
-        Log(LogLevel::Warn, "displayId=%d 소멸 — scope full 로 복귀", target.display.id);
-        SetTarget({});
-        return OpenCapture({}, error);
+bool HostSession::OpenCapture(std::string& error) {
+    const bool isOneDisplay = target_.kind == ShareTarget::Kind::Display;
+    if (!isOneDisplay || FindDisplay(ListMonitors(), target_.display.name)) {
+        return duplicator_.Open(isOneDisplay ? target_.display.name : "", error);
     }
-    return duplicator_.Open(isOneDisplay ? target.display.name : "", error);
+    if (terms_.mode != HostMode::Guest) {
+        ReportError(kDisplayGone);
+        return false;
+    }
+    Log(LogLevel::Warn, "displayId=%d 소멸 — scope full 로 복귀", target_.display.id);
+    SetTarget({});
+    return duplicator_.Open("", error);
 }
 
 // For a new size it begins with the usual bitrate.
@@ -126,16 +115,10 @@ void HostSession::RecoverCapture() {
     if (++failedOpenings_ == kMaxOpenings) return ReportError("화면 캡처 회복 실패(재초기화 반복)");
     Log(LogLevel::Warn, "desktop duplication 재초기화 (%d/%d)", failedOpenings_, kMaxOpenings);
     WaitForWork(GetPause(failedOpenings_));
-    if (stopRequested_) return;
-
-    duplicator_.Close();
     std::string error;
-    if (OpenCapture(target_, error)) {
-        encoder_.RequestKeyFrame();
-        Post([](PendingChanges& pending) { pending.sendShareScopeState = true; });
-    } else if (error == kDisplayGone) {
-        ReportError(error);
-    }
+    if (!IsActive() || !OpenCapture(error)) return;
+    encoder_.RequestKeyFrame();
+    Post([](PendingChanges& pending) { pending.sendShareScopeState = true; });
 }
 
 void HostSession::EncodeAndSend(const CapturedFrame& frame) {
@@ -166,7 +149,7 @@ void HostSession::SendVideoFrame(const EncodedUnit& unit, const CapturedFrame& f
     {
         // Nothing is shown any more once the user has been told that it is over, or wants something else.
         const std::lock_guard guard(lock_);
-        if (!shared_.active || shared_.errorReported) return;
+        if (!shared_.active) return;
         media_->SendMedia(frameSequence_++, std::move(bytes), unit.keyFrame);
     }
     if (!unit.keyFrame) return;
@@ -176,10 +159,18 @@ void HostSession::SendVideoFrame(const EncodedUnit& unit, const CapturedFrame& f
 
 // ---- What the viewer asks of the picture
 
+// Before the capture begins, as far as one can tell.
+QSize HostSession::GetPictureSize() {
+    const EncodeConfig& config = encoder_.GetConfig();
+    if (encoder_.IsOpen()) return {config.width, config.height};
+    const ShareTarget& shown = target_.IsWindow() ? lastDisplay_ : target_;
+    const bool isOneDisplay = shown.kind == ShareTarget::Kind::Display;
+    return isOneDisplay ? shown.display.place.size() : DesktopGeometry(ListMonitors()).screen.size();
+}
+
 void HostSession::ApplyMediaConfig(const MediaConfigRequest& request) {
     if (IsWebRtcVideo()) return ConfigurePublisher(request);
-    const EncodeConfig& config = encoder_.GetConfig();
-    const QSize size = encoder_.IsOpen() ? QSize(config.width, config.height) : QSize();
+    const QSize size = GetPictureSize();
     const MediaConfig wanted = ApplyRequest(mediaConfig_, request, size);
     // Before the capture begins, it is only kept.
     if (!encoder_.IsOpen() || encoder_.SetBitrate(wanted.bitrateKbps, wanted.fps)) {
@@ -195,10 +186,7 @@ void HostSession::ApplyMediaConfig(const MediaConfigRequest& request) {
 
 void HostSession::SendMediaConfig(const std::string& requestId) {
     MediaConfig config = mediaConfig_;
-    const DisplayInfo* display =
-        target_.kind == ShareTarget::Kind::Display ? &target_.display : FindPrimary(displays_);
-    if (config.bitrateKbps == 0)
-        config.bitrateKbps = display ? DefaultBitrateForSize(display->place.size()) : 4000;
+    if (config.bitrateKbps == 0) config.bitrateKbps = DefaultBitrateForSize(GetPictureSize());
     SendControl(RC_MEDIA_CONFIG, BuildMediaConfig(config, requestId));
 }
 

@@ -1,8 +1,10 @@
 // What the viewer and the relay say.
-#include "remote/runner/host/HostSession.h"
+#include <map>
+
 #include "remote/common/Log.h"
 #include "remote/common/Text.h"
 #include "remote/runner/host/ControlCommands.h"
+#include "remote/runner/host/HostSession.h"
 
 namespace rc {
 
@@ -11,41 +13,24 @@ namespace {
 constexpr size_t kMaxClipboard = 1024 * 1024;
 constexpr char kControllerRelease[] = "orderedControllerRelease";
 
-// What needs a feature that the relay has selected.
-const char* GetNeededFeature(uint16_t command) {
-    switch (command) {
-        case RC_WEBRTC_SIGNAL:
-            return "webrtcVideo";
-        case RC_SHARE_SCOPE:
-            return "shareScope";
-        case RC_INPUT:
-            return "input";
-        case RC_CLIPBOARD:
-            return "clipboard";
-        case RC_SPECIAL_INPUT:
-            return "specialInput";
-        default:
-            return nullptr;
-    }
-}
-
-// For the log, when such a message isn't one.
-const char* GetName(uint16_t command) {
-    switch (command) {
-        case RC_END_SESSION:
-            return "RC_END_SESSION";
-        case RC_SESSION_POLICY:
-            return "RC_SESSION_POLICY ACK";
-        case RC_MEDIA_CONFIG:
-            return "RC_MEDIA_CONFIG";
-        case RC_REQUEST_IDR:
-            return "RC_REQUEST_IDR";
-        case RC_WEBRTC_SIGNAL:
-            return "RC_WEBRTC_SIGNAL";
-        default:
-            return nullptr;
-    }
-}
+// What we understand.
+struct Rule {
+    const char* feature = nullptr;  // that the relay must have selected
+    const char* name = nullptr;     // for the log, when such a message isn't one
+};
+const std::map<uint16_t, Rule> kRules = {
+    {RC_KEEP_ALIVE, {}},
+    {RC_SESSION_EVENT, {}},
+    {RC_END_SESSION, {.name = "RC_END_SESSION"}},
+    {RC_SESSION_POLICY, {.name = "RC_SESSION_POLICY ACK"}},
+    {RC_MEDIA_CONFIG, {.name = "RC_MEDIA_CONFIG"}},
+    {RC_REQUEST_IDR, {.name = "RC_REQUEST_IDR"}},
+    {RC_SHARE_SCOPE, {.feature = "shareScope"}},
+    {RC_WEBRTC_SIGNAL, {.feature = "webrtcVideo", .name = "RC_WEBRTC_SIGNAL"}},
+    {RC_INPUT, {.feature = "input"}},
+    {RC_CLIPBOARD, {.feature = "clipboard"}},
+    {RC_SPECIAL_INPUT, {.feature = "specialInput"}},
+};
 
 }  // namespace
 
@@ -54,14 +39,16 @@ void HostSession::OnControlFrame(const Frame& frame) {
     if (frame.command == RC_UNSUPPORTED) {
         return Answer(frame.command, frame.id, rcjson::Object{{"errorCode", kFailed}});
     }
-    const char* const feature = GetNeededFeature(frame.command);
+    const auto rule = kRules.find(frame.command);
+    if (rule == kRules.end()) return Log(LogLevel::Warn, "unknown command 0x%04x — drop", frame.command);
+    const auto& [feature, name] = rule->second;
     if (feature && !HasFeature(feature)) {
         return Log(LogLevel::Warn, "미협상 feature %s 수신 — drop (§2.7 ③)", feature);
     }
     rcjson::Value body;
     const bool isObject = rcjson::Parse(frame.body, body) && body.IsObject();
     if (!isObject || (frame.command == RC_END_SESSION && !body.Find("reason"))) {
-        if (const char* name = GetName(frame.command)) Log(LogLevel::Warn, "%s malformed — drop", name);
+        if (name) Log(LogLevel::Warn, "%s malformed — drop", name);
         return;
     }
 
@@ -92,8 +79,6 @@ void HostSession::OnControlFrame(const Frame& frame) {
             return OnClipboard(body);
         case RC_SPECIAL_INPUT:
             return OnSpecialInput(frame.id, body);
-        default:
-            Log(LogLevel::Warn, "unknown command 0x%04x — drop", frame.command);
     }
 }
 
@@ -133,7 +118,6 @@ void HostSession::NegotiateFeatures(const rcjson::Value& message) {
             if (webrtcMode_ && !shared_.selection->Has("webrtcVideo")) shared_.pending.startRelayMedia = true;
         }
     }
-    wake_.notify_one();
     StateName();
 }
 
@@ -196,7 +180,7 @@ void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool
     Log(LogLevel::Warn, "[%s] %s", name, message.c_str());
     StateName();
     if (!final) {
-        if (!stopRequested_) surroundings_.report("waiting", message);
+        ReportWaiting(message);
     } else if (channel.IsSessionOver()) {
         EndSession(EndReason::PeerEnded);
     } else if (channel.WasLost()) {

@@ -36,7 +36,6 @@ void HostSession::SelectSource(const ShareTarget& selected, const std::vector<Sh
         shared_.holdForSource = false;
     }
     StateName();
-    wake_.notify_one();
 }
 
 void HostSession::KeepCardOffSharedWindow() {
@@ -112,6 +111,7 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
     const bool isOneDisplay = change.target.kind == ShareTarget::Kind::Display;
     const bool isDone =
         !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "", error);
+    if (!isDone && !IsActive()) return;  // he has chosen anew meanwhile
     if (!isDone && change.isLocal) return ReportError(kDisplayGone);
     if (isDone) SetTarget(change.target);
     if (!isOpen && change.isLocal) return;
@@ -220,7 +220,7 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
 
 void HostSession::ApplyShareScope(int replyId) {
     const bool isWebRtc = IsWebRtcVideo();
-    if (!HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
+    if (stopRequested_ || !HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
     const std::vector<DisplayInfo> displays = isWebRtc ? displays_ : ListMonitors();
     rcjson::Object state{{"displays", DescribeDisplays(displays)}};
     if (target_.IsWindow()) {
@@ -243,7 +243,7 @@ void HostSession::ApplyShareScope(int replyId) {
         const std::lock_guard guard(lock_);
         if (shared_.switching) return;
         if (shared_.selection->Has("peerRelayV1")) {
-            if (!shared_.IsSeen() || stopRequested_) return;
+            if (!shared_.IsSeen()) return;
             state["errorCode"] = kDone;
             state["scopeGeneration"] = shared_.scopeGeneration;
         }

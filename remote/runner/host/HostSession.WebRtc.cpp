@@ -156,7 +156,7 @@ void HostSession::StopPublisher() {
         shared_.publishedSize = {};
     }
     surroundings_.publisher->Stop(surroundings_.counters.publishEpoch++);
-    if (!IsPeerRelay() && !stopRequested_) SettleSwitch();
+    if (!IsPeerRelay()) SettleSwitch();
 }
 
 // The publisher no longer answers for a switch. Its next start takes the new target.

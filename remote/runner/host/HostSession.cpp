@@ -34,6 +34,7 @@ std::optional<std::string> DescribeWaiting(const ExchangeResult& session) {
 HostSession::HostSession(Surroundings surroundings, Terms terms)
     : surroundings_(std::move(surroundings)),
       terms_(std::move(terms)),
+      tokenDeadlineMs_(TickMs() + kTokenLifeMs),
       injector_([this] { return isInputInterrupted_ || !CanControl(); }),
       ctrl_(surroundings_.makeChannel()),
       media_(surroundings_.makeChannel()),
@@ -45,7 +46,7 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
         rcfile::TransferEndpoint::Config{.session = terms_.session,
                                          .generation = surroundings_.counters.transferScope,
                                          .logPrefix = "[file] ",
-                                         .mayOfferCopied = [this] { return IsGateOpen(); }},
+                                         .mayOfferCopied = [this] { return IsActive(); }},
         [this](const rcjson::Object& event) { OnFileEvent(event); });
     shared_.holdForSource = terms_.holdForSource;
     shared_.controlAllowed = !terms_.session.viewOnly && !terms_.session.guestApprovalRequired;
@@ -60,8 +61,7 @@ HostSession::~HostSession() {
 }
 
 void HostSession::Stop() {
-    stopRequested_ = true;
-    wake_.notify_one();
+    EndSession(EndReason::Local);
 }
 
 void HostSession::ApproveGuest() {
@@ -73,7 +73,16 @@ void HostSession::ApproveGuest() {
     }
     Log(LogLevel::Info, "게스트 연결 허용 — 화면 공유 시작");
     StateName();
-    wake_.notify_one();
+}
+
+void HostSession::RespondFileAsk(int64_t askId, bool accept) {
+    const std::lock_guard guard(lock_);
+    if (files_) files_->RespondFileAsk(askId, accept);
+}
+
+void HostSession::CancelFileTransfer() {
+    const std::lock_guard guard(lock_);
+    if (files_) files_->CancelTransfer();
 }
 
 // ---- Any thread
@@ -106,29 +115,26 @@ void HostSession::StateName() {
     }
 }
 
-void HostSession::ReportError(const std::string& text) {
-    {
-        const std::lock_guard guard(lock_);
-        if (std::exchange(shared_.errorReported, true)) return;
-        surroundings_.report("error", text);
-    }
-    Stop();
-}
-
-void HostSession::EndSession(EndReason reason) {
-    {
-        const std::lock_guard guard(lock_);
-        // Whoever was first has ended it: the user, or the other side.
-        if (!stopRequested_ && shared_.endReason == EndReason::None) shared_.endReason = reason;
-        shared_.active = false;
-    }
-    Log(LogLevel::Info, "세션 종료 reason=%d — 채널 재접속 중단", static_cast<int>(reason));
-    Stop();
-}
-
-bool HostSession::IsGateOpen() {
+void HostSession::ReportWaiting(const std::optional<std::string>& detail) {
     const std::lock_guard guard(lock_);
-    return !terms_.session.guestApprovalRequired || shared_.guestApproved;
+    if (!stopRequested_) surroundings_.report("waiting", detail);
+}
+
+void HostSession::EndSession(EndReason reason, const std::string& error) {
+    {
+        const std::lock_guard guard(lock_);
+        if (stopRequested_.exchange(true)) return;
+        shared_.endReason = reason;
+        shared_.active = false;
+        if (reason == EndReason::Error) surroundings_.report("error", error);
+    }
+    wake_.notify_one();
+    Log(LogLevel::Info, "세션 종료 reason=%d — 채널 재접속 중단", static_cast<int>(reason));
+}
+
+bool HostSession::IsActive() {
+    const std::lock_guard guard(lock_);
+    return shared_.active;
 }
 
 bool HostSession::CanControl() {
@@ -154,7 +160,7 @@ void HostSession::Answer(uint16_t command, uint32_t id, const rcjson::Value& bod
 // ---- The worker
 
 void HostSession::WorkerMain() {
-    surroundings_.report("waiting", DescribeWaiting(terms_.session));
+    ReportWaiting(DescribeWaiting(terms_.session));
     webrtcMode_ = PrepareWebRtc();
     if (SetUpRelayChannels()) {
         RunCaptureLoop();
@@ -163,15 +169,21 @@ void HostSession::WorkerMain() {
     }
     TearDown();
     ReportEnd();
-    files_.reset();  // may have to tidy up a disk: the user needn't wait for that
+    std::unique_ptr<rcfile::TransferEndpoint> files;
+    {
+        const std::lock_guard guard(lock_);
+        files = std::move(files_);
+    }
+    files.reset();  // may have to tidy up a disk: the user needn't wait for that
     surroundings_.onFinished();
 }
 
 void HostSession::ReportEnd() {
     const std::lock_guard guard(lock_);
-    if (shared_.errorReported) return;
     switch (shared_.endReason) {
-        case EndReason::None:
+        case EndReason::Error:
+            return;  // he has heard of it
+        case EndReason::Local:
             return surroundings_.report("ended", "localEnded");
         case EndReason::PeerEnded:
             return surroundings_.report("ended", "peerEnded");
@@ -186,7 +198,7 @@ RelayChannelConfig HostSession::MakeChannelConfig(const char* name,
             .port = terms_.session.relayPort,
             .channel = name,
             .sessionToken = terms_.session.sessionToken,
-            .tokenDeadlineMs = TickMs() + kTokenLifeMs,
+            .tokenDeadlineMs = tokenDeadlineMs_,
             .features = features,
             .mediaTypes = {kH264Media}};
 }
@@ -301,25 +313,25 @@ void HostSession::WaitForWork(std::chrono::milliseconds limit) {
 
 // In this order: the relay hears of the end before its line closes, and no key stays down.
 void HostSession::TearDown() {
-    stopRequested_ = true;
-    StateName();
     StopPublisher();
     {
         const std::lock_guard guard(inputLock_);
         ReleaseInput();
     }
-    bool saysGoodbye = false;
+    bool isAnnounced = false;
     {
         const std::lock_guard guard(lock_);
-        saysGoodbye = shared_.ctrlConnected && !shared_.endAnnounced && shared_.endReason == EndReason::None;
+        const bool isOurs = shared_.endReason == EndReason::Local || shared_.endReason == EndReason::Error;
+        isAnnounced = shared_.endAnnounced || !isOurs;
     }
-    if (saysGoodbye) SendControl(RC_END_SESSION, rcjson::Object{{"reason", "hostEnded"}});
     media_->RequestStop();
     files_->RequestStop();
-
-    auto closed = std::make_shared<std::promise<void>>();
-    ctrl_->FlushAndClose([closed] { closed->set_value(); });
-    closed->get_future().wait_for(kLongestFlush);
+    if (ctrl_->IsConnected()) {
+        if (!isAnnounced) SendControl(RC_END_SESSION, rcjson::Object{{"reason", "hostEnded"}});
+        auto closed = std::make_shared<std::promise<void>>();
+        ctrl_->FlushAndClose([closed] { closed->set_value(); });
+        closed->get_future().wait_for(kLongestFlush);
+    }
     ctrl_->Stop();
     media_->Stop();
     encoder_.Close();

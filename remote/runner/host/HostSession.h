@@ -91,11 +91,11 @@ public:
 
     void KeepCardOffSharedWindow();
 
-    void RespondFileAsk(int64_t askId, bool accept) { files_->RespondFileAsk(askId, accept); }
-    void CancelFileTransfer() { files_->CancelTransfer(); }
+    void RespondFileAsk(int64_t askId, bool accept);
+    void CancelFileTransfer();
 
 private:
-    enum class EndReason { None, PeerEnded, ConnectionLost };
+    enum class EndReason { Local, PeerEnded, ConnectionLost, Error };
 
     // A change of what is shown.
     struct ScopeChange {
@@ -149,9 +149,8 @@ private:
         bool controlAllowed = false;
         bool active = false;  // the viewer may see the screen now
 
-        bool errorReported = false;
         bool endAnnounced = false;  // the relay knows already
-        EndReason endReason = EndReason::None;
+        EndReason endReason = EndReason::Local;
 
         ShareTarget shown;
         bool holdForSource = false;
@@ -178,14 +177,11 @@ private:
     bool IsPeerRelay() { return HasFeature("peerRelayV1"); }
     bool IsWebRtcVideo() { return HasFeature("webrtcVideo"); }
 
-    // Changes what is shared, and wakes the worker.
+    // For the worker's next pass.
     template <typename Change>
     void Post(Change change) {
-        {
-            const std::lock_guard guard(lock_);
-            change(shared_.pending);
-        }
-        wake_.notify_one();
+        const std::lock_guard guard(lock_);
+        change(shared_.pending);
     }
 
     // ---- Any thread
@@ -193,9 +189,13 @@ private:
     // After every change of a condition: says whether the viewer may see the screen now, and tells the user
     // when that begins.
     void StateName();
-    void ReportError(const std::string& text);  // once; ends the session
-    void EndSession(EndReason reason);
-    bool IsGateOpen();  // nobody has to let the viewer in, or somebody has
+    void ReportWaiting(const std::optional<std::string>& detail);
+
+    // Whatever ends the session first is what the user hears of.
+    void EndSession(EndReason reason, const std::string& error = {});
+    void ReportError(const std::string& text) { EndSession(EndReason::Error, text); }
+
+    bool IsActive();  // the viewer may see the screen now
     bool CanControl();
     bool CanControlLocked() const;  // under lock_
     void SendControl(uint16_t command, const rcjson::Value& body);
@@ -256,11 +256,12 @@ private:
 
     void RunRelayVideo();
     bool InitCapture();
-    bool OpenCapture(const ShareTarget& target, std::string& error);
+    bool OpenCapture(std::string& error);
     bool RecreateEncoder(QSize size);
     void RecoverCapture();
     void EncodeAndSend(const CapturedFrame& frame);
     void SendVideoFrame(const EncodedUnit& unit, const CapturedFrame& frame);
+    QSize GetPictureSize();
     void ApplyMediaConfig(const MediaConfigRequest& request);
     void SendMediaConfig(const std::string& requestId);
     void ServeKeyframe();
@@ -283,10 +284,11 @@ private:
 
     const Surroundings surroundings_;
     const Terms terms_;
-    std::atomic<bool> stopRequested_ = false;
+    const int64_t tokenDeadlineMs_;
+    std::atomic<bool> stopRequested_ = false;  // set under lock_
 
     std::mutex lock_;
-    std::condition_variable wake_;  // for the worker
+    std::condition_variable wake_;  // the worker, when it is over
     Shared shared_;
 
     std::mutex inputLock_;
@@ -298,7 +300,7 @@ private:
     const std::unique_ptr<RelayChannel> ctrl_;
     const std::unique_ptr<RelayChannel> media_;
     ClipboardSync clipboard_;
-    std::unique_ptr<rcfile::TransferEndpoint> files_;
+    std::unique_ptr<rcfile::TransferEndpoint> files_;  // null, under lock_, once it is over
 
     // Settled before the channels start:
     bool webrtcMode_ = false;
@@ -312,6 +314,7 @@ private:
     DesktopDuplicator duplicator_;
     H264Encoder encoder_;
     int failedOpenings_ = 0;  // of the capture, one after the other
+    std::chrono::steady_clock::time_point nextPicture_;
     bool keyframeExpected_ = false;
     uint32_t frameSequence_ = 0;
     QSize announcedSize_;

@@ -39,8 +39,8 @@ MediaConfigRequest ParseMediaConfig(const rcjson::Value& body) {
 MediaConfig ApplyRequest(const MediaConfig& present, const MediaConfigRequest& request, QSize size) {
     const int bitrate = request.targetBitrateKbps > 0 ? request.targetBitrateKbps : present.bitrateKbps;
     const int fps = request.maxFps > 0 ? request.maxFps : present.fps;
-    return {.bitrateKbps = std::max(std::min(bitrate, MaxBitrateForSize(size)), kMinBitrateKbps),
-            .fps = std::clamp(fps, 1, kMaxFps)};
+    const int allowed = std::max(std::min(bitrate, MaxBitrateForSize(size)), kMinBitrateKbps);
+    return {.bitrateKbps = bitrate > 0 ? allowed : 0, .fps = std::clamp(fps, 1, kMaxFps)};
 }
 
 int DefaultBitrateForSize(QSize size) {

@@ -18,7 +18,7 @@ struct MediaConfigRequest {
 MediaConfigRequest ParseMediaConfig(const rcjson::Value& body);
 
 struct MediaConfig {
-    int bitrateKbps = 0;
+    int bitrateKbps = 0;  // the usual one for the picture's size
     int fps = 30;
 
     bool operator==(const MediaConfig&) const = default;

@@ -30,31 +30,28 @@ RemoteHostCore::~RemoteHostCore() = default;
 
 void RemoteHostCore::Start(const std::string& baseUrl, bool holdForSource) {
     const std::optional<std::string> nonce = std::exchange(pendingNonce_, {});
-    Stop();
-    mode_ = HostMode::Host;
-    if (!nonce) return Report("error", "nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요");
     Begin({.mode = HostMode::Host,
            .holdForSource = holdForSource,
            .baseUrl = baseUrl,
-           .ask = [baseUrl, nonce = *nonce](BackendClient& backend, BackendClient::OnResult onResult) {
-               backend.BackendExchange(baseUrl, nonce, std::move(onResult));
-           }});
+           .ask =
+               [baseUrl, nonce](BackendClient& backend, BackendClient::OnResult onResult) {
+                   backend.BackendExchange(baseUrl, *nonce, std::move(onResult));
+               },
+           .problem = nonce ? nullptr : "nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요"});
 }
 
 void RemoteHostCore::StartGuest(const std::string& baseUrl, const std::string& code) {
-    Stop();
-    mode_ = HostMode::Guest;
     const std::string digits = NormalizeConnectCode(code);
-    if (digits.empty()) return Report("error", "접속 코드 형식이 올바르지 않습니다");
     Begin({.mode = HostMode::Guest,
            .baseUrl = baseUrl,
-           .ask = [baseUrl, digits](BackendClient& backend, BackendClient::OnResult onResult) {
-               backend.BackendGuestExchange(baseUrl, digits, std::move(onResult));
-           }});
+           .ask =
+               [baseUrl, digits](BackendClient& backend, BackendClient::OnResult onResult) {
+                   backend.BackendGuestExchange(baseUrl, digits, std::move(onResult));
+               },
+           .problem = digits.empty() ? "접속 코드 형식이 올바르지 않습니다" : nullptr});
 }
 
 void RemoteHostCore::StartGuestIssue(const std::string& baseUrl) {
-    Stop();
     Begin({.mode = HostMode::Guest,
            .baseUrl = baseUrl,
            .ask = [baseUrl](BackendClient& backend, BackendClient::OnResult onResult) {
@@ -62,26 +59,26 @@ void RemoteHostCore::StartGuestIssue(const std::string& baseUrl) {
            }});
 }
 
-RemoteHostCore::Started RemoteHostCore::StartOwnDevice(const std::string& baseUrl,
-                                                       const std::string& hostNonce) {
-    if (IsRunning() || pendingNonce_) return Started::Busy;
-    if (baseUrl.empty() || hostNonce.empty()) return Started::BadArguments;
+void RemoteHostCore::StartOwnDevice(const std::string& baseUrl, const std::string& hostNonce) {
     Begin({.mode = HostMode::OwnDevice,
            .baseUrl = baseUrl,
            .ask = [baseUrl, hostNonce](BackendClient& backend, BackendClient::OnResult onResult) {
                backend.BackendExchange(baseUrl, hostNonce, std::move(onResult));
            }});
-    return Started::Yes;
 }
 
 void RemoteHostCore::Begin(Launch launch) {
+    Stop();
     updater_.Cancel();
     update_.reset();
-    if (session_) {
-        waiting_ = std::move(launch);
-        return;
-    }
+    waiting_ = std::move(launch);
+    if (!session_) BeginWaiting();
+}
+
+void RemoteHostCore::BeginWaiting() {
+    Launch launch = *std::exchange(waiting_, {});
     mode_ = launch.mode;
+    if (launch.problem) return Report("error", launch.problem);
     isBusy_ = true;
     Report("starting");
     // Where nobody can see the screen, nobody gets a number to read out.
@@ -96,6 +93,7 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
+    peer_ = result.peerUserName;
     ++counters_.transferScope;
     const UiAnchor::Target target = anchor_.GetTarget();
     session_ = std::make_unique<HostSession>(
@@ -138,35 +136,33 @@ bool RemoteHostCore::StartUpdateDownload() {
     return update_ && !update_->address.empty() && updater_.DownloadAndRunUpdate(update_->address);
 }
 
-bool RemoteHostCore::IsRunning() const {
-    return isBusy_ || waiting_;
-}
-
 void RemoteHostCore::Stop() {
-    const bool wasOnlyPending = pendingNonce_ && !IsRunning();
-    const bool wasAsked = asked_.has_value();
+    // A session says itself that it is over.
+    const bool isSilent = asked_ || waiting_ || (pendingNonce_ && !isBusy_);
     pendingNonce_.reset();
     choice_.reset();
     waiting_.reset();
     asked_.reset();
     backend_.Cancel();
     if (session_) session_->Stop();
-    if (wasOnlyPending || wasAsked) Report("ended", "localEnded");
+    if (isSilent) Report("ended", "localEnded");
     isBusy_ = false;
 }
 
 void RemoteHostCore::OnFinished() {
     session_.reset();
-    if (waiting_) Begin(*std::exchange(waiting_, {}));
+    if (waiting_) BeginWaiting();
 }
 
 void RemoteHostCore::Report(const std::string& state, const std::optional<std::string>& detail) {
     if (state == "ended" || state == "error") isBusy_ = false;
     if (!onState_) return;
     const bool mayHaveUpdate = state == "error" || state == "notice";
+    const bool isAboutPeer = state == "awaitingApproval" || state == "connected";
     onState_({.state = state,
               .detail = detail,
               .ownDevice = mode_ == HostMode::OwnDevice,
+              .peer = isAboutPeer ? peer_ : "",
               .update = mayHaveUpdate ? update_ : std::nullopt});
 }
 

@@ -4,7 +4,7 @@
 // What the screens hear of a session, in this order:
 //     "starting"
 //     "waiting"           with the number to read out, or with what is wrong with the line
-//     "awaitingApproval"  somebody is there; with his name
+//     "awaitingApproval"  somebody is there; with the name that he has for this PC
 //     "connected"
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"
 //     "error"             with a text for the user, in place of "ended"
@@ -29,6 +29,7 @@ struct StateReport {
     std::string state;
     std::optional<std::string> detail;
     bool ownDevice = false;
+    std::string peer{};  // who sees this PC, or wants to; empty when the backend doesn't know
 
     // With "error" and "notice": the backend wants a newer version of this program.
     struct Update {
@@ -63,18 +64,19 @@ public:
         onFileEvent_ = std::move(callback);
     }
 
-    // ---- Beginning. Each ends the session that runs; what happens then is told by reports.
+    // ---- Beginning. Each ends the session that runs, and begins once that is over. What happens then, also
+    // what is wrong with the arguments, is told by reports.
 
     void Start(const std::string& baseUrl, bool holdForSource);  // with the pending nonce
     void StartGuest(const std::string& baseUrl, const std::string& code);
     void StartGuestIssue(const std::string& baseUrl);  // the backend gives the code
 
-    // For the user's own other device, which waits while anything else runs.
-    enum class Started { Yes, Busy, BadArguments };
-    Started StartOwnDevice(const std::string& baseUrl, const std::string& hostNonce);
+    // For the user's own other device. Only when nothing else runs, or is about to.
+    bool IsFree() const { return !IsRunning() && !pendingNonce_; }
+    void StartOwnDevice(const std::string& baseUrl, const std::string& hostNonce);
 
     void SetPendingNonce(const std::string& nonce) override { pendingNonce_ = nonce; }
-    bool IsRunning() const override;
+    bool IsRunning() const override { return isBusy_ || waiting_; }
     void Stop() override;
 
     // ---- What the user decides
@@ -98,7 +100,8 @@ private:
         HostMode mode = HostMode::Host;
         bool holdForSource = false;
         std::string baseUrl;
-        Ask ask;
+        Ask ask{};
+        const char* problem = nullptr;  // why it can't even begin
     };
     struct Choice {
         ShareTarget selected;
@@ -106,6 +109,7 @@ private:
     };
 
     void Begin(Launch launch);
+    void BeginWaiting();
     void OnExchanged(const ExchangeResult& result);
     void NoteUpdate(const std::string& baseUrl, const std::string& address);
     void OnFinished();
@@ -121,9 +125,10 @@ private:
     std::optional<StateReport::Update> update_;
     GuestUpdate updater_;
     BackendClient backend_;
-    std::optional<Launch> asked_;    // the backend hasn't answered yet
     std::optional<Launch> waiting_;  // for the end of the session before
+    std::optional<Launch> asked_;    // the backend hasn't answered yet
     HostMode mode_ = HostMode::Host;
+    std::string peer_;
     bool isBusy_ = false;  // a session has begun, and the user hasn't heard of its end
     std::optional<Choice> choice_;
 

@@ -128,10 +128,10 @@ LaunchRequest ParseLaunchUrl(std::string_view url) {
         request.ownCode = NormalizeOwnCode(PercentDecode(GetQueryParam(query, "code")).value_or(""));
     } else if (kind == "view" || kind == "host") {
         const std::string_view nonce = GetQueryParam(query, "nonce");
-        if (!IsNonce(nonce))
-            return {.kind = LaunchKind::MissingNonce, .nonce = {}, .guestCode = {}, .ownCode = {}};
-        request.kind = kind == "view" ? LaunchKind::View : LaunchKind::Host;
-        request.nonce = nonce;
+        if (IsNonce(nonce)) request.nonce = nonce;
+        request.kind = request.nonce.empty() ? LaunchKind::MissingNonce
+                       : kind == "view"      ? LaunchKind::View
+                                             : LaunchKind::Host;
     }
     return request;
 }

@@ -1,65 +1,8 @@
-#include "remote/app/RootView.h"
+#include "tests/remote/app/RootViewTest.h"
 
-#include <gtest/gtest.h>
-
-#include <QAbstractButton>
 #include <QApplication>
-#include <QLabel>
-
-#include "tests/WaitUntil.h"
 
 using rcjson::Object;
-
-namespace {
-
-constexpr char kServer[] = "https://talk.example:443";
-
-// The screens, with the runner in the test's hands.
-class RootViewTest : public testing::Test {
-protected:
-    RootViewTest() {
-        runner_.SetHandler([this](const std::string& method, const rcjson::Value& arguments, auto reply) {
-            calls_[method] = arguments;
-            reply(rc::MethodAnswer::Success());
-        });
-        view_ = std::make_unique<rc::RootView>(channels_, kServer, [this] { hasShown_ = true; });
-        view_->resize(1280, 720);
-        WaitUntil([this] { return hasShown_; });
-        view_->show();
-    }
-
-    void Tell(const std::string& method, Object arguments) {
-        bool isDone = false;
-        runner_.Invoke(method, std::move(arguments), [&](const auto&) { isDone = true; });
-        WaitUntil([&] { return isDone; });
-    }
-
-    bool Shows(const QString& text) const {
-        return std::ranges::any_of(view_->findChildren<QLabel*>(), [&](const QLabel* label) {
-            return label->isVisible() && label->text().contains(text);
-        });
-    }
-    QAbstractButton* FindButton(const QString& text) const {
-        for (auto* button : view_->findChildren<QAbstractButton*>()) {
-            if (button->isVisible() && button->text() == text) return button;
-        }
-        return nullptr;
-    }
-
-    // The arguments of the runner's latest call of that name.
-    rcjson::Value WaitForCall(const std::string& method) {
-        EXPECT_TRUE(WaitUntil([&] { return calls_.contains(method); })) << method;
-        return std::exchange(calls_[method], {});
-    }
-
-    rc::MethodChannels channels_;
-    rc::MethodChannel::End& runner_ = channels_.scheme.GetRunnerEnd();
-    std::map<std::string, rcjson::Value> calls_;
-    bool hasShown_ = false;
-    std::unique_ptr<rc::RootView> view_;
-};
-
-}  // namespace
 
 TEST_F(RootViewTest, OpensThePageOfTheBuiltInServerOnly) {
     Tell("onLaunch", {{"mode", "viewer"}, {"gen", 1}, {"server", "https://other.example:443"}});

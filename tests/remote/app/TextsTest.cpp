@@ -23,6 +23,17 @@ TEST(Texts, HaveWordsForEachEnd) {
     EXPECT_TRUE(rc::DescribeSessionEnd("httpError", 404).detail.contains("404"));
 }
 
+TEST(Texts, HaveWordsForEachEndOfShowingThisPc) {
+    for (const char* reason : {"localEnded", "peerEnded", "connectionLost", "somethingNew"}) {
+        EXPECT_TRUE(IsReadable(rc::DescribeHostEnd(reason).title)) << reason;
+    }
+    for (const char* error : {"nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요", "BE 요청 전송 실패",
+                              "relay media 채널 기동 실패", "peer answer 세대 오류", ""}) {
+        const rc::Message message = rc::DescribeHostError(error, rc::Seen::Yes);
+        EXPECT_TRUE(IsReadable(message.title) && IsReadable(message.detail)) << error;
+    }
+}
+
 TEST(Texts, HaveWordsForEachOutcomeOfATransfer) {
     for (const auto& [outcome, isGood] :
          std::vector<std::pair<std::string, bool>>{{"전송 완료", true},

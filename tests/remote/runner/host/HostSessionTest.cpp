@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "tests/WaitUntil.h"
 #include "tests/platform/FakeClipboard.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
@@ -27,7 +29,7 @@ protected:
         result.guestApprovalRequired = mode == HostMode::Guest;
         session_ = std::make_unique<HostSession>(
             HostSession::Surroundings{
-                .makeChannel = viewer_.GetFactory(),
+                .makeChannel = viewer_->GetFactory(),
                 .clipboard = clipboard_,
                 .publisher = nullptr,
                 .counters = counters_,
@@ -49,7 +51,7 @@ protected:
 
     // Whether the viewer's picture is of that colour, and of one monitor.
     bool Sees(QColor colour) const {
-        const QImage picture = viewer_.GetPicture();
+        const QImage picture = viewer_->GetPicture();
         if (picture.size() != QSize(320, 240)) return false;
         const QColor seen = picture.pixelColor(100, 100);
         const auto isNear = [](int one, int other) { return std::abs(one - other) < 12; };
@@ -66,7 +68,7 @@ protected:
     VirtualScreen screen_{{640, 240}};
     FakeClipboard clipboard_;
     HostCounters counters_;
-    TestViewer viewer_;
+    std::unique_ptr<TestViewer> viewer_ = std::make_unique<TestViewer>();
     std::mutex lock_;
     std::vector<std::string> reports_;
     std::atomic<bool> isFinished_ = false;
@@ -75,91 +77,134 @@ protected:
 
 TEST_F(HostSessionTest, ShowsNothingBeforeTheUserHasSaidYes) {
     Start(HostMode::Guest);
-    viewer_.Join();
+    viewer_->Join();
     ASSERT_TRUE(WaitUntil([&] { return HasReported("awaitingApproval"); }));
-    viewer_.Send(RC_REQUEST_IDR, rcjson::Object());
-    viewer_.Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "x"}});
+    viewer_->Send(RC_REQUEST_IDR, rcjson::Object());
+    viewer_->Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "x"}});
     WaitUntil([] { return false; }, std::chrono::milliseconds(300));
-    EXPECT_EQ(viewer_.CountPictures(), 0u);
+    EXPECT_EQ(viewer_->CountPictures(), 0u);
     EXPECT_EQ(clipboard_.GetText(), "");
 
     session_->ApproveGuest();
-    EXPECT_TRUE(WaitUntil([&] { return !viewer_.GetPicture().isNull(); }));
+    EXPECT_TRUE(WaitUntil([&] { return !viewer_->GetPicture().isNull(); }));
     EXPECT_TRUE(HasReported("connected"));
     session_->Stop();
     EXPECT_TRUE(WaitUntil([&] { return isFinished_.load(); }));
     EXPECT_TRUE(HasReported("ended localEnded"));
-    EXPECT_EQ(viewer_.GetMessages(RC_END_SESSION),
+    EXPECT_EQ(viewer_->GetMessages(RC_END_SESSION),
               std::vector<rcjson::Value>{rcjson::Object({{"reason", "hostEnded"}})});
 }
 
 TEST_F(HostSessionTest, ShowsTheChosenMonitorAndNoneInItsPlace) {
     Start(HostMode::Host, true);
-    viewer_.Join();
+    viewer_->Join();
     WaitUntil([] { return false; }, std::chrono::milliseconds(300));
-    EXPECT_EQ(viewer_.CountPictures(), 0u) << "before the choice";
+    EXPECT_EQ(viewer_->CountPictures(), 0u) << "before the choice";
 
     Choose("left");
     ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red); }));
     Choose("right");
     ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::blue); }));
-    viewer_.Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "display"}, {"displayId", 0}}, 41);
+    viewer_->Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "display"}, {"displayId", 0}}, 41);
     EXPECT_TRUE(WaitUntil([&] {
-        const auto answers = viewer_.GetMessages(RC_SHARE_SCOPE);
+        const auto answers = viewer_->GetMessages(RC_SHARE_SCOPE);
         return !answers.empty() && answers.back().GetInt("errorCode") == kNotNow;
     })) << "he may only see the right one";
 
-    const size_t before = viewer_.CountPictures();
+    const size_t before = viewer_->CountPictures();
     screen_.ChangeMonitors({"--delmonitor", "right"});
     screen_.Fill({0, 0, 320, 240}, Qt::green);
     ASSERT_TRUE(WaitUntil([&] { return isFinished_.load(); }));
     EXPECT_TRUE(HasReported("error 승인한 모니터를 캡처할 수 없습니다"));
-    EXPECT_EQ(viewer_.CountPictures(), before);
+    EXPECT_EQ(viewer_->CountPictures(), before);
 }
 
 TEST_F(HostSessionTest, ComesBackAfterEachLostLine) {
     Start(HostMode::Host);
-    viewer_.Join();
-    ASSERT_TRUE(WaitUntil([&] { return viewer_.CountPictures() > 0; }));
+    viewer_->Join();
+    ASSERT_TRUE(WaitUntil([&] { return viewer_->CountPictures() > 0; }));
     for (int time = 0; time < 3; ++time) {
-        viewer_.GetLine().Drop();
-        viewer_.GetLine().Restore();
-        const size_t before = viewer_.CountPictures();
+        viewer_->GetLine().Drop();
+        viewer_->GetLine().Restore();
+        const size_t before = viewer_->CountPictures();
         screen_.Fill({0, 0, 320, 240}, time % 2 ? Qt::red : Qt::green);
-        EXPECT_TRUE(WaitUntil([&] { return viewer_.CountPictures() > before; })) << time;
+        EXPECT_TRUE(WaitUntil([&] { return viewer_->CountPictures() > before; })) << time;
     }
-    viewer_.GetLine().Refuse(2);
+    viewer_->GetLine().Refuse(2);
     EXPECT_TRUE(WaitUntil([&] { return HasReported("ended peerEnded"); }));
 }
 
 TEST_F(HostSessionTest, AnswersBeforeThereIsAPicture) {
     Start(HostMode::Guest);
-    viewer_.Join();
-    viewer_.Send(RC_MEDIA_CONFIG, rcjson::Object{{"targetBitrateKbps", 1500}, {"configRequestId", "r1"}});
-    EXPECT_TRUE(WaitUntil([&] {
-        for (const rcjson::Value& config : viewer_.GetMessages(RC_MEDIA_CONFIG)) {
-            if (config.GetString("configRequestId") == "r1")
-                return config.GetInt("targetBitrateKbps") == 1500;
-        }
-        return false;
-    }));
-    viewer_.Send(RC_UNSUPPORTED, rcjson::Object(), 9);
-    EXPECT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_UNSUPPORTED).empty(); }));
+    viewer_->Join();
+    const auto getBitrateAfter = [&](rcjson::Object request) {
+        request["configRequestId"] = "r" + std::to_string(request.size());
+        viewer_->Send(RC_MEDIA_CONFIG, request);
+        rcjson::Value answer;
+        WaitUntil([&] {
+            answer = viewer_->GetMessages(RC_MEDIA_CONFIG).back();
+            return answer.Find("configRequestId") &&
+                   answer.GetString("configRequestId") == request["configRequestId"].AsString();
+        });
+        return answer.GetInt("targetBitrateKbps");
+    };
+    ASSERT_TRUE(WaitUntil([&] { return !viewer_->GetMessages(RC_MEDIA_CONFIG).empty(); }));
+    EXPECT_EQ(getBitrateAfter({{"maxFps", 15}}), 4000);
+    EXPECT_EQ(getBitrateAfter({{"maxFps", 15}, {"targetBitrateKbps", 7500}}), 7500);
+    viewer_->Send(RC_UNSUPPORTED, rcjson::Object(), 9);
+    EXPECT_TRUE(WaitUntil([&] { return !viewer_->GetMessages(RC_UNSUPPORTED).empty(); }));
     EXPECT_FALSE(isFinished_);
 }
 
 TEST_F(HostSessionTest, KeepsBothClipboardsTheSameFromThenOn) {
     clipboard_.WriteText("어제의 비밀");
     Start(HostMode::Host);
-    viewer_.Join();
-    ASSERT_TRUE(WaitUntil([&] { return viewer_.CountPictures() > 0; }));
+    viewer_->Join();
+    ASSERT_TRUE(WaitUntil([&] { return viewer_->CountPictures() > 0; }));
     WaitUntil([] { return false; }, std::chrono::milliseconds(200));
     clipboard_.WriteText("오늘");
-    ASSERT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_CLIPBOARD).empty(); }));
-    EXPECT_EQ(viewer_.GetMessages(RC_CLIPBOARD).front().GetString("data"), "오늘");
-    viewer_.Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "답"}});
+    ASSERT_TRUE(WaitUntil([&] { return !viewer_->GetMessages(RC_CLIPBOARD).empty(); }));
+    EXPECT_EQ(viewer_->GetMessages(RC_CLIPBOARD).front().GetString("data"), "오늘");
+    viewer_->Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "답"}});
     EXPECT_TRUE(WaitUntil([&] { return clipboard_.GetText() == "답"; }));
-    EXPECT_EQ(viewer_.GetMessages(RC_CLIPBOARD).size(), 1u);
+    EXPECT_EQ(viewer_->GetMessages(RC_CLIPBOARD).size(), 1u);
+}
+
+TEST_F(HostSessionTest, LetsTheUserChooseAnewWhileTheCaptureBegins) {
+    Start(HostMode::Host, true);
+    viewer_->Join();
+    for (int time = 0; time < 24; ++time) {
+        Choose(time % 2 ? "right" : "left");
+        std::this_thread::sleep_for(std::chrono::microseconds(7919 * time % 37'000));
+    }
+    EXPECT_TRUE(WaitUntil([&] { return Sees(Qt::blue) || isFinished_; }));
+    EXPECT_FALSE(isFinished_) << reports_.back();
+}
+
+TEST_F(HostSessionTest, EndsWithOneWordAtAnyMoment) {
+    for (int time = 0; time < 24; ++time) {
+        isFinished_ = false;
+        reports_.clear();
+        viewer_ = std::make_unique<TestViewer>();
+        Start(HostMode::Host);
+        viewer_->Join();
+        std::this_thread::sleep_for(std::chrono::milliseconds(7 * time % 60));
+        viewer_->GetLine().Drop();
+        if (time % 3 == 0) session_->Stop();
+        viewer_->GetLine().Restore();
+        if (time % 3 == 1) viewer_->Send(RC_END_SESSION, rcjson::Object{{"reason", {}}});
+        if (time % 3 == 2) viewer_->GetLine().Refuse(6);
+        ASSERT_TRUE(WaitUntil([&] { return isFinished_.load(); })) << time;
+        session_->RespondFileAsk(1, true);
+        session_->CancelFileTransfer();
+        session_.reset();
+
+        const auto isEnd = [](const std::string& report) {
+            return report.starts_with("ended") || report.starts_with("error");
+        };
+        EXPECT_EQ(std::ranges::count_if(reports_, isEnd), 1) << time;
+        EXPECT_TRUE(isEnd(reports_.back())) << time << " " << reports_.back();
+    }
 }
 
 }  // namespace

@@ -290,7 +290,8 @@ void HostSession::PollShareScope() {
 bool HostSession::FollowSharedWindow() {
     const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
     const SharedWindowState window = RefreshSharedWindow(target_.window, geometry_, related);
-    if (!window.exists || !window.foreground) {
+    const bool wasInFront = std::exchange(wasWindowInFront_, window.foreground);
+    if (!window.exists || (wasInFront && !window.foreground)) {
         const auto guard = InterruptInput();
         if (!CheckWindowScope(window)) return false;
         ReleaseInput();

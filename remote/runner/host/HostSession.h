@@ -322,6 +322,7 @@ private:
     int64_t lastKeepAliveMs_ = 0;
     int64_t lastFileTickMs_ = 0;
     int64_t lastScopePollMs_ = 0;
+    bool wasWindowInFront_ = false;
     int64_t lastChoicePollMs_ = 0;
     std::vector<WindowEntry> ownDeviceWindows_;
 

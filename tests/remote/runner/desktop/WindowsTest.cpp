@@ -118,6 +118,10 @@ TEST_F(WindowsTest, FeelsWhatLiesUnderThePointer) {
         EXPECT_FALSE(IsAt(moved, {450, height})) << "covered by its dialog";
         EXPECT_TRUE(IsAt(moved, {450, height}, Related::Yes));
     }
+
+    RaiseWindowNoActivate(shared.handle);
+    EXPECT_TRUE(WaitUntil([&] { return IsAt(moved, {150, 450}); }));
+    EXPECT_FALSE(Refresh(shared).foreground);
 }
 
 TEST_F(WindowsTest, MakesRoomForWhatIsShown) {

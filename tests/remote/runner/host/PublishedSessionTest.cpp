@@ -163,6 +163,22 @@ TEST_F(PublishedSessionTest, ReachesTheSharedWindowOnly) {
     EXPECT_TRUE(HasReported("error 공유 중인 창이 닫히거나 최소화되어 원격 공유를 끝냈습니다"));
 }
 
+TEST_F(PublishedSessionTest, StopsTypingWhenAnotherWindowComesToTheFront) {
+    Start(HostMode::Host);
+    const ShareTarget shared = ShareTarget::Of(Find(program_));
+    session_->SelectSource(shared, {shared});
+    ASSERT_TRUE(WaitUntil([&] { return GetScope("frame").GetInt("width") == 640; }));
+    std::string text;
+    for (char16_t letter = u'가'; text.size() < 4000; ++letter) text += QString(letter).toStdString();
+    viewer_.Send(RC_INPUT,
+                 rcjson::Object{{"events", rcjson::Array{rcjson::Object{{"t", "text"}, {"text", text}}}}});
+    viewer_.Send(RC_UNSUPPORTED, rcjson::Object());
+    const auto isDone = [&] { return !viewer_.GetMessages(RC_UNSUPPORTED).empty(); };
+    EXPECT_FALSE(WaitUntil(isDone, std::chrono::milliseconds(200)));
+    ChangeWindow(other_.GetWindow(), {"windowactivate"});
+    EXPECT_TRUE(WaitUntil(isDone, std::chrono::seconds(1)));
+}
+
 TEST_F(PublishedSessionTest, ShowsAnOwnDeviceAndItsWindows) {
     Start(HostMode::OwnDevice);
     ASSERT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_WEBRTC_SIGNAL).empty(); }));

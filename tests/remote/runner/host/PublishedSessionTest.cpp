@@ -145,10 +145,12 @@ TEST_F(PublishedSessionTest, ReachesTheSharedWindowOnly) {
 
     ChangeWindow(program_.GetWindow(), {"windowmove", "500", "150"});
     EXPECT_TRUE(WaitUntil([&] { return GetScope("window").GetInt("x") == 500; }));
-    Click({600, 200}, true);
+    Click({600, 300}, true);
     EXPECT_TRUE(IsButtonDown());
+    ChangeWindow(program_.GetWindow(), {"windowmove", "510", "150"});
+    EXPECT_TRUE(WaitUntil([&] { return GetScope("window").GetInt("x") == 510; }));
     Click({10, 10}, false);
-    EXPECT_FALSE(IsButtonDown());
+    EXPECT_FALSE(IsButtonDown()) << "pressed inside, let go of outside";
 
     Press(kLetter, true);
     ChangeWindow(other_.GetWindow(), {"windowactivate"});

@@ -162,8 +162,12 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
         const std::lock_guard guard(lock_);
         isStarted = shared_.publisherStarted;
         // With a picture that goes from one end to the other, the viewer must first see the last change.
-        const bool isSettled = change.isLocal || !shared_.selection->Has("peerRelayV1") || shared_.IsSeen();
-        isPossible = isPossible && isSettled && !shared_.switchReplyId &&
+        // While nothing is published, nobody has to wait for anything.
+        const bool isWayBack = change.replyId == 0 && !isStarted;
+        const bool isSettled =
+            change.isLocal || isWayBack || !shared_.selection->Has("peerRelayV1") || shared_.IsSeen();
+        const bool isSwitching = isStarted && shared_.switchReplyId;
+        isPossible = isPossible && isSettled && !isSwitching &&
                      shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
     }
     if (!isPossible || !MayShow(target)) {
@@ -277,16 +281,15 @@ rcjson::Value HostSession::DescribeAllowedChoices() const {
     return DescribeChoices(displays, windows);
 }
 
-void HostSession::PollShareScope() {
+bool HostSession::PollShareScope() {
     if (TickMs() - lastScopePollMs_ >= kScopePollMs) {
         lastScopePollMs_ = TickMs();
-        // What is shown may be on a monitor that has just been unplugged.
-        if (!OnMonitorsChanged() || (target_.IsWindow() && !FollowSharedWindow())) return;
+        if (!OnMonitorsChanged() || (target_.IsWindow() && !FollowSharedWindow())) return false;
     }
     if (terms_.mode == HostMode::OwnDevice && IsPeerRelay()) RefreshOwnDeviceChoices();
+    return true;
 }
 
-// False once it has gone.
 bool HostSession::FollowSharedWindow() {
     const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
     const SharedWindowState window = RefreshSharedWindow(target_.window, geometry_, related);

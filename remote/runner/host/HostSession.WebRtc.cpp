@@ -106,10 +106,9 @@ void HostSession::RunWebRtcVideo() {
     }
     if (mustStop) {
         StopPublisher();
-    } else if (isActive && !isStarted) {
-        StartPublisher();
     } else if (isActive) {
-        PollShareScope();
+        if (!isStarted) lastScopePollMs_ = 0;  // much may have changed while the line was away
+        if (PollShareScope() && !isStarted) StartPublisher();
     }
     WaitForWork(kPause);
 }

@@ -100,7 +100,7 @@ private:
     // A change of what is shown.
     struct ScopeChange {
         ShareTarget target;  // of a window that the viewer wants only the handle is known
-        int replyId = 0;     // of his request
+        int replyId = 0;     // of his request; 0 when he hasn't asked
         bool isLocal = false;
         uint64_t generation = 0;  // of the user's choice
     };
@@ -247,7 +247,7 @@ private:
     void FinishLocalChoice(const ScopeChange& change);
     void ApplyShareScope(int replyId);             // tells the viewer
     rcjson::Value DescribeAllowedChoices() const;  // under lock_
-    void PollShareScope();
+    bool PollShareScope();                         // false when what is shown isn't there any more
     bool FollowSharedWindow();
     void RefreshOwnDeviceChoices();
     bool OnMonitorsChanged();  // false once they have, which ends the session

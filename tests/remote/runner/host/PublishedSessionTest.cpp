@@ -209,6 +209,22 @@ TEST_F(PublishedSessionTest, ShowsAnOwnDeviceAndItsWindows) {
     EXPECT_FALSE(isFinished_);
 }
 
+TEST_F(PublishedSessionTest, ShowsTheMonitorWhenTheWindowHasGoneWhileTheLineWasAway) {
+    Start(HostMode::OwnDevice);
+    ASSERT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_WEBRTC_SIGNAL).empty(); }));
+    AnswerOffer();
+    ASSERT_TRUE(WaitUntil([&] { return GetScope("choices").AsArray().size() == 4; }));
+    viewer_.Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "window"}, {"windowId", program_.GetWindow()}}, 41);
+    const auto getSource = [&] { return publisher_.GetLast("start").GetString("windowSourceId"); };
+    ASSERT_TRUE(WaitUntil([&] { return !getSource().empty(); }));
+    viewer_.GetLine().Drop();
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("stop").GetInt("epoch") == 3; }));
+    program_.Quit();
+    viewer_.GetLine().Restore();
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 5; }));
+    EXPECT_EQ(getSource(), "");
+}
+
 TEST_F(PublishedSessionTest, OffersThePictureAgainAfterEachLostLine) {
     Start(HostMode::OwnDevice);
     for (int time = 0; time < 5; ++time) {

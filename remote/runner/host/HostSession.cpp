@@ -291,6 +291,7 @@ void HostSession::ApplyPendingMediaChanges() {
         RelayChannelConfig config = MakeChannelConfig("media", OfferedFeatures(webrtcMode_));
         config.mediaChannel = true;
         if (!media_->Start(std::move(config))) return ReportError("relay media 채널 기동 실패");
+        SetTarget({});  // before a choice it is every monitor; the screens would have published one
     }
     if (changes.answerApplied) ApplyAnswer(*changes.answerApplied);
     if (changes.switched) ApplySwitched(*changes.switched);

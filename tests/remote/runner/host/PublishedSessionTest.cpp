@@ -11,6 +11,8 @@
 namespace rc {
 namespace {
 
+const std::vector<std::string> kPeerVideo = {"webrtcVideo", "peerRelayV1", "shareScopeWebrtcV1"};
+
 // Two monitors of 500 x 800, and two programs.
 class PublishedSessionTest : public testing::Test {
 protected:
@@ -20,7 +22,7 @@ protected:
         EXPECT_TRUE(WaitUntil([&] { return publisher_.GetPort().IsAttached(); }));
     }
 
-    void Start(HostMode mode) {
+    void Start(HostMode mode, const std::vector<std::string>& videoFeatures = {"webrtcVideo"}) {
         ExchangeResult result;
         result.role = "host";
         result.webrtcServerVideoOnly = true;
@@ -35,9 +37,8 @@ protected:
                 .onFinished = [this] { isFinished_ = true; },
                 .lockScreen = [](auto) {}},
             HostSession::Terms{.mode = mode, .session = result, .holdForSource = mode == HostMode::Host});
-        std::vector<std::string> features = {"input", "specialInput", "shareScope", "webrtcVideo"};
-        if (mode == HostMode::OwnDevice)
-            features.insert(features.end(), {"peerRelayV1", "shareScopeWebrtcV1"});
+        std::vector<std::string> features = {"input", "specialInput", "shareScope"};
+        features.insert(features.end(), videoFeatures.begin(), videoFeatures.end());
         viewer_.Join(features);
     }
 
@@ -182,7 +183,7 @@ TEST_F(PublishedSessionTest, StopsTypingWhenAnotherWindowComesToTheFront) {
 }
 
 TEST_F(PublishedSessionTest, ShowsAnOwnDeviceAndItsWindows) {
-    Start(HostMode::OwnDevice);
+    Start(HostMode::OwnDevice, kPeerVideo);
     ASSERT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_WEBRTC_SIGNAL).empty(); }));
     constexpr int kLetter = 4;
     Press(kLetter, true, 1);
@@ -210,7 +211,7 @@ TEST_F(PublishedSessionTest, ShowsAnOwnDeviceAndItsWindows) {
 }
 
 TEST_F(PublishedSessionTest, ShowsTheMonitorWhenTheWindowHasGoneWhileTheLineWasAway) {
-    Start(HostMode::OwnDevice);
+    Start(HostMode::OwnDevice, kPeerVideo);
     ASSERT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_WEBRTC_SIGNAL).empty(); }));
     AnswerOffer();
     ASSERT_TRUE(WaitUntil([&] { return GetScope("choices").AsArray().size() == 4; }));
@@ -226,7 +227,7 @@ TEST_F(PublishedSessionTest, ShowsTheMonitorWhenTheWindowHasGoneWhileTheLineWasA
 }
 
 TEST_F(PublishedSessionTest, OffersThePictureAgainAfterEachLostLine) {
-    Start(HostMode::OwnDevice);
+    Start(HostMode::OwnDevice, kPeerVideo);
     for (int time = 0; time < 5; ++time) {
         ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_WEBRTC_SIGNAL).size() > size_t(time); }))
             << time;
@@ -256,6 +257,11 @@ TEST_F(PublishedSessionTest, FinishesASwitchThatTheLineHasCutOff) {
     EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 3; }));
     EXPECT_EQ(publisher_.GetLast("start").GetInt("displayId"), 1);
     EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1; }));
+}
+
+TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {
+    Start(HostMode::Guest, {});
+    EXPECT_TRUE(WaitUntil([&] { return viewer_.GetPicture().size() == QSize(1000, 800); }));
 }
 
 TEST_F(PublishedSessionTest, EndsWhenAMonitorIsUnplugged) {

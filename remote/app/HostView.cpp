@@ -126,6 +126,7 @@ void HostView::Ask(const std::string& method, rcjson::Value arguments, MethodCha
 void HostView::Stop() {
     session_.hasBegun = true;  // whatever ends now, nothing runs any more
     core_.Invoke("stop");
+    detail_->setText("끝내고 있어요");
 }
 
 void HostView::OnState(const rcjson::Value& report) {

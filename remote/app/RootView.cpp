@@ -167,7 +167,7 @@ void RootView::ShowMessage(const Message& message) {
     page_->ShowMessage(message);
     page_->show();
     room_.Take(WindowRoom::Kind::Wide);
-    if (generation_ < 0) TellFirstLook();
+    if (generation_ < 0) TellFirstLook();  // there is no viewer page to wait for
 }
 
 // The page moves down as the band grows.

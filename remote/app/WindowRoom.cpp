@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/WorkArea.h"
+#include "platform/Workspaces.h"
 
 namespace rc {
 
@@ -33,7 +34,10 @@ void WindowRoom::Take(Kind kind) {
     QWidget& window = *view_.window();
     const QSize size = GetSize(kind);
     // Through the handle: the widget's own flags would make the window anew.
-    if (QWindow* handle = window.windowHandle()) handle->setFlags(GetFlags(kind));
+    if (QWindow* handle = window.windowHandle(); handle && window.isVisible()) {
+        handle->setFlags(GetFlags(kind));
+        ShowOnWorkspaces(*handle, kind == Kind::Card ? Workspaces::All : Workspaces::Current);
+    }
     window.setWindowState(Qt::WindowNoState);  // it may be minimised, or fill the screen
     if (size == GetSize(former)) return;
     const QRect free = GetWorkArea(*window.screen()).adjusted(kMargin, kMargin, -kMargin, -kMargin);
@@ -45,10 +49,12 @@ void WindowRoom::Take(Kind kind) {
 
 void WindowRoom::SetCardHeight(int height) {
     QWidget& window = *view_.window();
-    QRect place = window.geometry();
-    if (!IsCard() || place.height() == height) return;
-    place.setTop(std::max(place.bottom() + 1 - height, GetWorkArea(*window.screen()).top()));
-    place.setHeight(height);
+    const QRect former = window.geometry();
+    const QSize size(GetSize(Kind::Card).width(), height);
+    if (!IsCard() || former.size() == size) return;
+    QRect place({}, size);
+    place.moveBottomRight(former.bottomRight());
+    place.moveTop(std::max(place.top(), GetWorkArea(*window.screen()).top()));
     window.setGeometry(place);
 }
 

@@ -13,7 +13,7 @@ public:
         Wide,      // for the picture of another PC
         Page,      // for something to read
         Question,  // the same, above all other windows until it is answered
-        Card,      // small, in a corner, without a frame, above all others
+        Card,      // small, in a corner, without a frame, above all others and on all workspaces
     };
     // The user may have moved the window: it stays there while its kind does.
     void Take(Kind kind);

@@ -194,6 +194,8 @@ TEST_F(TransferEngineTest, StandsWhateverTheOtherEndSaysAndWhenever) {
             engine.OnFileFrame(command, body);
             if (host_.onAnswer && damage.Number(2) > 0) host_.onAnswer(damage.Number(3) > 0);
             if (damage.Number(20) == 0) engine.OnConnectionLost();
+            clock_.Advance(std::chrono::seconds(damage.Number(4)));
+            engine.CheckTimeouts();
         }
         delivered += host_.outcomes.find("반영 실패") != std::string::npos;
         host_.outcomes.clear();

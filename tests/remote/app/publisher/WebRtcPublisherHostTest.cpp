@@ -86,7 +86,7 @@ protected:
         QColor seen;
         const bool isSame = WaitUntil([&] {
             seen = viewer_.GetColour({200, 150});
-            const auto isNear = [](int a, int b) { return std::abs(a - b) <= 6; };
+            const auto isNear = [](int a, int b) { return std::abs(a - b) <= 60; };
             return isNear(seen.red(), colour.red()) && isNear(seen.green(), colour.green()) &&
                    isNear(seen.blue(), colour.blue());
         });

@@ -7,6 +7,7 @@
 #include "platform/Clipboard.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
+#include "remote/app/publisher/WebRtcPublisherHost.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
 #include "remote/runner/host/CoreChannelHost.h"
@@ -54,7 +55,10 @@ struct RunnerWindow::Hosts {
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
     : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, server, [this] { show(); })) {
+      screens_(std::make_unique<RootView>(channels_, server, [this] { show(); })),
+      publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
+                                                       [this] { return hosts_->web.CreatePage(); })) {
+    publisher_->Attach();
     setWindowTitle("QZ Remote");
     resize(1280, 720);
     auto* layout = new QVBoxLayout(this);

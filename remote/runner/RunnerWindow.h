@@ -11,6 +11,7 @@
 namespace rc {
 
 class SingleInstanceOwner;
+class WebRtcPublisherHost;
 
 class RunnerWindow : public QWidget {
 public:
@@ -33,6 +34,7 @@ private:
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
     std::unique_ptr<QWidget> screens_;
+    std::unique_ptr<WebRtcPublisherHost> publisher_;
 };
 
 }  // namespace rc

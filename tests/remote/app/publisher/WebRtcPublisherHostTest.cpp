@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QHostAddress>
+#include <QNetworkInterface>
 #include <optional>
 
 #include "platform/web/WebEngine.h"
@@ -202,6 +204,19 @@ TEST_F(WebRtcPublisherHostTest, FailsWithItsPageAndMakesAnother) {
     Connect(2);
     screen_.Fill(kLeft, Qt::blue);
     EXPECT_TRUE(Shows(Qt::blue));
+}
+
+// ctest also runs this one on two networks.
+TEST_F(WebRtcPublisherHostTest, NamesTheAddressesOfAllNetworks) {
+    Start(1, "left");
+    const QString offer = QString::fromStdString(AwaitOffer().GetString("sdp"));
+    int networks = 0;
+    for (const QHostAddress& address : QNetworkInterface::allAddresses()) {
+        if (address.protocol() != QAbstractSocket::IPv4Protocol || address.isLoopback()) continue;
+        ++networks;
+        EXPECT_TRUE(offer.contains(" " + address.toString() + " ")) << address.toString().toStdString();
+    }
+    EXPECT_GT(networks, 0);
 }
 
 TEST_F(WebRtcPublisherHostTest, SaysWhyItCantStart) {

@@ -53,7 +53,7 @@ void HostSession::RunRelayVideo() {
     if (result == CaptureResult::Lost) return RecoverCapture();
     if (result == CaptureResult::Failed) return ReportError("화면 캡처 오류");
     failedOpenings_ = 0;
-    if (result == CaptureResult::Nothing) return;
+    if (result != CaptureResult::Frame) return;
     nextPicture_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(1000 / mediaConfig_.fps);
     EncodeAndSend(frame);
 }

@@ -7,8 +7,10 @@
 #include <optional>
 
 #include "platform/web/WebEngine.h"
+#include "remote/runner/desktop/Windows.h"
 #include "tests/WaitUntil.h"
 #include "tests/remote/app/publisher/Viewer.h"
+#include "tests/remote/runner/desktop/OtherProgram.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
 namespace rc {
@@ -149,6 +151,37 @@ TEST_F(WebRtcPublisherHostTest, ShowsAnotherDisplayInTheSameTrack) {
     EXPECT_EQ(refusal.GetString("message"), "선택한 디스플레이(gone)를 캡처 소스에서 찾지 못했습니다");
     screen_.Fill(kRight, Qt::blue);
     EXPECT_TRUE(Shows(Qt::blue));
+}
+
+TEST_F(WebRtcPublisherHostTest, ShowsAWindowAndNothingOfWhatCoversIt) {
+    const WindowManager manager;
+    const OtherProgram program({{"shown", {0, 0, 350, 250}}});
+    const DesktopGeometry geometry(ListMonitors());
+    const WindowEntry window = LookupShareableWindow(program.GetWindow(), geometry).value();
+    screen_.Fill({0, 0, 350, 250}, Qt::green, program.GetWindow());
+    const rcjson::Object target = {{"epoch", 1},
+                                   {"maxFps", 30},
+                                   {"bitrateKbps", 4000},
+                                   {"windowSourceId", std::to_string(window.handle)},
+                                   {"windowPid", window.pid},
+                                   {"windowLifetime", window.lifetime}};
+    Invoke("start", target);
+    Connect(1);
+    EXPECT_TRUE(Shows(Qt::green));
+
+    const OtherProgram above({{"above", {0, 0, 350, 250}}});
+    screen_.Fill({0, 0, 350, 250}, Qt::red, above.GetWindow());
+    screen_.Fill({0, 0, 350, 250}, Qt::blue, program.GetWindow());
+    EXPECT_TRUE(Shows(Qt::blue));
+
+    screen_.Fill(kRight, Qt::red);
+    Invoke("switchDisplay", {{"epoch", 1}, {"deviceName", "right"}, {"maxFps", 30}});
+    EXPECT_TRUE(Await("switched").GetBool("ok"));
+    EXPECT_TRUE(Shows(Qt::red));
+    Invoke("switchDisplay", target);
+    EXPECT_TRUE(Await("switched").GetBool("ok"));
+    screen_.Fill({0, 0, 350, 250}, Qt::green, program.GetWindow());
+    EXPECT_TRUE(Shows(Qt::green));
 }
 
 TEST_F(WebRtcPublisherHostTest, ShowsItsScreenToAPeerThatKnowsVp8Only) {

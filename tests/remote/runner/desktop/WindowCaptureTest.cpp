@@ -106,12 +106,12 @@ TEST_P(WindowCaptureTest, ShowsTheWindowWithItsFrameWhereverItIs) {
     Fill(Qt::blue);
     EXPECT_TRUE(AcquireUntil(Qt::blue));
 
+    screen_.MovePointer({0, 0});
     Change({"windowmove", "900", "100"});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Hidden)) << "partly outside, it may not be shown";
     Change({"windowmove", "500", "400"});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Frame)) << "the same picture again";
     EXPECT_TRUE(WaitUntil([&] { return Lookup(program_)->place.topLeft() == QPoint(500, 400); }));
-    screen_.MovePointer({0, 0});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Nothing));
     screen_.Fill({10, 20, 30, 40}, Qt::yellow, program_.GetWindow());
     EXPECT_TRUE(AcquireUntil(CaptureResult::Frame));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "platform/XServer.h"
 #include "tests/WaitUntil.h"
 #include "tests/remote/runner/desktop/OtherProgram.h"
 
@@ -60,7 +61,7 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
 }
 
 TEST_F(WindowsTest, ListsFortyOfManyByTheirTitles) {
-    std::vector<OtherProgram::Window> windows;
+    std::vector<TestWindow> windows;
     for (int i = 0; i < 100; ++i) windows.push_back({std::to_string(1099 - i), {100, 100, 300, 200}});
     const OtherProgram program(windows);
     const std::vector<std::string> titles = ListTitles();
@@ -70,7 +71,7 @@ TEST_F(WindowsTest, ListsFortyOfManyByTheirTitles) {
 }
 
 TEST_F(WindowsTest, KnowsAWindowForAsLongAsItLives) {
-    const std::vector<OtherProgram::Window> windows = {{"one", {100, 100, 300, 200}}};
+    const std::vector<TestWindow> windows = {{"one", {100, 100, 300, 200}}};
     auto program = std::make_unique<OtherProgram>(windows);
     const WindowEntry shared = Share(*program);
     EXPECT_GT(shared.place.height(), 200) << "without its title bar";
@@ -117,6 +118,22 @@ TEST_F(WindowsTest, FeelsWhatLiesUnderThePointer) {
         EXPECT_FALSE(IsAt(moved, {450, height})) << "covered by its dialog";
         EXPECT_TRUE(IsAt(moved, {450, height}, Related::Yes));
     }
+
+    RaiseWindowNoActivate(shared.handle);
+    EXPECT_TRUE(WaitUntil([&] { return IsAt(moved, {150, 450}); }));
+    EXPECT_FALSE(Refresh(shared).foreground);
+}
+
+TEST_F(WindowsTest, MakesRoomForWhatIsShown) {
+    const XConnection connection = ConnectToX();
+    const xcb_window_t card = OpenWindow(connection.get(), {"ours", {500, 500, 200, 100}});
+    const OtherProgram program({{"shared", {400, 400, 590, 360}}});
+    const XServer server{connection.get(), GetXRoot(connection.get())};
+    ASSERT_TRUE(WaitUntil([&] { return GetXPlace(server, card)->y() > 500; })) << "it has no frame yet";
+    const int border = GetXPlace(server, card)->x() - 500;
+    MoveOwnWindowsOffSharedWindow(Share(program));
+    const QPoint lowerLeft(16 + border, 801 - 16 - border - 100);
+    EXPECT_TRUE(WaitUntil([&] { return GetXPlace(server, card) == lowerLeft; }));
 }
 
 }  // namespace

@@ -91,6 +91,19 @@ TEST_F(WindowsTest, KnowsAWindowForAsLongAsItLives) {
     EXPECT_FALSE(Refresh(shared).exists);
 }
 
+// Window managers leave the frame's edges outside, or say so.
+TEST_F(WindowsTest, KnowsAWindowThatFillsTheScreen) {
+    const OtherProgram program({{"large", {100, 100, 300, 200}}});
+    const WindowEntry shared = Share(program);
+    const XConnection connection = ConnectToX();
+    const XServer server{connection.get(), GetXRoot(connection.get())};
+    constexpr uint32_t kAdd = 1, kFromPager = 2;
+    AskWindowManager(server, program.GetWindow(), "_NET_WM_STATE",
+                     {kAdd, FindXAtom(server, "_NET_WM_STATE_MAXIMIZED_VERT"),
+                      FindXAtom(server, "_NET_WM_STATE_MAXIMIZED_HORZ"), kFromPager, 0});
+    EXPECT_TRUE(WaitUntil([&] { return Refresh(shared).window.place == geometry_.screen; }));
+}
+
 // Programs that draw their frame themselves draw its shadow, too.
 TEST_F(WindowsTest, LeavesOutTheShadow) {
     const OtherProgram program({{"GTK", {-10, -10, 320, 220}, true}});

@@ -6,6 +6,7 @@
 
 #include "remote/app/FileCard.h"
 #include "remote/app/Texts.h"
+#include "remote/app/core/FileTransfers.h"
 
 namespace rc {
 
@@ -70,7 +71,7 @@ void FileCards::ShowProgress(const rcjson::Value& progress) {
     card.SetTexts(isWaiting ? "상대방이 받기를 기다리고 있어요"
                   : isSend  ? "파일을 보내고 있어요"
                             : "파일을 받고 있어요",
-                  FormatSize(total));
+                  FormatBytes(total));
     card.SetProgress(done, total);
 }
 

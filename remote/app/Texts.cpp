@@ -1,10 +1,11 @@
 #include "remote/app/Texts.h"
 
-#include <QLocale>
 #include <QRegularExpression>
 #include <algorithm>
 #include <iterator>
 #include <string_view>
+
+#include "remote/app/core/FileTransfers.h"
 
 namespace rc {
 
@@ -143,11 +144,6 @@ Message DescribeHostError(const std::string& error, Seen seen) {
     return {seen == Seen::Yes ? "원격제어가 멈췄어요" : "연결하지 못했어요", cause->text};
 }
 
-QString FormatSize(int64_t bytes) {
-    return QLocale(QLocale::Korean)
-        .formattedDataSize(std::max<int64_t>(bytes, 0), 1, QLocale::DataSizeTraditionalFormat);
-}
-
 Message DescribeOffer(const rcjson::Value& ask) {
     QStringList names;
     const rcjson::Value* all = ask.Find("names");
@@ -156,7 +152,7 @@ Message DescribeOffer(const rcjson::Value& ask) {
     }
     const QString files =
         QString("파일 %1개(%2)를 ")
-            .arg(QString::number(ask.GetInt("fileCount")), FormatSize(ask.GetInt("totalBytes")));
+            .arg(QString::number(ask.GetInt("fileCount")), FormatBytes(ask.GetInt("totalBytes")));
     if (ask.GetString("direction") == "out") {
         return {"복사한 " + files + "상대방에게도 보낼까요?", names.join(", ")};
     }
@@ -175,43 +171,6 @@ QString DescribeSendError(const std::string& reason) {
         {"", "파일을 보낼 수 없어요."},
     };
     return Find(entries, reason);
-}
-
-Outcome DescribeOutcome(const std::string& outcome) {
-    struct Failure {
-        std::string_view start;  // of the outcome
-        const char* text;
-    };
-    static const Failure failures[] = {
-        {"상대가 거부함", "상대방이 받지 않았어요."},
-        {"거부(busy)", "상대방이 다른 파일을 받고 있어요."},
-        {"거부(", "상대방 PC가 파일을 받을 수 없어요."},
-        {"거부됨", "받지 않았어요."},
-        {"읽기 실패", "보내는 동안 파일이 바뀌었거나 지워져서 멈췄어요."},
-        {"스테이징 실패", "받은 파일을 둘 자리를 마련하지 못했어요."},
-        {"송신 중단(connectionLost)", "연결이 끊겨서 멈췄어요."},
-        {"송신 중단", "상대방 PC에서 파일을 읽지 못해서 멈췄어요."},
-        {"검증 실패", "파일이 온전히 도착하지 않아서 저장하지 않았어요."},
-        {"승인 대상과 다름", "받기로 한 파일과 달라서 저장하지 않았어요."},
-        {"반영 실패(clipboardWrite)", "받은 파일을 클립보드에 담지 못했어요."},
-        {"반영 실패", "받은 파일을 다운로드 폴더에 저장하지 못했어요."},
-        {"상대 중단(userCancelled)", "상대방이 취소했어요."},
-        {"상대 중단", "상대방 쪽에서 전송이 멈췄어요."},
-        {"userCancelled", "취소했어요."},
-        {"acceptTimeout", "상대방이 대답하지 않아서 그만뒀어요."},
-        {"연결 끊김", "연결이 끊겨서 멈췄어요."},
-        {"idleTimeout", "전송이 더 나아가지 않아서 그만뒀어요."},
-    };
-    for (const Failure& failure : failures) {
-        if (outcome.starts_with(failure.start)) return {failure.text, false};
-    }
-    // What went well comes with words of its own. What is left of the reasons are names in English.
-    static const std::string_view successes[] = {"전송 완료", "다운로드 폴더에 저장됨", "클립보드에 담김",
-                                                 "이미 같은 파일이"};
-    const bool isGood = std::ranges::any_of(
-        successes, [&](std::string_view success) { return outcome.starts_with(success); });
-    const bool isText = std::ranges::any_of(outcome, [](char character) { return (character & 0x80) != 0; });
-    return {isText ? QString::fromStdString(outcome) : "파일이 올바르게 오지 않아서 그만뒀어요.", isGood};
 }
 
 }  // namespace rc

@@ -49,19 +49,10 @@ Message DescribeHostError(const std::string& error, Seen seen);
 
 // ---- Files
 
-QString FormatSize(int64_t bytes);
-
 // Who offers what: of an "ask" event.
 Message DescribeOffer(const rcjson::Value& ask);
 
 // Why a send couldn't begin: of an "error" event.
 QString DescribeSendError(const std::string& reason);
-
-struct Outcome {
-    QString text;
-    bool isGood = false;
-};
-// How a transfer has ended: of a "progress" event.
-Outcome DescribeOutcome(const std::string& outcome);
 
 }  // namespace rc

@@ -67,6 +67,11 @@ class Session(ServiceInterface):
     def Active(self) -> "b":
         return self._state["Active"]
 
+    @method()
+    def Lock(self):
+        """As a desktop does that has a screen locker."""
+        asyncio.get_running_loop().call_later(0.1, self.change, "LockedHint", True)
+
     def change(self, name, value):
         self._state[name] = value
         if not self.is_asleep:

@@ -1,6 +1,8 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
 import os
+import random
+import subprocess
 import time
 
 import processes
@@ -40,6 +42,13 @@ class ShownPc(RemoteControlTest):
         press_button(self.desktop, YES)
         wait_until(lambda: viewer.pictures, "the picture is there")
 
+    def start_program(self, name):
+        program = self.keep(processes.start(
+            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
+            env=self.installation.environment(self.desktop.environment)))
+        self.addCleanup(program.kill)
+        return program
+
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")
 
@@ -58,10 +67,16 @@ class ShownPc(RemoteControlTest):
         viewer.click((100, 100))
         wait_until(lambda: self.place_of_pointer().startswith("x:100 y:100"), "the pointer follows")
 
+    def test_is_shown_to_whoever_has_read_out_a_number(self):
+        secrets = self.organisation.remote_control.found("u1")
+        self.start_remote(desktop=self.desktop)
+        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window(WINDOW),
+                         "type", secrets["code"])
+        self.desktop.run("xdotool", "key", "Return")
+        self.let_in(self.look(secrets[VIEWER]))
+
     def test_is_never_shown_but_for_the_chosen_display(self):
-        film = self.keep(processes.start([f"{os.environ['MORVANE_BUILD']}/bin/file_window"],
-                                         env=os.environ | self.desktop.environment))
-        self.addCleanup(film.kill)
+        self.start_program("file_window")
         film = self.desktop.wait_for_window("Files")
         def play():
             for x in range(1000, 1600, 30):
@@ -86,6 +101,17 @@ class ShownPc(RemoteControlTest):
             self.organisation.relay.drop()
             self.desktop.run("xsetroot", "-solid", f"#{red:02x}8000")
             wait_until(lambda: abs(viewer.colours_at((1500, 600))[0][0] - red) < 8, "the picture is back")
+
+    def test_takes_what_is_written_quickly(self):
+        _, viewer = self.show()
+        program = self.start_program("text_field")
+        left, top, width, height = self.desktop.place_of(self.desktop.wait_for_window("Field"))
+        viewer.click((left + width // 2, top + height // 2))
+        text = "".join(chr(random.randint(ord("가"), ord("힣"))) for _ in range(60))
+        for letter in text:
+            viewer.type(letter)
+        viewer.click((left + width - 30, top + height - 20))
+        self.assertEqual(program.communicate(timeout=20)[0].decode(), text)
 
     def hold_something(self, viewer):
         viewer.hold("Shift")

@@ -19,6 +19,7 @@ let lines = {};
 let decoder;
 let needsKeyFrame = true;
 let newest; // picture that waits to be drawn
+let onFirstPicture; // before it nobody over there takes anything
 
 const sendCommand = (command, message) => lines.ctrl.send(command, message);
 
@@ -58,6 +59,8 @@ function draw() {
   newest.close();
   newest = null;
   showState('connected');
+  onFirstPicture?.();
+  onFirstPicture = null;
 }
 
 function decode(body) {
@@ -95,7 +98,7 @@ function open(launch) {
       onEnd: end,
     }),
   };
-  if (launch.session.canControl) takeControl(sendCommand);
+  if (launch.session.canControl) onFirstPicture = () => takeControl(sendCommand);
 }
 
 document.querySelector('#leave').addEventListener('click', () => {

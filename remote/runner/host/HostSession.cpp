@@ -77,12 +77,12 @@ void HostSession::ApproveGuest() {
 
 void HostSession::RespondFileAsk(int64_t askId, bool accept) {
     const std::lock_guard guard(lock_);
-    if (files_) files_->RespondFileAsk(askId, accept);
+    if (!stopRequested_) files_->RespondFileAsk(askId, accept);
 }
 
 void HostSession::CancelFileTransfer() {
     const std::lock_guard guard(lock_);
-    if (files_) files_->CancelTransfer();
+    if (!stopRequested_) files_->CancelTransfer();
 }
 
 // ---- Any thread
@@ -169,12 +169,7 @@ void HostSession::WorkerMain() {
     }
     TearDown();
     ReportEnd();
-    std::unique_ptr<rcfile::TransferEndpoint> files;
-    {
-        const std::lock_guard guard(lock_);
-        files = std::move(files_);
-    }
-    files.reset();  // may have to tidy up a disk: the user needn't wait for that
+    files_.reset();  // may have to tidy up a disk: the user needn't wait for that
     surroundings_.onFinished();
 }
 

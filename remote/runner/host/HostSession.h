@@ -300,7 +300,7 @@ private:
     const std::unique_ptr<RelayChannel> ctrl_;
     const std::unique_ptr<RelayChannel> media_;
     ClipboardSync clipboard_;
-    std::unique_ptr<rcfile::TransferEndpoint> files_;  // null, under lock_, once it is over
+    std::unique_ptr<rcfile::TransferEndpoint> files_;  // until it is over
 
     // Settled before the channels start:
     bool webrtcMode_ = false;

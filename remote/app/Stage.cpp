@@ -1,0 +1,38 @@
+#include "remote/app/Stage.h"
+
+#include <QEvent>
+#include <QVBoxLayout>
+#include <utility>
+
+#include "remote/app/Colours.h"
+
+namespace rc {
+
+Stage::Stage() {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+}
+
+void Stage::Show(QWidget* screen) {
+    if (QWidget* former = std::exchange(screen_, screen)) {
+        layout()->removeWidget(former);
+        former->hide();
+        former->deleteLater();
+    }
+    layout()->addWidget(screen);
+    ApplyColours();
+    screen->show();  // at once, not when the event loop runs
+}
+
+void Stage::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange) ApplyColours();
+    QWidget::changeEvent(event);
+}
+
+// Not to this widget itself: it would no longer hear when the desktop's theme changes.
+void Stage::ApplyColours() {
+    const QString style = MakeStyleSheet(palette());
+    if (screen_ && screen_->styleSheet() != style) screen_->setStyleSheet(style);
+}
+
+}  // namespace rc

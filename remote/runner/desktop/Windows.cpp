@@ -244,8 +244,13 @@ std::vector<WindowDescription> DescribeWindows(const WindowServer& server,
     questions.reserve(windows.size());
     for (const xcb_window_t window : windows) questions.emplace_back(server, window);
     const uint32_t currentDesktop = GetFirst(GetXProperty(server, server.root, "_NET_CURRENT_DESKTOP"));
+    const std::vector<uint32_t> clients = ListClients(server);
     std::vector<WindowDescription> descriptions;
-    for (const WindowQuestion& question : questions) descriptions.push_back(question.Receive(currentDesktop));
+    for (const WindowQuestion& question : questions) {
+        WindowDescription& window = descriptions.emplace_back(question.Receive(currentDesktop));
+        // A dialog that is a program's main window belongs to one that nobody sees, or to the whole screen.
+        if (std::ranges::count(clients, window.owner) == 0) window.owner = XCB_WINDOW_NONE;
+    }
     return descriptions;
 }
 

@@ -47,7 +47,8 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
                                 {"dialog", place},
                                 {"minimised", place},
                                 {"elsewhere", place},
-                                {"frameless", place}});
+                                {"frameless", place},
+                                {"Qt's dialog", place}});
     SetProperty(program.GetWindow(6), "_NET_WM_WINDOW_TYPE",
                 {"_NET_WM_WINDOW_TYPE_UTILITY", "_NET_WM_WINDOW_TYPE_NORMAL"});
     SetProperty(program.GetWindow(7), "WM_TRANSIENT_FOR", {program.GetWindow()});
@@ -55,8 +56,9 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
     ChangeWindow(program.GetWindow(9), {"set_desktop_for_window", "1"});
     SetProperty(program.GetWindow(10), "_NET_WM_WINDOW_TYPE",
                 {"_KDE_NET_WM_WINDOW_TYPE_OVERRIDE", "_NET_WM_WINDOW_TYPE_NORMAL"});
+    SetProperty(program.GetWindow(11), "WM_TRANSIENT_FOR", {program.GetWindow(5)});  // nobody sees that one
     EXPECT_TRUE(WaitUntil([&] {
-        return ListTitles() == std::vector<std::string>{"café", "frameless", "한글 문서"};
+        return ListTitles() == std::vector<std::string>{"Qt's dialog", "café", "frameless", "한글 문서"};
     })) << testing::PrintToString(ListTitles());
 }
 

@@ -9,10 +9,10 @@
 #include "platform/IniFile.h"
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
+#include "remote/common/Origin.h"
 #include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
-#include "remote/runner/viewer/LaunchUrl.h"
 
 namespace {
 

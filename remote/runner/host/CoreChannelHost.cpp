@@ -1,10 +1,9 @@
 #include "remote/runner/host/CoreChannelHost.h"
+#include "remote/common/Origin.h"
 
 #include <algorithm>
 #include <map>
 #include <optional>
-
-#include "remote/runner/viewer/LaunchUrl.h"
 
 namespace rc {
 

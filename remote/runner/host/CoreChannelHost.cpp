@@ -1,9 +1,10 @@
 #include "remote/runner/host/CoreChannelHost.h"
-#include "remote/common/Origin.h"
 
 #include <algorithm>
 #include <map>
 #include <optional>
+
+#include "remote/common/Origin.h"
 
 namespace rc {
 

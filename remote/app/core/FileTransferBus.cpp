@@ -70,12 +70,6 @@ void FileTransferBus::Cancel() {
     Invoke("cancelFileTransfer");
 }
 
-void FileTransferBus::Forget() {
-    ask.Set({});
-    ResetTransfers();
-    error.Set({});
-}
-
 void FileTransferBus::Invoke(const char* method, rcjson::Value arguments) {
     channel_.Invoke(method, std::move(arguments), [logger = logger_, method](const MethodAnswer& answer) {
         if (!answer.IsValue()) Log(logger, LogLevel::Error, std::string(method) + " 실패", answer.message);

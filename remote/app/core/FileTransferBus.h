@@ -33,8 +33,6 @@ public:
     void Respond(int64_t askId, bool accept);
     void Cancel();
 
-    void Forget();  // for a new session
-
 private:
     void Merge(const FileProgress& progress);
     void ResetTransfers();

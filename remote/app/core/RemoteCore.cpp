@@ -113,7 +113,6 @@ void RemoteCore::StartGuestIssue(const std::string& beBaseUrl) {
 
 void RemoteCore::InvokeStart(const char* method, rcjson::Object arguments) {
     isBeginning_ = true;
-    fileBus.Forget();
     const auto onAnswer = [this, method](const MethodAnswer& answer) {
         if (answer.IsValue()) return;
         Log(Logger::Core, LogLevel::Error, std::string(method) + " 실패", answer.message);

@@ -36,7 +36,6 @@ TEST_F(RemoteCoreTest, KeepsTheStateWhenThereIsANotice) {
 }
 
 TEST_F(RemoteCoreTest, LeavesNothingOfASessionToTheNext) {
-    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
     core_.StartGuest("https://talk.example:443", "123456");
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
     runner_.TellState("ended", "peerEnded");

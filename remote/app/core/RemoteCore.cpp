@@ -80,6 +80,8 @@ void RemoteCore::OnState(const rcjson::Value& report) {
                            .ownDevice = status.Get().ownDevice,
                            .peer = status.Get().peer});
     }
+    if (state == CoreState::Starting) fileBus.Reset();
+    if (state == CoreState::Ended || state == CoreState::Error) fileBus.ask.Set({});  // nobody waits any more
     status.Set({.state = state,
                 .detail = detail,
                 .viewOnly = report.GetBool("viewOnly"),

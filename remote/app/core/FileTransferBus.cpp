@@ -67,6 +67,13 @@ void FileTransferBus::ResetTransfers() {
     current.Set({});
 }
 
+void FileTransferBus::Reset() {
+    ResetTransfers();
+    ask.Set({});
+    ready.Set(false);
+    error.Set({});
+}
+
 void FileTransferBus::Respond(int64_t askId, bool accept) {
     if (ask.Get() && ask.Get()->askId == askId) ask.Set({});
     Invoke("respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", accept}});

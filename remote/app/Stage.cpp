@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "remote/app/Colours.h"
+#include "remote/app/Widgets.h"
 
 namespace rc {
 
@@ -14,14 +15,8 @@ Stage::Stage() {
 }
 
 void Stage::Show(QWidget* screen) {
-    if (QWidget* former = std::exchange(screen_, screen)) {
-        layout()->removeWidget(former);
-        former->hide();
-        former->deleteLater();
-    }
-    layout()->addWidget(screen);
+    Replace(screen_, screen, *layout());
     ApplyColours();
-    screen->show();  // at once, not when the event loop runs
 }
 
 void Stage::changeEvent(QEvent* event) {

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "remote/common/Log.h"
-
 using namespace std::chrono_literals;
 
 namespace rc {
@@ -80,9 +78,7 @@ bool PictureCapture::Open(const PictureTarget& target) {
     if (target.displayName.empty()) return false;
     duplicator_.SetArmed(true);
     std::string error;
-    const bool isOpen = duplicator_.SelectDisplay(target.displayName, error);
-    if (!isOpen) Log(LogLevel::Warn, "[webrtc] capture: %s", error.c_str());
-    return isOpen;
+    return duplicator_.SelectDisplay(target.displayName, error);
 }
 
 void PictureCapture::Capture() {

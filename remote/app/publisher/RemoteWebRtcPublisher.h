@@ -37,6 +37,8 @@ public:
     // when somebody closes it before, the callback is dropped.
     void Start(uint32_t source, std::function<void()> onPublished);
 
+    bool IsPublished() const { return isPublished_; }
+
     // What the other end says.
     void Signal(const rcjson::Value& message);
 

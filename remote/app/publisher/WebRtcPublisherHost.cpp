@@ -12,8 +12,21 @@ namespace {
 
 constexpr char kNotStarted[] = "화면 캡처를 시작하지 못했습니다";
 
-void LogRefusal(LogLevel level, const std::string& message, const MethodAnswer& answer) {
-    if (!answer.IsValue()) Log(Logger::Core, level, message, answer.message);
+void LogAttaching(const MethodAnswer& answer) {
+    if (answer.kind == MethodAnswer::Kind::Error) {
+        Log(Logger::Core, LogLevel::Error, "webrtc attach 실패", answer.message);
+    } else if (!answer.IsValue()) {
+        Log(Logger::Core, LogLevel::Warn,
+            "webrtc publisher bridge 미등록 — native 가 webrtcVideo 를 광고하지 않는다");
+    }
+}
+
+void LogDelivery(const std::string& method, const MethodAnswer& answer) {
+    if (answer.IsValue()) return;
+    if (method == "diagnostic")
+        return Log(Logger::Core, LogLevel::Warn, "webrtc diagnostic unavailable", answer.code);
+    Log(Logger::Core, method == "frame" ? LogLevel::Warn : LogLevel::Error, "webrtc " + method + " 전달 실패",
+        answer.message);
 }
 
 PictureTarget ReadTarget(const rcjson::Value& call) {
@@ -47,12 +60,7 @@ void WebRtcPublisherHost::Attach() {
             OnCall(method, call);
             reply(MethodAnswer::Success());
         });
-    channel_.Invoke("attach", {}, [](const MethodAnswer& answer) {
-        if (answer.kind == MethodAnswer::Kind::Error)
-            return Log(Logger::Core, LogLevel::Error, "webrtc attach 실패", answer.message);
-        LogRefusal(LogLevel::Warn,
-                   "webrtc publisher bridge 미등록 — native 가 webrtcVideo 를 광고하지 않는다", answer);
-    });
+    channel_.Invoke("attach", {}, LogAttaching);
 }
 
 // ---- The runner's calls, one after the other
@@ -237,16 +245,16 @@ void WebRtcPublisherHost::Fail(int64_t epoch, const std::string& message) {
 }
 
 void WebRtcPublisherHost::TellSize() {
-    if (!publisher_ || activeEpoch_ != nativeEpoch_ || size_.isEmpty() || size_ == toldSize_) return;
+    const bool isPublished = publisher_ && publisher_->IsPublished() && activeEpoch_ == nativeEpoch_;
+    if (!isPublished || size_.isEmpty() || size_ == toldSize_) return;
     toldSize_ = size_;
     Tell("frame", activeEpoch_, {{"width", size_.width()}, {"height", size_.height()}});
 }
 
 void WebRtcPublisherHost::Tell(const std::string& method, int64_t epoch, rcjson::Object arguments) {
     arguments["epoch"] = epoch;
-    channel_.Invoke(method, std::move(arguments), [method](const MethodAnswer& answer) {
-        LogRefusal(LogLevel::Error, "webrtc " + method + " 전달 실패", answer);
-    });
+    channel_.Invoke(method, std::move(arguments),
+                    [method](const MethodAnswer& answer) { LogDelivery(method, answer); });
 }
 
 }  // namespace rc

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QRegularExpression>
 #include <optional>
 
 #include "tests/WaitUntil.h"
@@ -23,11 +24,13 @@ function look(track) {
         }
     })();
 }
-async function take(offer) {
+async function take(offer, codec) {
     connection?.close();
     connection = new RTCPeerConnection();
     connection.ontrack = ({track}) => look(track);
     await connection.setRemoteDescription({type: 'offer', sdp: offer});
+    const {codecs} = RTCRtpReceiver.getCapabilities('video');
+    connection.getTransceivers()[0].setCodecPreferences(codecs.filter(({mimeType}) => mimeType.endsWith(codec)));
     await connection.setLocalDescription();
     while (connection.iceGatheringState !== 'complete') await new Promise((done) => setTimeout(done, 10));
     answer = connection.localDescription.sdp;
@@ -51,7 +54,20 @@ Viewer::Viewer(std::unique_ptr<PageHost> page) : page_(std::move(page)) {
 }
 
 std::string Viewer::Answer(const std::string& offer) {
-    page_->RunScript("answer = ''; take(" + QString::fromStdString(rcjson::Serialize(offer)) + "); 0");
+    return Answer(offer, "");
+}
+
+std::string Viewer::AnswerAsPeer(const std::string& offer) {
+    QString answer = QString::fromStdString(Answer(offer, "/VP8"));
+    const QString port =
+        QRegularExpression("a=candidate:\\S+ 1 udp \\d+ [\\d.]+ (\\d+) typ host").match(answer).captured(1);
+    answer.remove(QRegularExpression("a=(candidate|ice-options)\\N*\r\n"));
+    return answer.toStdString() + "a=candidate:1 1 UDP 2130706431 127.0.0.1 " + port.toStdString() +
+           " typ host\r\na=end-of-candidates\r\n";
+}
+
+std::string Viewer::Answer(const std::string& offer, const char* codec) {
+    page_->RunScript(QString("answer = ''; take(%1, '%2'); 0").arg(rcjson::Serialize(offer).c_str(), codec));
     std::string answer;
     WaitUntil([&] { return !(answer = Ask("answer").AsString()).empty(); });
     return answer;

@@ -17,12 +17,15 @@ public:
 
     // The answer to the offer; empty when there is none. The picture comes by itself.
     std::string Answer(const std::string& offer);
+    // As a peer's program gives it, which decodes nothing but VP8.
+    std::string AnswerAsPeer(const std::string& offer);
 
     // Of the newest picture.
     QSize GetSize();
     QColor GetColour(QPoint place);
 
 private:
+    std::string Answer(const std::string& offer, const char* codec);
     rcjson::Value Ask(const QString& script);
 
     PageServer server_;

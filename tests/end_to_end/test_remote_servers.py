@@ -3,7 +3,8 @@
 import json
 import socket
 
-from remote_fixture import WINDOW, RemoteControlTest
+import widgets
+from remote_fixture import RemoteControlTest
 
 
 class Servers(RemoteControlTest):
@@ -20,8 +21,7 @@ class Servers(RemoteControlTest):
     def test_hear_nothing_when_nobody_vouches_for_them(self):
         for kind in ("view", "host"):
             remote = self.follow_link(kind)
-            self.desktop.wait_for_window(WINDOW)
-            self.wait_for_log("error=untrustedServer")
+            widgets.wait_for(self.desktop, "확인되지 않은 서버")
             remote.stop()
         self.server.settimeout(0)
         with self.assertRaises(BlockingIOError):

@@ -91,14 +91,14 @@ std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, c
     QSizePolicy policy = mistake->sizePolicy();
     policy.setRetainSizeWhenHidden(true);  // nothing moves while somebody types
     mistake->setSizePolicy(policy);
-    const auto check = [=] {
-        connect->setEnabled(IsWhole(field->text()));
-        mistake->setHidden(field->text().isEmpty() || IsWhole(field->text()));
-    };
+    mistake->hide();
+    connect->setEnabled(IsWhole(code));
     QObject::connect(field, &QLineEdit::textEdited, field, [=, onEdited = actions.onEdited] {
         Group(*field);
-        check();
-        onEdited(field->text());
+        const QString text = field->text();
+        connect->setEnabled(IsWhole(text));
+        mistake->setHidden(text.isEmpty() || IsWhole(text));
+        onEdited(text);
     });
     QObject::connect(field, &QLineEdit::returnPressed, connect, &QPushButton::click);
 
@@ -158,6 +158,7 @@ QString GroupConnectCode(const QString& text) {
 
 QFrame* MakeGuestCard(const GuestCard& card, const QString& code, const GuestActions& actions) {
     constexpr int kMaxWidth = 400;
+    constexpr int kMargin = 18;
     const Look look = GetLook(card.kind);
     std::vector<QWidget*> rows = {new IconView(look.icon, kIconSize, look.tone),
                                   MakeCentredText(look.title, "title")};
@@ -171,6 +172,7 @@ QFrame* MakeGuestCard(const GuestCard& card, const QString& code, const GuestAct
     rows.push_back(MakeCentredText(hasMessage ? card.message : look.text, "text"));
     for (QWidget* control : MakeControls(card, code, actions)) rows.push_back(control);
     QFrame* frame = MakeFrame("card", {MakeCentredPage(rows, kMaxWidth)});
+    frame->layout()->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
     frame->setFocusProxy(frame->findChild<QLineEdit*>());
     return frame;
 }

@@ -87,8 +87,11 @@ public:
         row->setSpacing(4);
         row->addWidget(icon_);
         row->addSpacing(8);
-        row->addLayout(texts_, 1);
-        row->setAlignment(texts_, Qt::AlignVCenter);
+        auto* middle = new QVBoxLayout;
+        middle->addStretch();
+        middle->addLayout(texts_);
+        middle->addStretch();
+        row->addLayout(middle, 1);
         for (QPushButton* button : {change_, stop_, close_}) row->addWidget(button);
         core_.status.Listen(this, [this] { Refresh(); });
         Refresh();

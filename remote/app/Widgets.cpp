@@ -23,7 +23,7 @@ protected:
         const double radius = track.height() / 2;
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
-        if (!isEnabled()) painter.setOpacity(0.5);
+        painter.setOpacity(isEnabled() ? 1 : 0.5);
         painter.setPen(Qt::NoPen);
         painter.setBrush(GetColour(isOn ? Tone::Accent : Tone::Faint));
         painter.drawRoundedRect(track, radius, radius);
@@ -117,7 +117,9 @@ QPushButton* MakeButton(const QString& text, const char* role, std::function<voi
 QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::function<void()> onClick,
                             Tone tone) {
     QPushButton* button = MakePlainButton(std::move(onClick));
+    constexpr int kIconSize = 20;
     button->setIcon(MakeIcon(icon, tone));
+    button->setIconSize({kIconSize, kIconSize});
     button->setProperty("role", "icon");
     button->setToolTip(tip);
     button->setAccessibleName(tip);

@@ -59,7 +59,8 @@ constexpr char kStyleSheet[] = R"(
     QPushButton[role="stop"], QFrame[role="card"] QPushButton[role="stop"] {
         background: %7; border-color: %7; color: white;
     }
-    QLineEdit[role="code"] { font-size: 30px; padding: 10px; }
+    QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
+    QFrame[role="card"] QLineEdit QLabel { font-size: 20px; }
     QFrame[role="window"], QFrame[role="band"] { background: %2; }
     QFrame[role="window"] { border: 2px solid %6; }
     QFrame[role="band"] { border-bottom: 1px solid %3; }

@@ -2,8 +2,8 @@
 // desktop doesn't offer for it is left out. UI thread.
 #pragma once
 
+#include <QDBusPendingCall>
 #include <QString>
-#include <memory>
 
 class KeepAwake {
 public:
@@ -14,6 +14,6 @@ public:
     KeepAwake& operator=(const KeepAwake&) = delete;
 
 private:
-    class Holds;
-    std::unique_ptr<Holds> holds_;
+    QDBusPendingCall screenSaver_;  // brings the number by which the desktop may go on
+    QDBusPendingCall logind_;       // brings a file: the machine stays awake while it is open
 };

@@ -10,10 +10,10 @@
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
 #include "remote/app/core/FileLog.h"
+#include "remote/common/Origin.h"
 #include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
-#include "remote/runner/viewer/LaunchUrl.h"
 
 namespace {
 

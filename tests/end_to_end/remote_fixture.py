@@ -11,6 +11,7 @@ WINDOW = "QZ Remote"
 
 # Buttons of the program that shows its PC: places in its window where they have their colour, but no letter.
 NEW_NUMBER, FIRST_DISPLAY, YES, STOP = (195, 322), (125, 380), (255, 353), (-20, 28)
+YES_TO_FILES = (-20, -24)  # on the last card
 
 
 def shows_pc(desktop):

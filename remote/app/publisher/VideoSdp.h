@@ -4,6 +4,7 @@
 // The checks return what is wrong, for the log; empty when nothing is.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,6 +35,5 @@ std::string ValidateVideoSdp(std::string_view sdp);
 
 // Besides, a peer's answer has exactly one pattern of transport, direction, keys and candidates.
 std::string ValidatePeerVideoSdp(std::string_view sdp);
-std::string ValidateRemoteIceCandidates(const std::vector<std::string_view>& lines, size_t mediaLine);
 
 }  // namespace rc

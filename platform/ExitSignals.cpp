@@ -1,27 +1,30 @@
 #include "platform/ExitSignals.h"
 
 #include <sys/eventfd.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <QCoreApplication>
 #include <QSocketNotifier>
 #include <csignal>
 #include <cstdlib>
-#include <thread>
 
 namespace {
 
 int signalEvent = -1;
+std::chrono::milliseconds signalPatience = {};
 
-// A signal may come in the middle of anything: writing to a descriptor is all that is safe here.
+// A signal may come in the middle of anything: little more than calls of the system is safe here.
 void OnSignal(int) {
+    if (signalPatience.count() > 0) EndWithin(signalPatience);
     const uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(signalEvent, &one, sizeof one);
 }
 
 }  // namespace
 
-void CatchExitSignals(std::function<void()> onSignal) {
+void CatchExitSignals(std::function<void()> onSignal, std::chrono::milliseconds patience) {
+    signalPatience = patience;
     signalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     auto* notifier = new QSocketNotifier(signalEvent, QSocketNotifier::Read, qApp);
     QObject::connect(notifier, &QSocketNotifier::activated, notifier, [call = std::move(onSignal)] {
@@ -37,8 +40,11 @@ void CatchExitSignals(std::function<void()> onSignal) {
 }
 
 void EndWithin(std::chrono::milliseconds patience) {
-    std::thread([patience] {
-        std::this_thread::sleep_for(patience);
-        _exit(EXIT_SUCCESS);
-    }).detach();
+    itimerval timer = {};
+    getitimer(ITIMER_REAL, &timer);
+    if (timerisset(&timer.it_value)) return;
+
+    std::signal(SIGALRM, [](int) { _exit(EXIT_SUCCESS); });
+    timer.it_value = {.tv_sec = patience.count() / 1000, .tv_usec = patience.count() % 1000 * 1000};
+    setitimer(ITIMER_REAL, &timer, nullptr);
 }

@@ -5,8 +5,9 @@
 #include <chrono>
 #include <functional>
 
-// From now on either signal makes this call. Once in a process; the application object exists.
-void CatchExitSignals(std::function<void()> onSignal);
+// From now on either signal makes this call. Once in a process; the application object exists. With a
+// patience, the process ends within it even if the UI thread is too busy to hear of the signal.
+void CatchExitSignals(std::function<void()> onSignal, std::chrono::milliseconds patience = {});
 
-// For the way out: the process is gone after this time, whatever it still waits for.
+// For the way out: the process is gone after this time, whatever it still waits for. The first call counts.
 void EndWithin(std::chrono::milliseconds patience);

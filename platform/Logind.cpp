@@ -1,5 +1,6 @@
 #include "platform/Logind.h"
 
+#include <QCoreApplication>
 #include <QDBusArgument>
 #include <QDBusObjectPath>
 #include <QDBusVariant>
@@ -13,6 +14,12 @@ void ReadLogindProperty(const QString& path, const char* interface, const char* 
     CallLogind<QDBusVariant>(get, receiver, [onValue = std::move(onValue)](const QDBusVariant& value) {
         onValue(value.variant());
     });
+}
+
+QDBusMessage MakeLogindInhibit(const char* what, const QString& reason, const char* mode) {
+    QDBusMessage inhibit = QDBusMessage::createMethodCall(kLogind, kLogindPath, kLogindManager, "Inhibit");
+    inhibit << what << QCoreApplication::applicationName() << reason << mode;
+    return inhibit;
 }
 
 void FindLogindSession(QObject* receiver, std::function<void(const QString& path)> onFound) {

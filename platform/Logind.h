@@ -10,6 +10,8 @@
 #include <functional>
 
 inline constexpr char kLogind[] = "org.freedesktop.login1";
+inline constexpr char kLogindPath[] = "/org/freedesktop/login1";
+inline constexpr char kLogindManager[] = "org.freedesktop.login1.Manager";
 inline constexpr char kLogindSession[] = "org.freedesktop.login1.Session";
 
 template <typename Reply>
@@ -24,6 +26,10 @@ void CallLogind(const QDBusMessage& message, QObject* receiver, std::function<vo
 
 void ReadLogindProperty(const QString& path, const char* interface, const char* name, QObject* receiver,
                         std::function<void(const QVariant& value)> onValue);
+
+// The answer is a file. While it is open, the machine doesn't do what is named: "idle:sleep". In the mode
+// "delay" it waits for some seconds at most, in "block" as long as it must.
+QDBusMessage MakeLogindInhibit(const char* what, const QString& reason, const char* mode);
 
 // Where the bus has the session that the user sees: the desktop may have started the program outside of it.
 void FindLogindSession(QObject* receiver, std::function<void(const QString& path)> onFound);

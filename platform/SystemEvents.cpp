@@ -1,13 +1,9 @@
 #include "platform/SystemEvents.h"
 
-#include <QCoreApplication>
-
 #include "platform/Logind.h"
 
 namespace {
 
-constexpr char kManagerPath[] = "/org/freedesktop/login1";
-constexpr char kManager[] = "org.freedesktop.login1.Manager";
 constexpr char kProperties[] = "org.freedesktop.DBus.Properties";
 
 bool isSessionLocked = false;
@@ -19,9 +15,9 @@ bool IsSessionLocked() {
 }
 
 SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(std::move(onEvent)) {
-    systemBus_.connect(kLogind, kManagerPath, kManager, "PrepareForSleep", this,
+    systemBus_.connect(kLogind, kLogindPath, kLogindManager, "PrepareForSleep", this,
                        SLOT(OnPrepareForSleep(bool)));
-    systemBus_.connect(kLogind, kManagerPath, kManager, "PrepareForShutdown", this,
+    systemBus_.connect(kLogind, kLogindPath, kLogindManager, "PrepareForShutdown", this,
                        SLOT(OnPrepareForShutdown(bool)));
     HoldUpSleep();
     WatchSession();
@@ -32,11 +28,9 @@ SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(
 }
 
 void SystemEvents::HoldUpSleep() {
-    QDBusMessage inhibit = QDBusMessage::createMethodCall(kLogind, kManagerPath, kManager, "Inhibit");
-    inhibit << "sleep:shutdown" << QCoreApplication::applicationName() << "서버와의 연결을 정리합니다"
-            << "delay";
-    CallLogind<QDBusUnixFileDescriptor>(inhibit, this,
-                                        [this](const QDBusUnixFileDescriptor& delay) { delay_ = delay; });
+    CallLogind<QDBusUnixFileDescriptor>(
+        MakeLogindInhibit("sleep:shutdown", "서버와의 연결을 정리합니다", "delay"), this,
+        [this](const QDBusUnixFileDescriptor& delay) { delay_ = delay; });
 }
 
 void SystemEvents::WatchSession() {

@@ -10,16 +10,18 @@ import time
 from pathlib import Path
 
 from desktop import Desktop
+from hands import LocalHands
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
-from remote_fixture import WINDOW, shows_pc
+from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
 PICTURES = Path("build/pictures")
 LOG = FOLDER / "messenger.log"
 
+SCREEN = 1920, 1200
 COLLECTION = ".* 모아보기"
 ISSUE = "배터리 수명 시험"
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
@@ -55,6 +57,7 @@ def play_scene(installations, log):
                 exit_code = messenger.stop()
             if exit_code != 0:
                 return exit_code
+        get_help(installations["hana"], desktop, log)
         return take_new_version(installations["hana"], desktop, log)
 
 
@@ -83,6 +86,11 @@ def play_conversation(installations, log):
         go_into_meeting(*pages)
         print("She goes into a meeting and has a new phone number, and he sees both:")
         take_picture(desktops["duri"], "status")
+        show_pc(*pages, *desktops.values())
+        print("She asks to see his PC, and he shows it:")
+        take_picture_of_screen(desktops["hana"], "shown-pc")
+        for desktop in desktops.values():
+            close_other_pc(desktop)
         return max(messenger.stop() for messenger in messengers)
 
 
@@ -94,7 +102,7 @@ def mention_second(hana, duri):
     hana.click_when_there("#mention-candidates .line")
     hana.type("오늘 회의는 몇 시죠?")
     hana.click("#composer > button:last-child")
-    duri.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
+    duri.wait_for("!document.querySelector('#unread-mentions').hidden")
     duri.click("#mentions-tab")
 
 
@@ -120,6 +128,16 @@ def go_into_meeting(hana, duri):
     duri.click_when_there("#buddies [data-user-id=u1]")
     duri.wait_for(f"document.querySelector('#profile').innerText.includes('{number}')")
     duri.wait_for("document.querySelector('#profile .presence').dataset.presence == 5")
+
+
+def show_pc(hana, duri, her_desktop, his_desktop):
+    for page in (hana, duri):
+        page.click("#rooms-tab")
+        open_room(page)
+    hana.click("#remote-control")
+    duri.click_when_there("#chats .chat:last-child .show-pc")
+    press_button(his_desktop, FIRST_DISPLAY)
+    find_chat_field(her_desktop, his_desktop, duri)
 
 
 def take_picture(desktop, name, window="MorvaneTalk"):
@@ -382,6 +400,77 @@ def next_morning(_, page, desktop):
     desktop.run("xdotool", "windowmove", desktop.wait_for_window("이두리.*"), "1420", "280", "sleep", "0.5")
     print("She puts a room beside it, in a window of its own:")
     take_picture_of_screen(desktop, "two-windows")
+
+
+def get_help(installation, desktop, log):
+    """Somebody who knows more sees her desktop, and writes there."""
+    organisation = installation.organisation
+    folder = FOLDER / "helper"
+    folder.mkdir(exist_ok=True)
+    helper = Installation(folder, "build/release", organisation)
+    with contextlib.ExitStack() as running:
+        messenger = running.enter_context(installation.start(desktop=desktop.environment, stderr=log))
+        page = running.enter_context(messenger.page())
+        wait_for_rooms(page)
+        open_room(page)
+        running.enter_context(installation.start_remote(desktop=desktop.environment, stderr=log))
+        press_button(desktop, NEW_NUMBER)
+        number = wait_until(lambda: organisation.remote_control.guest_code, "there is a number")
+        print(f"She needs help, and reads out the number {number}:")
+        take_picture(desktop, "number", window=WINDOW)
+
+        other = running.enter_context(Desktop())
+        running.callback(helper.stop)
+        helper_messenger = running.enter_context(helper.start(desktop=other.environment, stderr=log))
+        helper_page = running.enter_context(helper_messenger.page())
+        helper_page.sign_in("sena")
+        helper_page.click_when_there("#guest-code")
+        helper_page.type(number)
+        helper_page.click("#remote-guest .main")
+        press_button(desktop, YES)
+        field = find_chat_field(other, desktop, page)
+        hands = LocalHands("build/release/bin/controlled_input", helper.environment(other.environment), SCREEN)
+        running.callback(hands.close)
+        hands.click(field)
+        text = "안녕하세요, 세나예요. 제가 대신 쓰고 있어요."
+        hands.type(text)
+        hands.press("Enter")
+        wait_for_last_chat(page, text)
+        time.sleep(2)  # the picture is on its way, and this machine has much to do
+        print("A colleague types it, sees her desktop after her yes, and writes there:")
+        take_picture_of_screen(other, "help")
+        press_button(desktop, STOP)
+
+
+def find_chat_field(desktop, other_desktop, other_page):
+    """Where this desktop shows the one on the other PC, once it does."""
+    window = desktop.wait_for_window(WINDOW)
+    field = find_in_other_pc(desktop, window, place_of_element(other_desktop, other_page, "#chat-text"))
+    left, top, _, height = desktop.place_of(window)
+
+    def is_there():  # white, and the page around the picture is dark
+        beside, inside = desktop.colours_at((left + 10, top + height // 2), field)
+        return sum(beside) < 200 and sum(inside) > 700
+    wait_until(is_there, "the other messenger is there")
+    return field
+
+
+def place_of_element(desktop, page, selector):
+    """Its middle, on the screen."""
+    left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
+    x, y = page.run(f"""(({{ x, y, width, height }}) => [x + width / 2, y + height / 2])(
+        document.querySelector('{selector}').getBoundingClientRect())""")
+    return left + x, top + y
+
+
+def find_in_other_pc(desktop, window, place):
+    """Where this window, which shows a whole other screen, has that place."""
+    above, below = 44, 37  # the picture
+    left, top, width, height = desktop.place_of(window)
+    height -= above + below
+    scale = min(width / SCREEN[0], height / SCREEN[1])
+    return tuple(round(start + length / 2 + (distance - screen / 2) * scale) for start, length, distance, screen
+                 in zip((left, top + above), (width, height), place, SCREEN))
 
 
 def take_new_version(installation, desktop, log):

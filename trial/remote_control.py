@@ -1,7 +1,14 @@
 """The backend of remote control, below /api/remote/: it trades a secret, which serves once, for one end of a session. The
 ends then meet at the relay (`relay.py`).
 
-Tests call `organisation.remote_control.found`, or from outside:
+A guest has six digits in place of a secret. Either his program asks for them and he reads them out, or he types those that
+somebody reads out to him. For that person's page:
+
+    /api/comm/findremoteguest {"code"}      {"viewerNonce"}: the secret that opens the guest's PC
+    /api/comm/inviteremoteguest             the same, with a new "code"
+
+Tests read the last number that a guest's program has got at `organisation.remote_control.guest_code`. They call `found`
+there, or from outside:
 
     POST /trial/remote/found {"viewer_id": "u1", "host_id": "u2"}    {"viewer": "…", "host": "…"}: a new session's secrets
 
@@ -20,6 +27,7 @@ from trial.rest import RestError
 from trial.web import Answer
 
 HOST, VIEWER = "host", "viewer"
+NO_SUCH_GUEST = 100030
 
 
 class Session:
@@ -52,6 +60,12 @@ def join(organisation):
     rest.serve_anybody("/api/remote/exchange", lambda body: backend.exchange(body, body["nonce"]))
     rest.serve_anybody("/api/remote/guest-exchange", lambda body: backend.exchange(body, body["code"]))
     rest.serve_anybody("/api/remote/guest-hosts", backend.found_for_guest)
+    rest.serve("/api/comm/findremoteguest", lambda person, body: {"viewerNonce": backend.find_guest(person, body["code"])})
+
+    def invite_guest(person, _):
+        found = backend.found(viewer_id=person.user_id)
+        return {"viewerNonce": found[VIEWER], "code": found["code"]}
+    rest.serve("/api/comm/inviteremoteguest", invite_guest)
 
     def found(request):
         return Answer(body=json.dumps(backend.found(**json.loads(request.body))).encode())
@@ -63,16 +77,30 @@ class Backend:
         self._organisation = organisation
         self._sessions = 0
         self._ends = {}  # by the secret that waits for each
+        self.guest_code = None
 
     def found(self, viewer_id=None, host_id=None):
         """The secrets of a new session, by role. Whoever has no id is a guest."""
         self._sessions += 1
         people = self._organisation.people.by_id
         session = Session(self._sessions, people.get(viewer_id), people.get(host_id))
-        found = {role: secrets.token_urlsafe(18) for role in session.ends}
-        self._ends |= {found[role]: end for role, end in session.ends.items()}
+        found = {role: self._make_secret(end) for role, end in session.ends.items()}
         self._ends[session.code] = session.ends[HOST if viewer_id else VIEWER]
         return found | {"code": session.code}
+
+    def _make_secret(self, end):
+        secret = secrets.token_urlsafe(18)
+        self._ends[secret] = end
+        return secret
+
+    def find_guest(self, person, code):
+        """The secret for whoever has learned this code from a guest, who shows his screen."""
+        end = self._ends.get(code)
+        if not end or end is not end.session.ends[VIEWER]:
+            raise RestError(200, NO_SUCH_GUEST, "그런 접속번호가 없습니다.")
+        del self._ends[code]
+        end.person = person
+        return self._make_secret(end)
 
     def exchange(self, body, secret):
         if self._fault == "old version":
@@ -85,12 +113,16 @@ class Backend:
 
     def found_for_guest(self, body):
         """Whoever asks shows its screen to whoever learns the code from it."""
-        return self.exchange(body, self.found()[HOST])
+        found = self.found()
+        self.guest_code = found["code"]
+        return self.exchange(body, found[HOST])
 
     def _describe(self, end):
         peer, relay = end.other.person, self._organisation.relay
         host = self._fault.removeprefix("relay at ") if self._fault.startswith("relay at ") else "localhost"
-        guest = {"approvalRequired": True, "label": "손님", "connectCode": end.session.code}
+        label = peer.name if peer else {HOST: "상담원", VIEWER: "손님"}[end.role]
+        is_awaited = self._ends.get(end.session.code) is end.other  # who will type the code, or read it out
+        guest = {"approvalRequired": True, "label": label} | ({"connectCode": end.session.code} if is_awaited else {})
         return {
             "sessionToken": relay.admit(end),
             "session": {

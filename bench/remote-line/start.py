@@ -36,8 +36,8 @@ class Screen:
         processes.stop(self._server)
 
     def colour(self):
-        everything, by_pixel = ctypes.c_ulong(-1), 2
-        image = self._x.XGetImage(self._display, self._root, 100, 100, 1, 1, everything, by_pixel)
+        middle, everything, by_pixel = (640, 360), ctypes.c_ulong(-1), 2
+        image = self._x.XGetImage(self._display, self._root, *middle, 1, 1, everything, by_pixel)
         data = ctypes.cast(image + 16, ctypes.POINTER(ctypes.POINTER(ctypes.c_uint32)))  # after four numbers
         colour = data[0][0]
         self._x.XFree(data[0])

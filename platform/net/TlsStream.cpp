@@ -186,11 +186,6 @@ asio::awaitable<void> TlsStream::ConnectSocket(std::vector<tcp::endpoint> endpoi
         if (HasEnded()) co_return;
         if (!problem) {
             socket_.set_option(tcp::no_delay(true), ignored);
-            // What the system holds back can't be taken back: on a slow line that would be minutes of old
-            // pictures.
-            constexpr int kMostUnsent = 64 * 1024;
-            setsockopt(socket_.native_handle(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &kMostUnsent,
-                       sizeof kMostUnsent);
             co_return;
         }
         if (isLate) problem = asio::error::timed_out;
@@ -338,6 +333,11 @@ void TlsStream::LimitSilence(milliseconds limit) {
     set(IPPROTO_TCP, TCP_KEEPIDLE, secondsBetweenQuestions);
     set(IPPROTO_TCP, TCP_KEEPINTVL, secondsBetweenQuestions);
     set(SOL_SOCKET, SO_KEEPALIVE, true);
+}
+
+void TlsStream::LimitBacklog() {
+    constexpr int kMostUnsent = 64 * 1024;
+    setsockopt(socket_.native_handle(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &kMostUnsent, sizeof kMostUnsent);
 }
 
 asio::awaitable<void> TlsStream::SayGoodbye(milliseconds limit) {

@@ -64,6 +64,10 @@ public:
     // this the system waits for a quarter of an hour, and for ever when there is nothing to send.
     void LimitSilence(std::chrono::milliseconds limit);
 
+    // From now on the system takes little more than it can send. Without this it takes some megabytes, and a
+    // Write is over long before they are sent: a stalled line breaks later, but nothing can be taken back.
+    void LimitBacklog();
+
     // All that one read of the socket brought, decrypted; the bytes stay until the next Read. Empty when the
     // connection has ended, or when nothing came within the limit: then GetEnd() gives no reason, and the
     // stream goes on.

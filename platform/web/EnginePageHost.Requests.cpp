@@ -64,12 +64,17 @@ void EnginePageHost::ServeRequests() {
                      [this](const QUrl& origin, QWebEnginePage::Feature feature) {
                          OnPermissionRequested(origin, feature);
                      });
-    QObject::connect(
-        page_, &QWebEnginePage::fullScreenRequested, &inbox_, [this](QWebEngineFullScreenRequest request) {
-            request.accept();
-            QWidget& window = *view_->window();
-            window.setWindowState(window.windowState().setFlag(Qt::WindowFullScreen, request.toggleOn()));
-        });
+    QObject::connect(page_, &QWebEnginePage::fullScreenRequested, &inbox_,
+                     [this](QWebEngineFullScreenRequest request) {
+                         request.accept();
+                         FillScreen(request.toggleOn());
+                     });
+}
+
+void EnginePageHost::FillScreen(bool isFull) {
+    fillsScreen_ = isFull;
+    QWidget& window = *view_->window();
+    window.setWindowState(window.windowState().setFlag(Qt::WindowFullScreen, isFull));
 }
 
 // The engine itself answers for these, by settings that are off at first.

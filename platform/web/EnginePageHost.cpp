@@ -200,6 +200,7 @@ EnginePageHost::EnginePageHost(QWebEngineProfile& profile, LaunchScheme& launche
 
 EnginePageHost::~EnginePageHost() {
     if (!view_) return;
+    if (fillsScreen_) FillScreen(false);
     view_->hide();
     view_->setParent(nullptr);
     page_->DeleteView();

@@ -110,6 +110,7 @@ private:
 
     void ServeRequests();
     void SetRightsOf(const QUrl& address);
+    void FillScreen(bool isFull);
     void OnDownloadRequested(QWebEngineDownloadRequest& download);
     void OnPrintRequested();
     void OnPermissionRequested(const QUrl& origin, QWebEnginePage::Feature feature);
@@ -132,6 +133,7 @@ private:
     QPointer<EnginePage> page_;
     Timer drawingTimer_{[this] { AwaitDrawing(); }};
     QPointer<QPrintDialog> printDialog_;  // until the page has been printed
+    bool fillsScreen_ = false;
 
     UiAnchor anchor_;
 };

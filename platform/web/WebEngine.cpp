@@ -49,8 +49,8 @@ WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     for (const QByteArray& scheme : settings_.launchSchemes) RegisterScheme(scheme, {});
 
     profile_ = MakeProfile(settings_.storageFolder);
-    qputenv(kWebEngineSwitches,
-            ownSwitches);  // the engine has read them; they aren't for what this program starts
+    // The engine has read them; they aren't for what this program starts.
+    qputenv(kWebEngineSwitches, ownSwitches);
     localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost,
                                                     settings_.picturesByHost);
     if (!settings_.localScheme.isEmpty()) {

@@ -35,6 +35,7 @@ bool TakeHiddenNotice() {
 
 TrayController::TrayController(MethodChannel::End& channel, QWidget& window)
     : channel_(channel), window_(window) {
+    QObject::connect(&menu_, &QMenu::aboutToShow, [this] { FillMenu(); });
     channel_.SetHandler(std::bind_front(&TrayController::HandleMethodCall, this));
 }
 
@@ -73,11 +74,12 @@ TrayController::Status TrayController::ReadStatus(const rcjson::Value& arguments
 
 void TrayController::Apply(const Status& status) {
     if (window_.isVisible() && !isShownForSession_) isHiddenToTray_ = false;
-    ShowStatus(status);
+    status_ = status;
+    ShowStatus();
     ShowForSession(status.isActive);
 }
 
-void TrayController::ShowStatus(const Status& status) {
+void TrayController::ShowStatus() {
     constexpr int kMaxTip = 127;
     if (!icon_) {
         icon_.emplace();
@@ -86,24 +88,24 @@ void TrayController::ShowStatus(const Status& status) {
             if (reason == QSystemTrayIcon::Trigger || reason == QSystemTrayIcon::DoubleClick) OpenWindow();
         });
     }
-    icon_->setIcon(QIcon(status.isActive ? ":/remote/tray-active.png" : ":/remote/tray.png"));
-    icon_->setToolTip((QString(kTitle) + " — " + QString::fromStdString(status.text)).left(kMaxTip));
-    FillMenu(status);
+    icon_->setIcon(QIcon(status_.isActive ? ":/remote/tray-active.png" : ":/remote/tray.png"));
+    icon_->setToolTip((QString(kTitle) + " — " + QString::fromStdString(status_.text)).left(kMaxTip));
+    if (!menu_.isVisible()) FillMenu();  // else its items would move under the pointer
     icon_->show();
 }
 
-void TrayController::FillMenu(const Status& status) {
+void TrayController::FillMenu() {
     const auto tellApp = [this](const char* action) { channel_.Invoke("action", action); };
     menu_.clear();
-    menu_.addAction(QString::fromStdString(status.text).replace('&', "&&"))->setEnabled(false);
+    menu_.addAction(QString::fromStdString(status_.text).replace('&', "&&"))->setEnabled(false);
     menu_.addSeparator();
     menu_.addAction("창 열기", [this] { OpenWindow(); });
-    if (status.canDisconnect) menu_.addAction("원격 끊기", [=] { tellApp("disconnect"); });
-    if (status.autoStart) {
+    if (status_.canDisconnect) menu_.addAction("원격 끊기", [=] { tellApp("disconnect"); });
+    if (status_.autoStart) {
         menu_.addSeparator();
         QAction* autoStart = menu_.addAction("로그인할 때 자동 실행", [=] { tellApp("toggleAutoStart"); });
         autoStart->setCheckable(true);
-        autoStart->setChecked(*status.autoStart);
+        autoStart->setChecked(*status_.autoStart);
     }
     menu_.addSeparator();
     menu_.addAction("종료", [] { QCoreApplication::quit(); });
@@ -113,9 +115,12 @@ void TrayController::ShowForSession(bool isActive) {
     const bool wasActive = std::exchange(wasActive_, isActive);
     if (isActive && !wasActive && isHiddenToTray_ && !isShownForSession_) {
         isShownForSession_ = true;
-        window_.setAttribute(Qt::WA_ShowWithoutActivating);
+        // WA_ShowWithoutActivating sets this, but only when the window gets its handle.
+        constexpr char kWithoutActivating[] = "_q_showWithoutActivating";
+        window_.winId();  // it has one now
+        window_.windowHandle()->setProperty(kWithoutActivating, true);
         window_.show();
-        window_.setAttribute(Qt::WA_ShowWithoutActivating, false);
+        window_.windowHandle()->setProperty(kWithoutActivating, false);
     } else if (!isActive && wasActive && isShownForSession_) {
         isShownForSession_ = false;
         window_.hide();

@@ -38,14 +38,15 @@ private:
                           const MethodChannel::Reply& reply);
     void Apply(const Status& status);
     void Remove();
-    void ShowStatus(const Status& status);
-    void FillMenu(const Status& status);
+    void ShowStatus();
+    void FillMenu();
     void ShowForSession(bool isActive);
     bool IsShown() const;
     void ShowNoticeOnce();
 
     MethodChannel::End& channel_;
     QWidget& window_;
+    Status status_;
     QMenu menu_;
     std::optional<QSystemTrayIcon> icon_;
     bool wasActive_ = false;

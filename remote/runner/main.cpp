@@ -3,17 +3,21 @@
 
 #include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
+#include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
 #include "platform/IniFile.h"
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
+#include "remote/app/core/FileLog.h"
+#include "remote/common/Origin.h"
 #include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
-#include "remote/runner/viewer/LaunchUrl.h"
 
 namespace {
+
+constexpr std::chrono::milliseconds kExitPatience(800);
 
 // Of the organisation's own server, the only one that links may lead to.
 std::string GetServer() {
@@ -30,15 +34,18 @@ void ApplyTheme(bool isDark) {
 int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
-    rc::RunnerWindow window(owner, GetServer());
+    rc::OpenLogFile();
+    const std::string server = GetServer();
+    rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");
+    rc::RunnerWindow window(owner, server);
     if (!launchUrl.empty()) window.HandleLaunch(launchUrl);
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
                        .launch = [&](const std::string& url) { window.HandleLaunch(url); }});
 
-    CatchExitSignals(QCoreApplication::quit);
+    CatchExitSignals(QCoreApplication::quit, kExitPatience);
     const int result = QApplication::exec();
     owner.StopListening();
-    EndWithin(std::chrono::milliseconds(800));
+    EndWithin(kExitPatience);
     // Received files can still be pasted. The application waits for this, while all else ends.
     QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });
     return result;
@@ -52,6 +59,7 @@ int main(int argc, char** argv) {
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray
     QApplication::setWindowIcon(QIcon(":/remote/icon.png"));
+    TranslateDialogs();
 
     rc::SingleInstanceOwner owner;
     if (rc::IsOwnDeviceStart(launchUrl)) {

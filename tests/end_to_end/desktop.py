@@ -1,6 +1,7 @@
 """A virtual desktop: a screen with a window manager, a tray, a session bus and an unlocked keyring of its own."""
 
 import contextlib
+import ctypes
 import os
 import re
 import subprocess
@@ -72,6 +73,17 @@ class Desktop:
         """Left, top, width and height, in pixels of the screen. All 0 when the window has just gone."""
         place = dict(re.findall(r"(\w+)=(\d+|-\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window)))
         return tuple(int(place.get(name, 0)) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+
+    def is_anything_held(self):
+        """Whether a button of the mouse is down, or a key like Shift."""
+        x11 = ctypes.CDLL("libX11.so.6")
+        x11.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x11.XOpenDisplay(self.environment["DISPLAY"].encode()))
+        x11.XDefaultRootWindow.restype = ctypes.c_ulong
+        root, answers = ctypes.c_ulong(x11.XDefaultRootWindow(display)), (ctypes.c_ulong * 7)()
+        x11.XQueryPointer(display, root, *(ctypes.byref(answers, i * ctypes.sizeof(ctypes.c_ulong)) for i in range(7)))
+        x11.XCloseDisplay(display)
+        return answers[6] != 0
 
     def drag(self, window, x, y, right, down):
         """Holds this point of the window with the real mouse until the window has followed it by `right` and `down`."""

@@ -27,11 +27,6 @@ class CopiedFiles(RemoteControlTest):
                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         self.addCleanup(processes.stop, manager)
 
-    def copy(self, *files):
-        """As a file manager does."""
-        self.desktop.run("sh", "-c", 'printf "%s\\r\\n" "$@" | xclip -selection clipboard -t text/uri-list >/dev/null', "sh",
-                         *(file.as_uri() for file in files))
-
     def paste(self):
         """What another program gets, by name."""
         urls = self.desktop.run("xclip", "-selection", "clipboard", "-t", "text/uri-list", "-o").split()

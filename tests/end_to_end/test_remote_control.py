@@ -27,6 +27,14 @@ class ShownPc(RemoteControlTest):
         desktop.run("xdotool", "windowactivate", "--sync", desktop.wait_for_window(WINDOW), "key", "alt+F4")
         wait_until(lambda: not processes_with(self.installation.remote_program), "the program ends at once", 1)
 
+    def test_knows_whether_somebody_is_there(self):
+        """Else keys stay down on the other PC when he goes to another window."""
+        desktop = self.open_desktop()
+        page = self.keep(self.start_session(desktop=desktop).page(VIEWER_PAGE))
+        page.wait_for("document.hasFocus()")
+        desktop.run("xdotool", "windowminimize", desktop.wait_for_window(WINDOW))
+        page.wait_for("!document.hasFocus()")
+
 
 class Files(RemoteControlTest):
     def setUp(self):

@@ -1,64 +1,17 @@
 """What somebody does from afar, in programs of all kinds."""
 
-import json
 import os
 import random
 import subprocess
-import time
 import unittest
 
 import processes
 from desktop import Desktop
+from hands import LocalHands
 
 SYLLABLES = int(os.environ.get("INPUT_SYLLABLES", 40))  # 300 show more
 WIDTH, HEIGHT = 1920, 1200
-KEYS = {"A": 0x04, "C": 0x06, "V": 0x19, "End": 0x4D, "Ctrl": 0xE0}
 BIN = f"{os.environ['MORVANE_BUILD']}/bin"
-
-
-class Hands:
-    """Those of somebody who controls this desktop."""
-
-    def __init__(self, environment):
-        self._program = processes.start([f"{BIN}/controlled_input"], env=environment,
-                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE)
-        processes.read_line(self._program.stdout.fileno())
-
-    def do(self, *events):
-        """False when nothing of it has reached the desktop."""
-        self._program.stdin.write(json.dumps({"events": events}).encode() + b"\n")
-        self._program.stdin.flush()
-        has_reached = processes.read_line(self._program.stdout.fileno(), 60) == "1"
-        time.sleep(0.3)  # programs select, scroll and copy when they draw; nobody goes on before
-        return has_reached
-
-    def type(self, text):
-        return self.do({"t": "text", "text": text})
-
-    def press(self, *names):
-        """All together."""
-        keys = [KEYS[name] for name in names]
-        self.do(*({"t": "kb", "hid": key, "down": True} for key in keys),
-                *({"t": "kb", "hid": key, "down": False} for key in reversed(keys)))
-
-    def click(self, place):
-        self.drag(place)
-
-    def drag(self, start, *others):
-        self.do({"t": "mb", "btn": 0, "down": True, **position(start)},
-                *({"t": "mm", **position(other)} for other in others),
-                {"t": "mb", "btn": 0, "down": False, **position((start, *others)[-1])})
-
-    def turn_wheel(self, place, clicks):
-        self.do({"t": "mw", "dy": 120 * clicks, **position(place)})
-
-    def close(self):
-        with self._program:
-            self._program.stdin.close()
-
-
-def position(place):
-    return {"x": round(place[0] * 65535 / (WIDTH - 1)), "y": round(place[1] * 65535 / (HEIGHT - 1))}
 
 
 class RemoteInput(unittest.TestCase):
@@ -87,7 +40,7 @@ class RemoteInput(unittest.TestCase):
         left, top, width, height = self.desktop.place_of(window)
         first_line, middle = top + 20, (left + width // 2, top + height // 2)
 
-        hands = Hands(self.environment)
+        hands = LocalHands(f"{BIN}/controlled_input", self.environment, (WIDTH, HEIGHT))
         self.addCleanup(hands.close)
         hands.click(middle)
         hands.type("잘못 쓴 것")
@@ -99,7 +52,8 @@ class RemoteInput(unittest.TestCase):
         hands.turn_wheel(middle, 30)
         hands.turn_wheel(middle, 30)
         hands.click((left + 14, first_line))
-        hands.type("처음 ")
+        # One by one, and with Shift: so they come from somebody who writes quickly.
+        hands.do(hands.key("Shift", True), *({"t": "text", "text": letter} for letter in "처음 "), hands.key("Shift", False))
         hands.press("Ctrl", "A")
         hands.press("Ctrl", "C")
         hands.press("Ctrl", "End")

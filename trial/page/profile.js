@@ -6,6 +6,7 @@ import { writeMessage } from './messages.js';
 import { talkTo } from './new-room.js';
 import { makeMobileField, makeStatusFields } from './own-profile.js';
 import { ask, explain, onPush } from './program.js';
+import { makeGuestForm } from './remote-guests.js';
 import { makeRetentionForm } from './retention.js';
 import { getMyId } from './session.js';
 import { makeSettingsForm } from './settings.js';
@@ -35,7 +36,7 @@ export function showGreeting({ userName }) {
   chosenId = undefined;
   const title = `${greetingAt(new Date().getHours())}${userName ? `, ${userName} 님` : ''}`;
   greeting.innerHTML = '<svg class="mark"><use href="#mark" /></svg>';
-  greeting.append(make('h1', {}, title), make('p', { className: 'intro' }, '대화를 열거나 동료를 골라 보세요.'));
+  greeting.append(make('h1', {}, title), make('p', { className: 'intro' }, '대화를 열거나 동료를 골라 보세요.'), makeGuestForm());
   showPane('greeting');
 }
 

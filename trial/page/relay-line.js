@@ -7,7 +7,7 @@ const PATIENCE = 300_000; // ms for which the relay keeps a place
 const OVER = 2;
 const LASTING = [2, 3, 6]; // errors that no further try mends
 
-const readJson = (body) => JSON.parse(new TextDecoder().decode(body));
+export const readJson = (body) => JSON.parse(new TextDecoder().decode(body));
 
 export class RelayLine {
   #socket;
@@ -23,8 +23,9 @@ export class RelayLine {
     this.#open(launch, { channel, features, mediaTypes: [1], minV: 1, maxV: 1, v: 1 });
   }
 
+  // False while there is no line.
   send(command, message) {
-    if (this.#socket.readyState !== WebSocket.OPEN) return;
+    if (this.#socket.readyState !== WebSocket.OPEN) return false;
     const body = new TextEncoder().encode(JSON.stringify(message));
     this.#frames += 1;
     const frame = new Uint8Array(HEADER + body.length);
@@ -34,6 +35,7 @@ export class RelayLine {
     view.setUint16(0, command);
     frame.set(body, HEADER);
     this.#socket.send(frame);
+    return true;
   }
 
   close() {

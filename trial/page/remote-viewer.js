@@ -1,10 +1,14 @@
 // Shows the screen of another PC. The program around this page hands over the session, and hears when it has ended.
 
-import { RelayLine } from './relay-line.js';
+import { readJson, RelayLine } from './relay-line.js';
+import { takeScope } from './remote-displays.js';
+import { letGo, takeClipboard, takeControl } from './remote-hands.js';
 
 const END = 0x5204;
 const PICTURE = 0x5210;
 const KEY_FRAME_REQUEST = 0x5212;
+const SHARE_SCOPE = 0x5213;
+const CLIPBOARD = 0x5221;
 const HEADER = 20; // bytes before each picture
 const KEY_FRAME = 1;
 
@@ -14,6 +18,10 @@ const notice = document.querySelector('#notice');
 let lines = {};
 let decoder;
 let needsKeyFrame = true;
+let newest; // picture that waits to be drawn
+let onFirstPicture; // before it nobody over there takes anything
+
+const sendCommand = (command, message) => lines.ctrl.send(command, message);
 
 function showState(state, text = '') {
   document.body.dataset.state = state;
@@ -33,16 +41,26 @@ function askForKeyFrame() {
 }
 
 function openDecoder() {
-  decoder = new VideoDecoder({ output: draw, error: () => { openDecoder(); askForKeyFrame(); } });
+  decoder = new VideoDecoder({ output: keep, error: () => { openDecoder(); askForKeyFrame(); } });
   decoder.configure({ codec: 'avc1.4D4028', optimizeForLatency: true }); // else the last picture stays back
 }
 
-function draw(picture) {
-  const { displayWidth: width, displayHeight: height } = picture;
+// Of several that come at once only the last is worth the time that it takes.
+function keep(picture) {
+  if (!newest) requestAnimationFrame(draw);
+  newest?.close();
+  newest = picture;
+}
+
+function draw() {
+  const { displayWidth: width, displayHeight: height } = newest;
   if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-  canvas.getContext('2d').drawImage(picture, 0, 0);
-  picture.close();
+  canvas.getContext('2d').drawImage(newest, 0, 0);
+  newest.close();
+  newest = null;
   showState('connected');
+  onFirstPicture?.();
+  onFirstPicture = null;
 }
 
 function decode(body) {
@@ -53,15 +71,24 @@ function decode(body) {
   decoder.decode(new EncodedVideoChunk({ type: isKeyFrame ? 'key' : 'delta', timestamp, data: body.subarray(HEADER) }));
 }
 
+function takeMessage(command, body) {
+  if (command === END) end('peerEnded');
+  if (command === SHARE_SCOPE) takeScope(readJson(body), sendCommand);
+  if (command === CLIPBOARD) takeClipboard(readJson(body));
+}
+
 function open(launch) {
-  document.querySelector('#peer').textContent = `${launch.session.peer.userName ?? '손님'} 님의 PC`;
+  document.querySelector('#peer').textContent = `${launch.session.peer.userName ? `${launch.session.peer.userName} 님` : '손님'}의 PC`;
   openDecoder();
   const onDown = () => showState('reconnecting', '다시 연결하는 중입니다');
   lines = {
-    ctrl: new RelayLine(launch, 'ctrl', ['input', 'clipboard', 'orderedControllerRelease'], {
-      onUp: askForKeyFrame,
+    ctrl: new RelayLine(launch, 'ctrl', ['input', 'shareScope', 'clipboard', 'orderedControllerRelease'], {
+      onUp: () => {
+        letGo();
+        askForKeyFrame();
+      },
       onDown,
-      onFrame: (command) => command === END && end('peerEnded'),
+      onFrame: takeMessage,
       onEnd: end,
     }),
     media: new RelayLine(launch, 'media', [], {
@@ -71,6 +98,7 @@ function open(launch) {
       onEnd: end,
     }),
   };
+  if (launch.session.canControl) onFirstPicture = () => takeControl(sendCommand);
 }
 
 document.querySelector('#leave').addEventListener('click', () => {

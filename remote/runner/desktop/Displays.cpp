@@ -2,6 +2,7 @@
 
 #include <QtGlobal>
 #include <cmath>
+#include <mutex>
 #include <string_view>
 
 #include "remote/runner/desktop/Monitors.h"
@@ -10,6 +11,18 @@ namespace rc {
 
 XConnection ConnectToScreen() {
     return qEnvironmentVariableIsSet("WAYLAND_DISPLAY") ? nullptr : ConnectToX();
+}
+
+std::shared_ptr<xcb_connection_t> ShareScreenConnection() {
+    static std::mutex lock;
+    static std::shared_ptr<xcb_connection_t> connection;
+    const std::lock_guard guard(lock);
+    // Every program hears of a changed keyboard, and each typed text changes it. This notices, too, when the
+    // server has gone.
+    while (connection && XReply<xcb_generic_event_t>(xcb_poll_for_event(connection.get()))) {
+    }
+    if (!connection || xcb_connection_has_error(connection.get())) connection = ConnectToScreen();
+    return connection;
 }
 
 xcb_randr_get_monitors_cookie_t AskForMonitors(xcb_connection_t* connection) {
@@ -55,7 +68,7 @@ std::vector<DisplayInfo> ListMonitors(xcb_connection_t* connection) {
 }
 
 std::vector<DisplayInfo> ListMonitors() {
-    const XConnection connection = ConnectToScreen();
+    const std::shared_ptr<xcb_connection_t> connection = ShareScreenConnection();
     return connection ? ListMonitors(connection.get()) : std::vector<DisplayInfo>();
 }
 

@@ -4,6 +4,7 @@
 
 #include <QRect>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,14 +29,14 @@ struct WindowEntry {
 // At most 40, by program and title. Windows that are hidden, tiny, without a title, partly outside the screen
 // or our own aren't among them.
 std::vector<WindowEntry> ListShareableWindows(const DesktopGeometry& geometry);
-// One of them; false when it may not be shown.
-bool LookupShareableWindow(int64_t handle, const DesktopGeometry& geometry, WindowEntry& entry);
+// One of them; nothing when it may not be shown.
+std::optional<WindowEntry> LookupShareableWindow(int64_t handle, const DesktopGeometry& geometry);
 
 // What an own-device session allows besides the shared window: the dialogs and menus that belong to it.
 enum class Related { No, Yes };
 
 struct SharedWindowState {
-    WindowEntry window;  // as it is now
+    WindowEntry window{};  // as it is now
     bool exists = false;
     bool foreground = false;
 };
@@ -49,7 +50,7 @@ bool WindowAtPoint(const WindowEntry& shared, const DesktopGeometry& geometry, i
                    Related related);
 
 // Above the others, without the keyboard.
-bool RaiseWindowNoActivate(int64_t handle);
+void RaiseWindowNoActivate(int64_t handle);
 
 // Our own windows make room for the one that is shown.
 void MoveOwnWindowsOffSharedWindow(const WindowEntry& shared);

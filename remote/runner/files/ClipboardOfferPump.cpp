@@ -69,7 +69,6 @@ void ClipboardOfferPump::Check(const QStringList& paths) {
 }
 
 void ClipboardOfferPump::NoteWritten(const QStringList& paths, const std::string& streamDigest) {
-    changeCount_ = clipboard_.GetChangeCount();
     seen_ = GetFingerprint(paths);
     pending_.clear();
     publishedDigest_ = streamDigest;

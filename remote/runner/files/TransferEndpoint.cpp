@@ -127,9 +127,9 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
 }
 
 TransferEndpoint::Send TransferEndpoint::OfferCopied(const QStringList& paths) {
-    if (engine_.IsSending()) return Send::Busy;
+    if (!isReady_ || engine_.IsSending()) return Send::Busy;
     if (!config_.mayOfferCopied) return OfferFiles(paths, "clipboard");
-    return isReady_ && config_.mayOfferCopied() ? AskOutgoing(paths) : Send::Busy;
+    return config_.mayOfferCopied() ? AskOutgoing(paths) : Send::Busy;
 }
 
 // A newer set takes the place of one that the user hasn't answered yet.

@@ -14,6 +14,7 @@ namespace rcfile {
 namespace {
 
 constexpr int64_t kPatienceMs = 60'000;
+constexpr int64_t kQuestionPauseMs = 1000;
 constexpr size_t kChunkSize = 64 * 1024;
 constexpr uint64_t kWindow = 1024 * 1024;       // what may be under way
 constexpr uint64_t kProgressStep = 256 * 1024;  // between two messages to the sender
@@ -59,6 +60,7 @@ struct TransferEngine::Send {
 struct TransferEngine::Receive {
     TransferOffer offer;
     int64_t deadlineMs = GetDeadline();
+    bool isAsked = false;  // else the user doesn't know of it yet
     QString folder{};
     std::optional<ContainerReader> reader{};  // once the user has accepted
     uint64_t bytesReported = 0;
@@ -145,7 +147,7 @@ void TransferEngine::FinishSend() {
         const std::string reason =
             failure == ContainerWriter::Failure::OpenFailed ? "openFailed" : "shortRead";
         Log("파일 송신 중단", id, "사유=" + reason);
-        SendJsonMessage(RC_FILE_END, {{"transferId", id}, {"status", "aborted"}, {"reason", reason}});
+        SendAborted(id, reason);
         return EndSend("읽기 실패(" + reason + ")");
     }
     const std::string digest = WriteDigest(send_->writer->FinishDigest());
@@ -175,9 +177,18 @@ void TransferEngine::OnOffer(const rcjson::Value& message) {
                                {{"transferId", offer->transferId}, {"accept", false}, {"reason", "busy"}});
     }
     receive_.reset(new Receive{.offer = *offer});
-    Log("파일 수신 제안", offer->transferId, "항목=" + std::to_string(offer->entryCount));
+    AskIncoming();
+}
+
+// Never right after another question: a click that was meant for that one would answer this one, and a sender
+// that offers and withdraws all the time would keep the screens busy.
+void TransferEngine::AskIncoming() {
+    if (receive_->isAsked || TickMs() < nextQuestionMs_) return;
+    receive_->isAsked = true;
+    const TransferOffer offer = receive_->offer;  // an answer that comes at once may end the receive
+    Log("파일 수신 제안", offer.transferId, "항목=" + std::to_string(offer.entryCount));
     EmitReceiveEvent();
-    host_.AskIncoming(*offer, [this, receive = std::weak_ptr(receive_)](bool accept) {
+    host_.AskIncoming(offer, [this, receive = std::weak_ptr(receive_)](bool accept) {
         if (!receive.expired()) AnswerOffer(accept);
     });
 }
@@ -217,9 +228,13 @@ void TransferEngine::OnContainerChunk(std::string_view body) {
     }
     receive_->deadlineMs = GetDeadline();
     reader.Feed(bytes);
-    if (reader.GetRejection() != ContainerReader::Rejection::None) {
-        Log("컨테이너 거부", id, "사유=" + std::to_string(static_cast<int>(reader.GetRejection())));
-        return CancelReceive("containerRejected");
+    const ContainerReader::Rejection rejection = reader.GetRejection();
+    if (rejection != ContainerReader::Rejection::None) {
+        constexpr char kReason[] = "containerRejected";
+        Log("컨테이너 거부", id, "사유=" + std::to_string(static_cast<int>(rejection)));
+        SendCancel(id, kReason);
+        // Whose disk is full should learn that it isn't the sender's fault.
+        return EndReceive(rejection == ContainerReader::Rejection::CantWrite ? "스테이징 실패" : kReason);
     }
     if (reader.GetBytesFed() < receive_->bytesReported + kProgressStep) return;
     receive_->bytesReported = reader.GetBytesFed();
@@ -273,13 +288,16 @@ void TransferEngine::CancelReceive(const std::string& reason) {
 }
 
 void TransferEngine::DropReceive() {
-    if (!receive_->reader) host_.CloseAsk();
+    if (!receive_->reader) {
+        host_.CloseAsk();
+        nextQuestionMs_ = TickMs() + kQuestionPauseMs;
+    }
     if (!receive_->folder.isEmpty()) staging_.Release(receive_->folder);
 }
 
 void TransferEngine::EndReceive(const std::string& outcome) {
     DropReceive();
-    EmitReceiveEvent(outcome);
+    if (receive_->isAsked) EmitReceiveEvent(outcome);
     receive_.reset();
 }
 
@@ -295,8 +313,9 @@ void TransferEngine::OnCancel(const rcjson::Value& message) {
 
 void TransferEngine::OnConnectionLost() {
     constexpr char kReason[] = "connectionLost", kOutcome[] = "연결 끊김";
-    // The end of a set that is sent may have been lost, too.
-    if (lastSendId_ != 0) SendCancel(lastSendId_, kReason);
+    // The end of a set that is sent may have been lost, too. A cancel could also hit what the other side
+    // sends.
+    if (lastSendId_ != 0) SendAborted(lastSendId_, kReason);
     if (send_) EndSend(kOutcome);
     if (!receive_) return;
     SendCancel(receive_->offer.transferId, kReason);
@@ -312,6 +331,7 @@ void TransferEngine::CheckTimeouts() {
             AnswerOffer(false);
         }
     }
+    if (receive_) AskIncoming();
     if (send_ && TickMs() > send_->deadlineMs) CancelSend(send_->writer ? "idleTimeout" : "acceptTimeout");
 }
 
@@ -321,6 +341,10 @@ void TransferEngine::SendJsonMessage(uint16_t command, rcjson::Object message) {
 
 void TransferEngine::SendCancel(uint32_t transferId, const std::string& reason) {
     SendJsonMessage(RC_FILE_CANCEL, {{"transferId", transferId}, {"reason", reason}});
+}
+
+void TransferEngine::SendAborted(uint32_t transferId, const std::string& reason) {
+    SendJsonMessage(RC_FILE_END, {{"transferId", transferId}, {"status", "aborted"}, {"reason", reason}});
 }
 
 void TransferEngine::Log(const std::string& what, uint32_t transferId, const std::string& details) {

@@ -48,7 +48,7 @@ public:
     // whose own connection may have held, learns of it when this one is back.
     void OnConnectionLost();
 
-    // Once a second: ends what has stood still for a minute.
+    // Once a second: ends what has stood still for a minute, and asks what had to wait.
     void CheckTimeouts();
 
 private:
@@ -62,6 +62,7 @@ private:
     void EndSend(const std::string& outcome);
 
     void OnOffer(const rcjson::Value& message);
+    void AskIncoming();
     void AnswerOffer(bool accept);
     void OnContainerChunk(std::string_view body);
     void OnEndOfData(const rcjson::Value& message);
@@ -74,6 +75,7 @@ private:
 
     void SendJsonMessage(uint16_t command, rcjson::Object message);
     void SendCancel(uint32_t transferId, const std::string& reason);
+    void SendAborted(uint32_t transferId, const std::string& reason);
     void Log(const std::string& what, uint32_t transferId, const std::string& details = {});
     void EmitSendEvent(const std::string& outcome = {});
     void EmitReceiveEvent(const std::string& outcome = {});
@@ -83,6 +85,7 @@ private:
     StagingArea& staging_;
     std::unique_ptr<Send> send_;
     std::shared_ptr<Receive> receive_;  // by it an answer knows its offer
+    int64_t nextQuestionMs_ = 0;        // not before
     uint32_t lastSendId_ = 0;
     uint64_t sendEvents_ = 0;
     uint64_t receiveEvents_ = 0;

@@ -30,6 +30,7 @@ std::optional<std::vector<std::string>> ReadTopLevel(const rcjson::Value& messag
     for (const rcjson::Value& name : member->AsArray()) {
         if (!name.IsString() || names.size() == std::min(count, kMaxNamesTold)) return {};
         names.push_back(name.AsString());
+        if (names.back().size() > kMaxNameSize) return {};  // the user's screen couldn't show it in time
     }
     return names;
 }

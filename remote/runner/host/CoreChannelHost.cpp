@@ -4,7 +4,7 @@
 #include <map>
 #include <optional>
 
-#include "remote/runner/viewer/LaunchUrl.h"
+#include "remote/common/Origin.h"
 
 namespace rc {
 
@@ -146,6 +146,7 @@ MethodAnswer CoreChannelHost::RespondFileAsk(const rcjson::Value& arguments) {
 void CoreChannelHost::OnState(const StateReport& report) {
     rcjson::Object arguments{{"state", report.state}, {"ownDevice", report.ownDevice}};
     if (report.detail) arguments["detail"] = *report.detail;
+    if (!report.peer.empty()) arguments["peer"] = report.peer;
     if (report.update) {
         arguments["updateAvailable"] = true;
         arguments["updateDownload"] = !report.update->address.empty();

@@ -35,7 +35,7 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
     : surroundings_(std::move(surroundings)),
       terms_(std::move(terms)),
       tokenDeadlineMs_(TickMs() + kTokenLifeMs),
-      injector_([this] { return !CanControl(); }),
+      injector_([this] { return isInputInterrupted_ || !CanControl(); }),
       ctrl_(surroundings_.makeChannel()),
       media_(surroundings_.makeChannel()),
       clipboard_(surroundings_.clipboard, [this](const std::string& text) {
@@ -286,6 +286,7 @@ void HostSession::ApplyPendingMediaChanges() {
         RelayChannelConfig config = MakeChannelConfig("media", OfferedFeatures(webrtcMode_));
         config.mediaChannel = true;
         if (!media_->Start(std::move(config))) return ReportError("relay media 채널 기동 실패");
+        SetTarget({});  // before a choice it is every monitor; the screens would have published one
     }
     if (changes.answerApplied) ApplyAnswer(*changes.answerApplied);
     if (changes.switched) ApplySwitched(*changes.switched);

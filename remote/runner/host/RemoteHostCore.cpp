@@ -93,6 +93,7 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
+    peer_ = result.peerUserName;
     ++counters_.transferScope;
     const UiAnchor::Target target = anchor_.GetTarget();
     session_ = std::make_unique<HostSession>(
@@ -157,9 +158,11 @@ void RemoteHostCore::Report(const std::string& state, const std::optional<std::s
     if (state == "ended" || state == "error") isBusy_ = false;
     if (!onState_) return;
     const bool mayHaveUpdate = state == "error" || state == "notice";
+    const bool isAboutPeer = state == "awaitingApproval" || state == "connected";
     onState_({.state = state,
               .detail = detail,
               .ownDevice = mode_ == HostMode::OwnDevice,
+              .peer = isAboutPeer ? peer_ : "",
               .update = mayHaveUpdate ? update_ : std::nullopt});
 }
 
@@ -181,7 +184,9 @@ rcjson::Value RemoteHostCore::ListShareSources() {
 }
 
 bool RemoteHostCore::SelectShareSource(const SourceId& selected, const std::vector<SourceId>& approved) {
-    if (!IsRunning() || approved.empty() || approved.size() > kMaxSources) return false;
+    // The user of his own device sits elsewhere, and chooses there.
+    const bool isOwnDevice = (waiting_ ? waiting_->mode : mode_) == HostMode::OwnDevice;
+    if (!IsRunning() || isOwnDevice || approved.empty() || approved.size() > kMaxSources) return false;
     Choice choice;
     bool isSelected = false;
     for (const SourceId& source : approved) {
@@ -207,12 +212,12 @@ std::optional<ShareTarget> RemoteHostCore::FindSource(const SourceId& source) co
         const DisplayInfo* display = listed ? FindDisplay(displays, listed->name) : nullptr;
         return display ? std::optional(ShareTarget::Of(*display)) : std::nullopt;
     }
-    WindowEntry window;
-    const bool isThere =
-        source.kind == "window" && LookupShareableWindow(source.id, DesktopGeometry(displays), window) &&
-        std::ranges::any_of(listedWindows_,
-                            [&](const WindowEntry& listed) { return listed.IsSameWindow(window); });
-    return isThere ? std::optional(ShareTarget::Of(window)) : std::nullopt;
+    if (source.kind != "window") return {};
+    const std::optional<WindowEntry> window = LookupShareableWindow(source.id, DesktopGeometry(displays));
+    const bool isListed = window && std::ranges::any_of(listedWindows_, [&](const WindowEntry& listed) {
+                              return listed.IsSameWindow(*window);
+                          });
+    return isListed ? std::optional(ShareTarget::Of(*window)) : std::nullopt;
 }
 
 void RemoteHostCore::KeepCardOffSharedWindow() {

@@ -4,7 +4,7 @@
 // What the screens hear of a session, in this order:
 //     "starting"
 //     "waiting"           with the number to read out, or with what is wrong with the line
-//     "awaitingApproval"  somebody is there; with his name
+//     "awaitingApproval"  somebody is there; with the name that he has for this PC
 //     "connected"
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"
 //     "error"             with a text for the user, in place of "ended"
@@ -29,6 +29,7 @@ struct StateReport {
     std::string state;
     std::optional<std::string> detail;
     bool ownDevice = false;
+    std::string peer{};  // who sees this PC, or wants to; empty when the backend doesn't know
 
     // With "error" and "notice": the backend wants a newer version of this program.
     struct Update {
@@ -127,6 +128,7 @@ private:
     std::optional<Launch> waiting_;  // for the end of the session before
     std::optional<Launch> asked_;    // the backend hasn't answered yet
     HostMode mode_ = HostMode::Host;
+    std::string peer_;
     bool isBusy_ = false;  // a session has begun, and the user hasn't heard of its end
     std::optional<Choice> choice_;
 

@@ -43,6 +43,8 @@ rcjson::Value DescribeShareSources(const std::vector<DisplayInfo>& displays,
         displayList.push_back(
             rcjson::Object{{"id", display.id},
                            {"name", GetDisplayName(displayList.size()) + (display.primary ? kPrimary : "")},
+                           {"x", display.place.x()},
+                           {"y", display.place.y()},
                            {"width", display.place.width()},
                            {"height", display.place.height()},
                            {"primary", display.primary}});

@@ -249,8 +249,9 @@ asio::awaitable<void> TlsRelayChannel::Run::ThreadMain(Self) {
 
         failures = wasAccepted ? 0 : failures + 1;
         isSessionOver_ = hello.isSessionOver;
+        // Only the cause: the channel's owner logs the news.
+        if (!reason.empty()) Log(LogLevel::Info, "[%s] %s", GetName(), reason.c_str());
         const std::string news = wasAccepted ? "연결 끊김 — 재접속 시도" : hello.error;
-        Log(LogLevel::Warn, "[%s] %s (%s)", GetName(), news.c_str(), reason.c_str());
         Tell(callbacks_.onStatus, false, hello.isFinal, news);
         if (hello.isFinal || IsTooLate()) break;
         if (!IsEnding()) co_await Wait(kPauses[std::min(failures, std::size(kPauses) - 1)] * second_ / 2);
@@ -283,6 +284,7 @@ asio::awaitable<HelloResult> TlsRelayChannel::Run::ConnectAndHello() {
     const bool isOpen = co_await stream_->Connect(config_.host, config_.port, {limit, limit, limit});
     if (!isOpen || stream_->WasAskedForCertificate()) co_return fail(DescribeFailure(*stream_));
     stream_->LimitSilence(kSilenceLimit * second_);
+    stream_->LimitBacklog();  // on a slow line that would be minutes of old pictures
 
     const std::string resumeToken = TakeResumeToken();
     if (resumeToken.empty() && TickMs() >= config_.tokenDeadlineMs) {

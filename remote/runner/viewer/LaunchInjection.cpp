@@ -24,8 +24,8 @@ std::string BuildLaunchPayloadJson(const std::string& reply) {
 
 std::string BuildLaunchInjectionScript(const std::string& payload, const std::string& targetOrigin) {
     std::string literal = payload;
-    ReplaceAll(literal, "\u2028",
-               "\\u2028");  // in JSON they are ordinary characters, in older scripts line ends
+    // In JSON these are ordinary characters, in older scripts line ends.
+    ReplaceAll(literal, "\u2028", "\\u2028");
     ReplaceAll(literal, "\u2029", "\\u2029");
     return "(function(){var p=" + literal + ";var o='" + targetOrigin +
            "';var n=0;var pump=function(){if(window.__qzRemoteLaunchReady||++n>200){window.postMessage(p,o);"

@@ -15,7 +15,8 @@ constexpr double kUsualTopInset = 44;
 // Qt's menus and questions in it would crash then: it has none.
 class FileOrFolderDialog : public QFileDialog {
 public:
-    FileOrFolderDialog(QWidget* parent, const QString& title) : QFileDialog(parent, title) {
+    FileOrFolderDialog(QWidget* parent, const QString& title, const QString& folder)
+        : QFileDialog(parent, title, folder) {
         setOptions(DontUseNativeDialog | ReadOnly);
         setFileMode(ExistingFiles);
         for (QWidget* view : findChildren<QAbstractItemView*>()) {
@@ -143,10 +144,13 @@ const char* SchemeChannelHost::AttachViewer(const rcjson::Value& arguments) {
 
 void SchemeChannelHost::PickViewerFiles() {
     if (fileDialog_) return fileDialog_->activateWindow();
-    fileDialog_ = new FileOrFolderDialog(parts_.page.ParentWindow(), "원격 PC 로 보낼 파일·폴더를 고르세요");
+    fileDialog_ = new FileOrFolderDialog(parts_.page.ParentWindow(), "원격 PC 로 보낼 파일·폴더를 고르세요",
+                                         fileFolder_);
     fileDialog_->setAttribute(Qt::WA_DeleteOnClose);
-    QObject::connect(fileDialog_, &QFileDialog::accepted, fileDialog_,
-                     [this] { parts_.files.SendFiles(fileDialog_->selectedFiles()); });
+    QObject::connect(fileDialog_, &QFileDialog::accepted, fileDialog_, [this] {
+        fileFolder_ = fileDialog_->directory().path();
+        parts_.files.SendFiles(fileDialog_->selectedFiles());
+    });
     fileDialog_->show();
 }
 

@@ -9,6 +9,7 @@
 // ends it. The screens hear how it went by "onViewerEvent".
 #pragma once
 
+#include <QDir>
 #include <QFileDialog>
 #include <QPointer>
 #include <cstdint>
@@ -70,6 +71,7 @@ private:
     std::string expectedOrigin_;
     std::string beBaseUrl_;
     QPointer<QFileDialog> fileDialog_;
+    QString fileFolder_ = QDir::homePath();  // where the user was in the last one
 };
 
 }  // namespace rc

@@ -276,6 +276,17 @@ TEST_F(TlsStreamTest, GivesUpSendingToAPeerThatTakesNothing) {
     isOver.set_value();
 }
 
+TEST_F(TlsStreamTest, LeavesMegabytesToTheSystemUnlessItIsToldNotTo) {
+    std::promise<void> isOver;
+    const LocalServer server([&](Connection&) { isOver.get_future().wait(); });
+    ASSERT_TRUE(Connect("localhost", server.GetPort()));
+
+    EXPECT_TRUE(Run(stream_.Write({std::string(1'000'000, 'x')}, 100ms)));
+    stream_.LimitBacklog();
+    EXPECT_FALSE(Run(stream_.Write({std::string(1'000'000, 'x')}, 100ms)));
+    isOver.set_value();
+}
+
 TEST(NetworkThread, EndsWithoutWaitingForALookUpOrAServer) {
     const LocalServer server([](Connection& connection) { connection.ReadRecord(); });
     auto network = std::make_unique<NetworkThread>();

@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QMessageBox>
-#include <QMouseEvent>
 #include <QPushButton>
 
 #include "platform/Timer.h"
@@ -20,17 +19,6 @@ protected:
         page_->GetWidget()->setParent(&window_);
         page_->GetWidget()->show();
         GetEnginePage().runJavaScript("setTimeout(() => { answer = String(" + script + "); });");
-    }
-
-    // Only a page that the user has touched may hold itself back by a question.
-    void Click() {
-        QWidget* target = page_->GetWidget()->focusProxy();
-        const QPointF place(10, 10);
-        for (const auto& [type, buttons] : {std::pair(QEvent::MouseButtonPress, Qt::LeftButton),
-                                            std::pair(QEvent::MouseButtonRelease, Qt::NoButton)}) {
-            QMouseEvent event(type, place, target->mapToGlobal(place), Qt::LeftButton, buttons, {});
-            QApplication::sendEvent(target, &event);
-        }
     }
 
     static QDialog* FindDialog() {

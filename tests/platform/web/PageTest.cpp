@@ -1,8 +1,9 @@
 #include "tests/platform/web/PageTest.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QDeadlineTimer>
 #include <QDir>
+#include <QMouseEvent>
 #include <QWebEngineView>
 #include <optional>
 
@@ -69,6 +70,16 @@ bool PageTest::WaitForResult() {
     if (hasResult) result_ = results_.back();
     results_.clear();
     return hasResult;
+}
+
+void PageTest::Click() {
+    QWidget* target = page_->GetWidget()->focusProxy();
+    const QPointF place(10, 10);
+    for (const auto& [type, buttons] : {std::pair(QEvent::MouseButtonPress, Qt::LeftButton),
+                                        std::pair(QEvent::MouseButtonRelease, Qt::NoButton)}) {
+        QMouseEvent event(type, place, target->mapToGlobal(place), Qt::LeftButton, buttons, {});
+        QApplication::sendEvent(target, &event);
+    }
 }
 
 QWebEnginePage& PageTest::GetEnginePage() {

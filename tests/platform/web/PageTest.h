@@ -43,6 +43,9 @@ protected:
     // Whether a navigation ends, or has ended since the last call.
     bool WaitForResult();
 
+    // There are things that only a page may do which the user has touched.
+    void Click();
+
     // The engine's own page, to look into pages that the program doesn't talk to.
     QWebEnginePage& GetEnginePage();
     QString LookInto(const QString& expression);

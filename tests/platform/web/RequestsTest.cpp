@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QWebEngineSettings>
+#include <QWidget>
 
 #include "tests/platform/web/PageTest.h"
 
@@ -91,6 +92,21 @@ TEST_F(RequestsTest, AForeignPageDoesntGetTheClipboardByLeadingToATrustedOne) {
     FollowLinkTo(server_.GetUrl("nowhere"));
     WaitUntil([&] { return MayReadClipboard() || !results_.empty(); });
     EXPECT_FALSE(MayReadClipboard());
+}
+
+TEST_F(RequestsTest, TheWindowFillsTheScreenNoLongerThanThePageIsThere) {
+    QWidget window;
+    server_.Serve("film",
+                  "film<script>onclick = () => document.documentElement.requestFullscreen();</script>");
+    Load("film");
+    window.show();
+    page_->GetWidget()->setParent(&window);
+    page_->GetWidget()->show();
+    Wait(200);  // nobody clicks what can't be seen yet
+    Click();
+    ASSERT_TRUE(WaitUntil([&] { return window.isFullScreen(); }, 3000));
+    page_.reset();
+    EXPECT_FALSE(window.isFullScreen());
 }
 
 TEST_F(RequestsTest, AnOutsideFrameIsRefusedWhatItsPageMayAskFor) {

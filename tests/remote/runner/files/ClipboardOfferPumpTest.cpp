@@ -91,6 +91,13 @@ TEST_F(ClipboardOfferPumpTest, KnowsWhatCameFromTheOtherEnd) {
     EXPECT_FALSE(WriteClipboardFiles(clipboard_, {folder_.filePath("missing")}));
 }
 
+TEST_F(ClipboardOfferPumpTest, OffersWhatIsCopiedWhileReceivedFilesAreNoted) {
+    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {one_}));
+    clipboard_.WriteFiles({two_});
+    pump_->NoteWritten({one_}, "digest");
+    EXPECT_EQ(Tick(), Offers({{two_}}));
+}
+
 TEST_F(ClipboardOfferPumpTest, IgnoresAnswersThatComeTooLate) {
     clipboard_.WriteFiles({one_});
     pump_->Tick({});

@@ -21,6 +21,7 @@ namespace {
 class TestHost : public TransferHost {
 public:
     void SendFrame(uint16_t command, std::string body, uint32_t) override {
+        if (other) other->OnFileFrame(command, body);
         if (command == RC_FILE_CHUNK) {
             ++chunks;
         } else {
@@ -39,6 +40,7 @@ public:
 
     std::string TakeSaid() { return std::exchange(said, {}); }
 
+    TransferEngine* other = nullptr;  // hears what is sent
     int chunks = 0;
     std::string said;
     std::string outcomes;
@@ -75,6 +77,7 @@ TEST_F(TransferEngineTest, TakesAnAnswerOnlyForTheOfferThatTheUserSaw) {
     const auto answerToFirst = host_.onAnswer;
     Hear(RC_FILE_CANCEL, {{"transferId", 1}});
     EXPECT_FALSE(host_.isAsked);
+    clock_.Advance(1s);
     HearOffer(1);
     answerToFirst(true);
     EXPECT_EQ(host_.said, "");
@@ -99,6 +102,35 @@ TEST_F(TransferEngineTest, EndsOnlyTheTransferThatTheOtherEndMeans) {
         EXPECT_EQ(!engine.IsSending(), endsSend) << reason;
         EXPECT_EQ(!host_.isAsked, endsReceive) << reason;
     }
+}
+
+// Both ends count from 1. The relay may have kept the other one's offer for the end that was away.
+TEST_F(TransferEngineTest, EndsNothingThatTheOtherEndSendsWhenItsOwnLineWasLost) {
+    TestHost otherHost;
+    TransferEngine other(otherHost, staging_);
+    other.BuildOffer(MakeSet(1), "explicit", "");
+    host_.other = &other;
+    engine_.BuildOffer(MakeSet(1), "explicit", "");
+    EXPECT_TRUE(otherHost.isAsked);
+    engine_.OnConnectionLost();
+    EXPECT_FALSE(otherHost.isAsked);
+    EXPECT_TRUE(other.IsSending());
+}
+
+TEST_F(TransferEngineTest, AsksNoFasterThanAUserCanRead) {
+    HearOffer(1);
+    EXPECT_TRUE(host_.isAsked);
+    Hear(RC_FILE_CANCEL, {{"transferId", 1}});
+    host_.outcomes.clear();
+    for (uint32_t id = 2; id < 10; ++id) {
+        HearOffer(id);
+        EXPECT_FALSE(host_.isAsked) << "a click on the question before would answer this one";
+        if (id < 9) Hear(RC_FILE_CANCEL, {{"transferId", id}});
+    }
+    EXPECT_EQ(host_.outcomes, "");
+    clock_.Advance(1s);
+    engine_.CheckTimeouts();
+    EXPECT_TRUE(host_.isAsked);
 }
 
 TEST_F(TransferEngineTest, SendsNoFasterThanTheOtherEndReceives) {
@@ -130,6 +162,7 @@ TEST_F(TransferEngineTest, WaitsAMinuteForTheOtherEndAndForTheUser) {
                                 R"({"reason":"acceptTimeout","transferId":1})");
     EXPECT_FALSE(host_.isAsked);
 
+    clock_.Advance(1s);
     HearOffer(8);
     host_.onAnswer(true);
     host_.said.clear();
@@ -161,6 +194,8 @@ TEST_F(TransferEngineTest, StandsWhateverTheOtherEndSaysAndWhenever) {
             engine.OnFileFrame(command, body);
             if (host_.onAnswer && damage.Number(2) > 0) host_.onAnswer(damage.Number(3) > 0);
             if (damage.Number(20) == 0) engine.OnConnectionLost();
+            clock_.Advance(std::chrono::seconds(damage.Number(4)));
+            engine.CheckTimeouts();
         }
         delivered += host_.outcomes.find("반영 실패") != std::string::npos;
         host_.outcomes.clear();
@@ -190,6 +225,7 @@ TEST(TransferMessages, DropOffersThatBreakTheRules) {
              {"topLevelCount", 15, false},
              {"topLevel", rcjson::Array(17, "a"), false},
              {"topLevel", rcjson::Array{1}, false},
+             {"topLevel", rcjson::Array{std::string(1025, 'a')}, false},
              {"topLevel", "a", true},
              {"manifestSha256", std::string(62, 'a'), false},
              {"manifestSha256", std::string(63, 'a'), false},

@@ -193,7 +193,7 @@ TEST_F(ViewerFileClientTest, LeavesNothingOfASetThatIsntWhatWasOffered) {
              {good, 1'000'000, "", RLIM_INFINITY, "승인 대상과 다름(byteCountMismatch)"},
              {good, good.totalBytes + 1, "", RLIM_INFINITY, "승인 대상과 다름(byteCountMismatch)"},
              {climbing, good.totalBytes, "", RLIM_INFINITY, "containerRejected"},
-             {good, good.totalBytes, "", 1'000'000, "containerRejected"},
+             {good, good.totalBytes, "", 1'000'000, "스테이징 실패"},
              {good, good.totalBytes, "", RLIM_INFINITY, "다운로드 폴더에 저장됨 (1개)"}}) {
         JoinedChannels line;
         Participant viewer(line, JoinedChannels::Viewer, clipboard_);
@@ -281,4 +281,18 @@ TEST_F(ViewerFileClientTest, OffersWhatIsCopiedOnceAndPutsItOnTheOtherClipboard)
     viewer.client.SendFiles({source_.filePath("copied")}, "clipboard");
     ASSERT_TRUE(WaitUntil([&] { return host.outcomes.size() == 2; }));
     EXPECT_EQ(host.outcomes.back(), "이미 같은 파일이 클립보드에 있습니다");
+}
+
+TEST_F(ViewerFileClientTest, KeepsWhatIsCopiedUntilTheLineIsBackWithoutAWord) {
+    FakeClipboard hostClipboard;
+    Participant host(line_, JoinedChannels::Host, hostClipboard);
+    Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
+    ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+    line_.Drop();
+    ASSERT_TRUE(WaitUntil([&] { return !viewer.isReady; }));
+    clipboard_.WriteFiles({MakeFile("copied", "x")});
+    EXPECT_FALSE(WaitUntil([&] { return !viewer.errors.empty(); }, 2500ms))
+        << "whoever copies asks for nothing";
+    line_.Restore();
+    EXPECT_TRUE(WaitUntil([&] { return !host.outcomes.empty(); }));
 }

@@ -259,11 +259,14 @@ TEST_F(SchemeChannelHostTest, FilesAndFoldersAreChosenInOneDialog) {
 
     EXPECT_EQ(Ask("pickViewerFiles"), "null");
     auto* dialog = window_.findChild<QFileDialog*>();
+    EXPECT_EQ(dialog->directory(), QDir::home());
     dialog->setDirectory(folder.path());
     dialog->findChild<QLineEdit*>()->setText(R"("사진" "보고서.txt")");
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
     ASSERT_TRUE(WaitUntil([&] { return ask.IsObject(); }));
     EXPECT_EQ(*ask.Find("names"), rcjson::Value(rcjson::Array{"보고서.txt", "사진"}));
+    Ask("pickViewerFiles");
+    EXPECT_EQ(window_.findChild<QFileDialog*>()->directory(), folder.path());
 }
 
 TEST_F(SchemeChannelHostTest, TheSessionMayEndWhateverTheUserDoesInTheFileDialog) {

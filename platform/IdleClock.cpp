@@ -47,11 +47,7 @@ bool IsWayland() {
 std::optional<std::chrono::milliseconds> GetDesktopIdleTime() {
     if (IsWayland()) return mutterIdleTime ? mutterIdleTime->Get() : std::nullopt;
     const XServer server = GetXServer();
-    if (!server) return std::nullopt;
-    // Whoever asks a server without this extension is cut off.
-    const xcb_query_extension_reply_t* extension =
-        xcb_get_extension_data(server.connection, &xcb_screensaver_id);
-    if (!extension || !extension->present) return std::nullopt;
+    if (!server || !HasXExtension(server.connection, xcb_screensaver_id)) return std::nullopt;
     const auto request = xcb_screensaver_query_info(server.connection, server.root);
     const XReply<xcb_screensaver_query_info_reply_t> reply(
         xcb_screensaver_query_info_reply(server.connection, request, nullptr));

@@ -12,11 +12,6 @@ namespace {
 
 using RawEvent = xcb_input_raw_button_press_event_t;  // the others begin like it
 
-bool HasExtension(xcb_connection_t* connection) {
-    const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &xcb_input_id);
-    return extension && extension->present;
-}
-
 // A mouse may report that it stands still.
 bool IsInput(const RawEvent& event) {
     if ((event.response_type & 0x7F) != XCB_GE_GENERIC) return false;
@@ -38,7 +33,7 @@ int64_t GetAgeMs(const RawEvent& event) {
 RawInput::RawInput() : lastInputMs_(TickMs()), lastReadMs_(lastInputMs_) {
     if (!GetXServer()) return;
     connection_ = ConnectToX();
-    if (!connection_ || !HasExtension(connection_.get()) || !Subscribe()) connection_.reset();
+    if (!connection_ || !HasXExtension(connection_.get(), xcb_input_id) || !Subscribe()) connection_.reset();
 }
 
 // False when the server knows nothing of such news: those of some remote desktops.

@@ -1,21 +1,14 @@
 #include "platform/ScreenLock.h"
 
-#include <QDBusArgument>
-#include <QDBusConnection>
-#include <QDBusMessage>
-#include <QDBusObjectPath>
-#include <QDBusPendingCallWatcher>
-#include <QDBusPendingReply>
-#include <QDBusVariant>
 #include <QTimer>
 #include <chrono>
+#include <utility>
+
+#include "platform/Logind.h"
 
 namespace {
 
 using namespace std::chrono_literals;
-
-constexpr char kLogind[] = "org.freedesktop.login1";
-constexpr char kSession[] = "org.freedesktop.login1.Session";
 
 constexpr auto kPatience = 2000ms;
 constexpr auto kPause = 50ms;
@@ -25,39 +18,18 @@ class Request : public QObject {
 public:
     explicit Request(std::function<void(bool)> onAnswer) : onAnswer_(std::move(onAnswer)) {
         QTimer::singleShot(kPatience, this, [this] { Answer(false); });
-        Read("/org/freedesktop/login1/user/self", "org.freedesktop.login1.User", "Display",
-             [this](const QVariant& value) {
-                 QString id;
-                 QDBusObjectPath session;
-                 const auto display = value.value<QDBusArgument>();
-                 display.beginStructure();
-                 display >> id >> session;
-                 display.endStructure();
-                 session_ = session.path();
-                 bus_.call(QDBusMessage::createMethodCall(kLogind, session_, kSession, "Lock"),
-                           QDBus::NoBlock);
-                 AwaitLock();
-             });
-    }
-
-private:
-    void AwaitLock() {
-        Read(session_, kSession, "LockedHint", [this](const QVariant& isLocked) {
-            if (isLocked.toBool()) return Answer(true);
-            QTimer::singleShot(kPause, this, [this] { AwaitLock(); });
+        FindLogindSession(this, [this](const QString& session) {
+            QDBusConnection::systemBus().call(
+                QDBusMessage::createMethodCall(kLogind, session, kLogindSession, "Lock"), QDBus::NoBlock);
+            AwaitLock(session);
         });
     }
 
-    void Read(const QString& path, const char* interface, const char* name,
-              std::function<void(const QVariant& value)> onValue) {
-        QDBusMessage get =
-            QDBusMessage::createMethodCall(kLogind, path, "org.freedesktop.DBus.Properties", "Get");
-        get << interface << name;
-        auto* watcher = new QDBusPendingCallWatcher(bus_.asyncCall(get), this);
-        connect(watcher, &QDBusPendingCallWatcher::finished, this, [watcher, onValue = std::move(onValue)] {
-            const QDBusPendingReply<QDBusVariant> reply = *watcher;
-            watcher->deleteLater();
-            if (reply.isValid()) onValue(reply.value().variant());
+private:
+    void AwaitLock(const QString& session) {
+        ReadLogindProperty(session, kLogindSession, "LockedHint", this, [=, this](const QVariant& isLocked) {
+            if (isLocked.toBool()) return Answer(true);
+            QTimer::singleShot(kPause, this, [=, this] { AwaitLock(session); });
         });
     }
 
@@ -67,8 +39,6 @@ private:
     }
 
     std::function<void(bool)> onAnswer_;
-    QDBusConnection bus_ = QDBusConnection::systemBus();
-    QString session_;
 };
 
 }  // namespace

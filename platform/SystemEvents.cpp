@@ -1,39 +1,12 @@
 #include "platform/SystemEvents.h"
 
-#include <QCoreApplication>
-#include <QDBusArgument>
-#include <QDBusMessage>
-#include <QDBusObjectPath>
-#include <QDBusPendingCallWatcher>
-#include <QDBusPendingReply>
-#include <QDBusVariant>
-#include <utility>
+#include "platform/Logind.h"
 
 namespace {
 
-constexpr char kLogind[] = "org.freedesktop.login1";
-constexpr char kManagerPath[] = "/org/freedesktop/login1";
-constexpr char kManager[] = "org.freedesktop.login1.Manager";
 constexpr char kProperties[] = "org.freedesktop.DBus.Properties";
 
 bool isSessionLocked = false;
-
-QDBusMessage AskForProperty(const QString& path, const char* interface, const char* name) {
-    QDBusMessage get = QDBusMessage::createMethodCall(kLogind, path, kProperties, "Get");
-    get << interface << name;
-    return get;
-}
-
-template <typename Reply>
-void Call(QDBusConnection& bus, const QDBusMessage& message, QObject* receiver,
-          std::function<void(const Reply&)> onReply) {
-    auto* watcher = new QDBusPendingCallWatcher(bus.asyncCall(message), receiver);
-    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, receiver, [=] {
-        const QDBusPendingReply<Reply> reply = *watcher;
-        if (reply.isValid()) onReply(reply.value());
-        watcher->deleteLater();
-    });
-}
 
 }  // namespace
 
@@ -42,9 +15,9 @@ bool IsSessionLocked() {
 }
 
 SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(std::move(onEvent)) {
-    systemBus_.connect(kLogind, kManagerPath, kManager, "PrepareForSleep", this,
+    systemBus_.connect(kLogind, kLogindPath, kLogindManager, "PrepareForSleep", this,
                        SLOT(OnPrepareForSleep(bool)));
-    systemBus_.connect(kLogind, kManagerPath, kManager, "PrepareForShutdown", this,
+    systemBus_.connect(kLogind, kLogindPath, kLogindManager, "PrepareForShutdown", this,
                        SLOT(OnPrepareForShutdown(bool)));
     HoldUpSleep();
     WatchSession();
@@ -55,25 +28,14 @@ SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(
 }
 
 void SystemEvents::HoldUpSleep() {
-    QDBusMessage inhibit = QDBusMessage::createMethodCall(kLogind, kManagerPath, kManager, "Inhibit");
-    inhibit << "sleep:shutdown" << QCoreApplication::applicationName() << "서버와의 연결을 정리합니다"
-            << "delay";
-    Call<QDBusUnixFileDescriptor>(systemBus_, inhibit, this,
-                                  [this](const QDBusUnixFileDescriptor& delay) { delay_ = delay; });
+    CallLogind<QDBusUnixFileDescriptor>(
+        MakeLogindInhibit("sleep:shutdown", "서버와의 연결을 정리합니다", "delay"), this,
+        [this](const QDBusUnixFileDescriptor& delay) { delay_ = delay; });
 }
 
-// The desktop may have started the program outside the session that it shows it in.
 void SystemEvents::WatchSession() {
-    const QDBusMessage question =
-        AskForProperty("/org/freedesktop/login1/user/self", "org.freedesktop.login1.User", "Display");
-    Call<QDBusVariant>(systemBus_, question, this, [this](const QDBusVariant& display) {
-        QString id;
-        QDBusObjectPath session;
-        const auto value = display.variant().value<QDBusArgument>();
-        value.beginStructure();
-        value >> id >> session;
-        value.endStructure();
-        session_ = session.path();
+    FindLogindSession(this, [this](const QString& session) {
+        session_ = session;
         systemBus_.connect(kLogind, session_, kProperties, "PropertiesChanged", this,
                            SLOT(OnSessionChanged(QString, QVariantMap)));
         ReadLock();
@@ -83,9 +45,8 @@ void SystemEvents::WatchSession() {
 // Logind tells only of changes, and nobody hears them before the start or during sleep.
 void SystemEvents::ReadLock() {
     if (session_.isEmpty()) return;
-    const QDBusMessage question = AskForProperty(session_, "org.freedesktop.login1.Session", "LockedHint");
-    Call<QDBusVariant>(systemBus_, question, this, [this](const QDBusVariant& isLocked) {
-        if (isLocked.variant().toBool() != isSessionLocked) OnLock(!isSessionLocked);
+    ReadLogindProperty(session_, kLogindSession, "LockedHint", this, [this](const QVariant& isLocked) {
+        if (isLocked.toBool() != isSessionLocked) OnLock(!isSessionLocked);
     });
 }
 

@@ -33,11 +33,6 @@ QStringList ReadUrls(const QByteArray& list) {
     return paths;
 }
 
-bool TellsOfOwners(xcb_connection_t* connection) {
-    const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &xcb_xfixes_id);
-    return extension && extension->present;
-}
-
 }  // namespace
 
 struct XClipboard::Line {
@@ -139,7 +134,7 @@ void XClipboard::Post(std::function<void()> call) {
 
 void XClipboard::Run(const char* display) {
     XConnection connection = ConnectToX(display);
-    if (connection && TellsOfOwners(connection.get())) {
+    if (connection && HasXExtension(connection.get(), xcb_xfixes_id)) {
         line_ = std::make_unique<Line>(std::move(connection));
         ++changeCount_;  // nobody has told of what was copied until now
     } else {

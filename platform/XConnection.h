@@ -17,6 +17,9 @@ XConnection ConnectToX(const char* display = nullptr);
 
 xcb_window_t GetXRoot(xcb_connection_t* connection);
 
+// Ask before the first use: a server cuts off whoever uses an extension that it doesn't have.
+bool HasXExtension(xcb_connection_t* connection, xcb_extension_t& extension);
+
 // What the server answers, freed at the end.
 struct XReplyDeleter {
     void operator()(void* reply) const { free(reply); }

@@ -14,7 +14,7 @@ from hands import LocalHands
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
-from remote_fixture import NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
+from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
 from trial.organisation import Organisation
 
 FOLDER = Path("build/trial")
@@ -86,6 +86,11 @@ def play_conversation(installations, log):
         go_into_meeting(*pages)
         print("She goes into a meeting and has a new phone number, and he sees both:")
         take_picture(desktops["duri"], "status")
+        show_pc(*pages, *desktops.values())
+        print("She asks to see his PC, and he shows it:")
+        take_picture_of_screen(desktops["hana"], "shown-pc")
+        for desktop in desktops.values():
+            close_other_pc(desktop)
         return max(messenger.stop() for messenger in messengers)
 
 
@@ -97,7 +102,7 @@ def mention_second(hana, duri):
     hana.click_when_there("#mention-candidates .line")
     hana.type("오늘 회의는 몇 시죠?")
     hana.click("#composer > button:last-child")
-    duri.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
+    duri.wait_for("!document.querySelector('#unread-mentions').hidden")
     duri.click("#mentions-tab")
 
 
@@ -123,6 +128,16 @@ def go_into_meeting(hana, duri):
     duri.click_when_there("#buddies [data-user-id=u1]")
     duri.wait_for(f"document.querySelector('#profile').innerText.includes('{number}')")
     duri.wait_for("document.querySelector('#profile .presence').dataset.presence == 5")
+
+
+def show_pc(hana, duri, her_desktop, his_desktop):
+    for page in (hana, duri):
+        page.click("#rooms-tab")
+        open_room(page)
+    hana.click("#remote-control")
+    duri.click_when_there("#chats .chat:last-child .show-pc")
+    press_button(his_desktop, FIRST_DISPLAY)
+    find_chat_field(her_desktop, his_desktop, duri)
 
 
 def take_picture(desktop, name, window="MorvaneTalk"):
@@ -413,8 +428,7 @@ def get_help(installation, desktop, log):
         helper_page.type(number)
         helper_page.click("#remote-guest .main")
         press_button(desktop, YES)
-        field = find_in_other_pc(other, other.wait_for_window(WINDOW), place_of_element(desktop, page, "#chat-text"))
-        wait_until(lambda: min(*other.colours_at(field)) > 200, "her messenger is there")
+        field = find_chat_field(other, desktop, page)
         hands = LocalHands("build/release/bin/controlled_input", helper.environment(other.environment), SCREEN)
         running.callback(hands.close)
         hands.click(field)
@@ -422,10 +436,23 @@ def get_help(installation, desktop, log):
         hands.type(text)
         hands.press("Enter")
         wait_for_last_chat(page, text)
-        time.sleep(0.5)  # the picture is on its way
+        time.sleep(2)  # the picture is on its way, and this machine has much to do
         print("A colleague types it, sees her desktop after her yes, and writes there:")
         take_picture_of_screen(other, "help")
         press_button(desktop, STOP)
+
+
+def find_chat_field(desktop, other_desktop, other_page):
+    """Where this desktop shows the one on the other PC, once it does."""
+    window = desktop.wait_for_window(WINDOW)
+    field = find_in_other_pc(desktop, window, place_of_element(other_desktop, other_page, "#chat-text"))
+    left, top, _, height = desktop.place_of(window)
+
+    def is_there():  # white, and the page around the picture is dark
+        beside, inside = desktop.colours_at((left + 10, top + height // 2), field)
+        return sum(beside) < 200 and sum(inside) > 700
+    wait_until(is_there, "the other messenger is there")
+    return field
 
 
 def place_of_element(desktop, page, selector):

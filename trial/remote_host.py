@@ -1,5 +1,6 @@
 """A colleague's PC, as far as remote control can tell: it shows a short clip in place of a screen, offers a file, and takes
-what is offered. In a direct room, /api/comm/startremotecontrol {"channelCode"} makes the other person show theirs.
+what is offered. In a direct room, /api/comm/startremotecontrol {"channelCode"} makes the other person show theirs. Somebody
+who is signed in has a real one: its secret, "hostNonce", is for a message to that person.
 
 Tests find the last one at `organisation.remote_control.host`, or make a `RemoteHost` by themselves.
 """
@@ -29,10 +30,13 @@ def join(organisation):
         colleague_id, = (user_id for user_id in room.members if user_id != person.user_id)
         secrets = backend.found(person.user_id, colleague_id)
 
+        if organisation.kel.is_signed_in(colleague_id):
+            return {"viewerNonce": secrets[VIEWER], "hostNonce": secrets[HOST]}
+
         def thank(files):
             rooms.send(room, colleague_id, f"{', '.join(files)} 잘 받았어요. 감사합니다!")
         backend.host = RemoteHost(organisation, secrets[HOST], thank, FIRST_FILE)
-        return {"viewerNonce": secrets[VIEWER], "hostNonce": secrets[HOST]}
+        return {"viewerNonce": secrets[VIEWER]}
 
     organisation.rest.serve("/api/comm/startremotecontrol", start)
 

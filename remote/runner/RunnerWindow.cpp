@@ -2,11 +2,11 @@
 
 #include <QCloseEvent>
 #include <QCoreApplication>
-#include <QVBoxLayout>
 
 #include "platform/Clipboard.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
+#include "remote/app/publisher/WebRtcPublisherHost.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
 #include "remote/runner/host/CoreChannelHost.h"
@@ -54,12 +54,10 @@ struct RunnerWindow::Hosts {
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
     : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, server, [this] { show(); })) {
-    setWindowTitle("QZ Remote");
-    resize(1280, 720);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(screens_.get());
+      screens_(std::make_unique<RootView>(channels_, *this, server)),
+      publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
+                                                       [this] { return hosts_->web.CreatePage(); })) {
+    publisher_->Attach();
 }
 
 RunnerWindow::~RunnerWindow() = default;
@@ -72,7 +70,7 @@ void RunnerWindow::ComeToFront() {
     hosts_->tray.OpenWindow();
 }
 
-// Here the screens may come to hide the window in the tray instead.
+// Unless the screens have hidden the window in the tray instead.
 void RunnerWindow::closeEvent(QCloseEvent* event) {
     event->accept();
     QCoreApplication::quit();

@@ -1,11 +1,13 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
 import os
+import random
+import subprocess
 import time
 
 import processes
 from processes import wait_until
-from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, RemoteControlTest, press_button
+from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, YES_TO_FILES, RemoteControlTest, press_button
 from remote_viewer import RemoteViewer
 from trial.remote_control import HOST, VIEWER
 
@@ -40,6 +42,13 @@ class ShownPc(RemoteControlTest):
         press_button(self.desktop, YES)
         wait_until(lambda: viewer.pictures, "the picture is there")
 
+    def start_program(self, name):
+        program = self.keep(processes.start(
+            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
+            env=self.installation.environment(self.desktop.environment)))
+        self.addCleanup(program.kill)
+        return program
+
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")
 
@@ -58,10 +67,16 @@ class ShownPc(RemoteControlTest):
         viewer.click((100, 100))
         wait_until(lambda: self.place_of_pointer().startswith("x:100 y:100"), "the pointer follows")
 
+    def test_is_shown_to_whoever_has_read_out_a_number(self):
+        secrets = self.organisation.remote_control.found("u1")
+        self.start_remote(desktop=self.desktop)
+        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window(WINDOW),
+                         "type", secrets["code"])
+        self.desktop.run("xdotool", "key", "Return")
+        self.let_in(self.look(secrets[VIEWER]))
+
     def test_is_never_shown_but_for_the_chosen_display(self):
-        film = self.keep(processes.start([f"{os.environ['MORVANE_BUILD']}/bin/file_window"],
-                                         env=os.environ | self.desktop.environment))
-        self.addCleanup(film.kill)
+        self.start_program("file_window")
         film = self.desktop.wait_for_window("Files")
         def play():
             for x in range(1000, 1600, 30):
@@ -87,6 +102,17 @@ class ShownPc(RemoteControlTest):
             self.desktop.run("xsetroot", "-solid", f"#{red:02x}8000")
             wait_until(lambda: abs(viewer.colours_at((1500, 600))[0][0] - red) < 8, "the picture is back")
 
+    def test_takes_what_is_written_quickly(self):
+        _, viewer = self.show()
+        program = self.start_program("text_field")
+        left, top, width, height = self.desktop.place_of(self.desktop.wait_for_window("Field"))
+        viewer.click((left + width // 2, top + height // 2))
+        text = "".join(chr(random.randint(ord("가"), ord("힣"))) for _ in range(60))
+        for letter in text:
+            viewer.type(letter)
+        viewer.click((left + width - 30, top + height - 20))
+        self.assertEqual(program.communicate(timeout=20)[0].decode(), text)
+
     def hold_something(self, viewer):
         viewer.hold("Shift")
         viewer.grab((100, 100))
@@ -106,14 +132,29 @@ class ShownPc(RemoteControlTest):
         self.show()
         self.assertFalse(self.desktop.is_anything_held())
 
-    def test_keeps_nothing_for_the_next_session(self):
-        _, first = self.show()
-        height = self.get_card_height()
-        first.hold("Shift")
+    def test_exchanges_files_when_its_user_agrees(self):
+        _, viewer = self.show()
+        viewer.offer_files({"메모.txt": b"14:00"})
+        press_button(self.desktop, YES_TO_FILES)
+        received = self.installation.home / "Downloads/메모.txt"
+        wait_until(received.exists, "it is among the downloads")
+        self.assertEqual(received.read_bytes(), b"14:00")
+
+        self.copy_report()
+        press_button(self.desktop, YES_TO_FILES)
+        wait_until(lambda: viewer.files.received == {"보고서.pdf": b"report"}, "the other one has it")
+
+    def copy_report(self):
         time.sleep(1.5)  # what is copied before the program has looked is none of the session's
         report = self.folder / "보고서.pdf"
         report.write_bytes(b"report")
         self.copy(report)
+
+    def test_keeps_nothing_for_the_next_session(self):
+        _, first = self.show()
+        height = self.get_card_height()
+        first.hold("Shift")
+        self.copy_report()
         wait_until(lambda: self.get_card_height() > height, "it asks whether the other one may have it")
         press_button(self.desktop, STOP)
         wait_until(lambda: first.is_over, "it has ended")

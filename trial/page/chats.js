@@ -5,7 +5,7 @@ import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
 import { isPhoto, makePhoto } from './photos.js';
 import { addPreview } from './previews.js';
-import { makeReactions, makeVote } from './reactions.js';
+import { makeReactions, makeRemoteInvitation, makeVote } from './reactions.js';
 import { getMyId } from './session.js';
 import { formatDay, formatTime } from './texts.js';
 import { isNews, make } from './views.js';
@@ -84,9 +84,10 @@ function makeChat(chat) {
     makeReactionsTo(chat));
 }
 
-function makeReactionsTo({ additional, state }) {
-  const { vote, reactions = {} } = (state !== DELETED && additional) || {};
-  return make('div', { className: 'below' }, ...(vote ? [makeVote(vote)] : []), makeReactions(reactions));
+function makeReactionsTo({ additional, sendUserId, state }) {
+  const { vote, remoteControl, reactions = {} } = (state !== DELETED && additional) || {};
+  return make('div', { className: 'below' }, ...(vote ? [makeVote(vote)] : []),
+    ...(remoteControl && sendUserId !== getMyId() ? [makeRemoteInvitation(remoteControl)] : []), makeReactions(reactions));
 }
 
 function makeContent(chat) {

@@ -1,4 +1,4 @@
-// What stands below a message: the vote that it asks for, and how people have reacted to it.
+// What stands below a message: what it asks for, and how people have reacted to it.
 
 import { getMyId } from './session.js';
 import { make } from './views.js';
@@ -10,6 +10,10 @@ export function makeReactions(reactions) {
     make('button', { ariaPressed: userIds.includes(getMyId()), data: { reaction } }, `${reaction} ${userIds.length}`)
   )));
 }
+
+// A colleague wants to see this PC.
+export const makeRemoteInvitation = ({ nonce }) => (
+  make('a', { className: 'show-pc', href: `qzremote://host?nonce=${nonce}` }, '내 PC 보여 주기'));
 
 export function makeVote({ options, votes = {}, closed }) {
   const voterCount = new Set(Object.values(votes).flat()).size;

@@ -1,6 +1,6 @@
 // Opens the PC of the person whom one talks to, in a window of its own.
 
-import { explain, post } from './program.js';
+import { ask, explain, post } from './program.js';
 import { getOpenRoom } from './room.js';
 import { getListedRoom } from './rooms.js';
 
@@ -10,7 +10,9 @@ const { title } = button;
 document.addEventListener('roomchange', () => { button.hidden = getListedRoom().channelType !== 'DM'; });
 button.addEventListener('click', async () => {
   try {
-    const { viewerNonce } = await post('startremotecontrol', { channelCode: getOpenRoom() });
+    const channelCode = getOpenRoom();
+    const { viewerNonce, hostNonce } = await post('startremotecontrol', { channelCode });
+    if (hostNonce) await ask('sendChat', { channelCode, contents: '제가 그 PC를 봐도 될까요?', additional: { remoteControl: { nonce: hostNonce } } });
     window.location = `qzremote://view?nonce=${viewerNonce}`;
     button.title = title;
   } catch (error) {

@@ -68,9 +68,7 @@ function sendText() {
 async function shareClipboard() {
   if (!document.hasFocus()) return; // then nobody may read it
   const text = await navigator.clipboard.readText();
-  if (!text || text === sharedText) return;
-  sharedText = text;
-  send(CLIPBOARD, { kind: 'text', data: text });
+  if (text && text !== sharedText && send(CLIPBOARD, { kind: 'text', data: text })) sharedText = text;
 }
 
 export async function takeClipboard({ kind, data }) {

@@ -12,6 +12,7 @@
 #include <tuple>
 
 #include "platform/Clock.h"
+#include "platform/XServer.h"
 #include "remote/runner/desktop/Monitors.h"
 #include "remote/runner/desktop/ProcessStart.h"
 
@@ -25,110 +26,65 @@ constexpr int kMaxTitle = 512;
 constexpr uint32_t kAllDesktops = 0xFFFFFFFF;
 constexpr int64_t kFullRange = 65535;
 
-// ---- What programs and the window manager say of windows
+// ---- The display server
 
+// What programs and the window manager say of a window.
 enum Property {
-    ActiveWindow,
-    ClientList,
-    CurrentDesktop,
     Desktop,
     FrameExtents,
     GtkFrameExtents,
     Lifetime,  // marks a window for its whole life: its number may be given to another one later
-    MoveResize,
     Name,
-    Restack,
     State,
-    StateHidden,
     Type,
-    TypeDialog,
-    TypeNormal,
-    TypeOverride,
-    WorkArea,
     PropertyCount,
 };
-constexpr std::array<std::string_view, PropertyCount> kNames = {"_NET_ACTIVE_WINDOW",
-                                                                "_NET_CLIENT_LIST",
-                                                                "_NET_CURRENT_DESKTOP",
-                                                                "_NET_WM_DESKTOP",
-                                                                "_NET_FRAME_EXTENTS",
-                                                                "_GTK_FRAME_EXTENTS",
-                                                                "_QZ_REMOTE_SHARE_WINDOW_LIFETIME",
-                                                                "_NET_MOVERESIZE_WINDOW",
-                                                                "_NET_WM_NAME",
-                                                                "_NET_RESTACK_WINDOW",
-                                                                "_NET_WM_STATE",
-                                                                "_NET_WM_STATE_HIDDEN",
-                                                                "_NET_WM_WINDOW_TYPE",
-                                                                "_NET_WM_WINDOW_TYPE_DIALOG",
-                                                                "_NET_WM_WINDOW_TYPE_NORMAL",
-                                                                "_KDE_NET_WM_WINDOW_TYPE_OVERRIDE",
-                                                                "_NET_WORKAREA"};
+constexpr std::array<const char*, PropertyCount> kProperties = {
+    "_NET_WM_DESKTOP", "_NET_FRAME_EXTENTS", "_GTK_FRAME_EXTENTS", "_QZ_REMOTE_SHARE_WINDOW_LIFETIME",
+    "_NET_WM_NAME",    "_NET_WM_STATE",      "_NET_WM_WINDOW_TYPE"};
+// What some of them hold.
+enum Word { Hidden, MaximizedVert, MaximizedHorz, Dialog, Normal, Override, WordCount };
+constexpr std::array<const char*, WordCount> kWords = {
+    "_NET_WM_STATE_HIDDEN",       "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ",
+    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL",   "_KDE_NET_WM_WINDOW_TYPE_OVERRIDE"};
 
-// For one call of this file's functions. Questions that are asked together take one round trip.
-class WindowServer {
+// Questions that are asked together take one round trip.
+template <size_t Count>
+std::array<xcb_atom_t, Count> FindAtoms(xcb_connection_t* connection,
+                                        const std::array<const char*, Count>& names) {
+    std::array<xcb_intern_atom_cookie_t, Count> questions;
+    std::ranges::transform(names, questions.begin(), [&](std::string_view name) {
+        return xcb_intern_atom(connection, false, name.size(), name.data());
+    });
+    std::array<xcb_atom_t, Count> atoms;
+    std::ranges::transform(questions, atoms.begin(), [&](xcb_intern_atom_cookie_t question) {
+        const XReply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(connection, question, nullptr));
+        return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
+    });
+    return atoms;
+}
+
+// For one call of this file's functions.
+class WindowServer : public XServer {
 public:
-    WindowServer() : connection_(ShareScreenConnection()) {
-        if (!connection_) return;
-        root_ = GetXRoot(connection_.get());
-        std::array<xcb_intern_atom_cookie_t, PropertyCount> questions;
-        std::ranges::transform(kNames, questions.begin(), [&](std::string_view name) {
-            return xcb_intern_atom(connection_.get(), false, name.size(), name.data());
-        });
-        std::ranges::transform(questions, atoms_.begin(), [&](xcb_intern_atom_cookie_t question) {
-            const XReply<xcb_intern_atom_reply_t> reply(
-                xcb_intern_atom_reply(connection_.get(), question, nullptr));
-            return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
-        });
+    WindowServer() : lasting_(ShareScreenConnection()) {
+        if (!lasting_) return;
+        connection = lasting_.get();
+        root = GetXRoot(connection);
+        properties = FindAtoms(connection, kProperties);
+        words = FindAtoms(connection, kWords);
     }
 
-    explicit operator bool() const { return connection_ != nullptr; }
-    xcb_connection_t* GetConnection() const { return connection_.get(); }
-    xcb_window_t GetRoot() const { return root_; }
-    xcb_atom_t GetAtom(Property property) const { return atoms_[property]; }
-
-    xcb_get_property_cookie_t Ask(xcb_window_t window, xcb_atom_t property) const {
-        constexpr uint32_t kMaxWords = 4096;
-        return xcb_get_property(connection_.get(), false, window, property, XCB_ATOM_ANY, 0, kMaxWords);
-    }
-    // Empty when it isn't set, or the window has gone.
-    QByteArray ReceiveBytes(xcb_get_property_cookie_t question) const {
-        const XReply<xcb_get_property_reply_t> reply(
-            xcb_get_property_reply(connection_.get(), question, nullptr));
-        if (!reply) return {};
-        return {static_cast<const char*>(xcb_get_property_value(reply.get())),
-                xcb_get_property_value_length(reply.get())};
-    }
-    std::vector<uint32_t> ReceiveNumbers(xcb_get_property_cookie_t question) const {
-        const XReply<xcb_get_property_reply_t> reply(
-            xcb_get_property_reply(connection_.get(), question, nullptr));
-        if (!reply || reply->format != 32) return {};
-        const auto* numbers = static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
-        return {numbers, numbers + reply->value_len};
-    }
-    std::vector<uint32_t> ReadNumbers(xcb_window_t window, Property property) const {
-        return ReceiveNumbers(Ask(window, GetAtom(property)));
-    }
-    std::vector<uint32_t> ListClients() const { return ReadNumbers(root_, ClientList); }
-
-    void AskWindowManager(xcb_window_t window, Property request, const std::array<uint32_t, 5>& data) const {
-        xcb_client_message_event_t message{};
-        message.response_type = XCB_CLIENT_MESSAGE;
-        message.format = 32;
-        message.window = window;
-        message.type = GetAtom(request);
-        std::ranges::copy(data, message.data.data32);
-        xcb_send_event(connection_.get(), false, root_,
-                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                       reinterpret_cast<const char*>(&message));
-        xcb_flush(connection_.get());
-    }
+    std::array<xcb_atom_t, PropertyCount> properties{};
+    std::array<xcb_atom_t, WordCount> words{};
 
 private:
-    const std::shared_ptr<xcb_connection_t> connection_;
-    xcb_window_t root_ = XCB_WINDOW_NONE;
-    std::array<xcb_atom_t, PropertyCount> atoms_{};
+    const std::shared_ptr<xcb_connection_t> lasting_;
 };
+
+std::vector<uint32_t> ListClients(const WindowServer& server) {
+    return GetXProperty(server, server.root, "_NET_CLIENT_LIST");
+}
 
 uint32_t GetFirst(const std::vector<uint32_t>& numbers, uint32_t fallback = 0) {
     return numbers.empty() ? fallback : numbers.front();
@@ -142,7 +98,8 @@ struct WindowDescription {
     QRect place;       // as people see it: with its frame, without its shadow
     QString title;
     xcb_window_t owner = XCB_WINDOW_NONE;
-    uint64_t lifetime = 0;    // 0 before it has been marked
+    uint64_t lifetime = 0;  // 0 before it has been marked
+    bool isMaximized = false;
     bool isVisible = false;   // neither minimised nor on another desktop
     bool isOrdinary = false;  // panels, tools and the desktop itself aren't
 
@@ -169,7 +126,7 @@ QMargins ToMargins(const std::vector<uint32_t>& sides) {
 // The process that the X server knows the window from: what the window says itself could be anything.
 class PidQuestion {
 public:
-    PidQuestion(const WindowServer& server, xcb_window_t window) : connection_(server.GetConnection()) {
+    PidQuestion(const XServer& server, xcb_window_t window) : connection_(server.connection) {
         const xcb_res_client_id_spec_t spec{window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
         question_ = xcb_res_query_client_ids(connection_, 1, &spec);
     }
@@ -188,75 +145,97 @@ private:
     xcb_res_query_client_ids_cookie_t question_;
 };
 
-// All that is to be known of one window, asked in one go.
+class PropertyQuestion {
+public:
+    PropertyQuestion(const XServer& server, xcb_window_t window, xcb_atom_t property)
+        : connection_(server.connection),
+          question_(xcb_get_property(connection_, false, window, property, XCB_ATOM_ANY, 0, kMaxWords)) {}
+
+    // Empty when it isn't set, or the window has gone.
+    QByteArray ReceiveText() const {
+        const Reply reply = Receive();
+        if (!reply) return {};
+        return {static_cast<const char*>(xcb_get_property_value(reply.get())),
+                xcb_get_property_value_length(reply.get())};
+    }
+    std::vector<uint32_t> ReceiveNumbers() const {
+        const Reply reply = Receive();
+        if (!reply || reply->format != 32) return {};
+        const auto* numbers = static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
+        return {numbers, numbers + reply->value_len};
+    }
+
+private:
+    using Reply = XReply<xcb_get_property_reply_t>;
+    static constexpr uint32_t kMaxWords = 4096;
+
+    Reply Receive() const { return Reply(xcb_get_property_reply(connection_, question_, nullptr)); }
+
+    xcb_connection_t* connection_;
+    xcb_get_property_cookie_t question_;
+};
+
+// All that is to be known of one window.
 class WindowQuestion {
 public:
     WindowQuestion(const WindowServer& server, xcb_window_t window)
         : server_(server),
           window_(window),
+          attributes_(xcb_get_window_attributes(server.connection, window)),
+          size_(xcb_get_geometry(server.connection, window)),
+          corner_(xcb_translate_coordinates(server.connection, window, server.root, 0, 0)),
           pid_(server, window),
-          attributes_(xcb_get_window_attributes(server.GetConnection(), window)),
-          size_(xcb_get_geometry(server.GetConnection(), window)),
-          corner_(xcb_translate_coordinates(server.GetConnection(), window, server.GetRoot(), 0, 0)),
-          owner_(server.Ask(window, XCB_ATOM_WM_TRANSIENT_FOR)),
-          oldTitle_(server.Ask(window, XCB_ATOM_WM_NAME)) {
-        for (const Property property : kAsked)
-            properties_[property] = server.Ask(window, server.GetAtom(property));
-        currentDesktop_ = server.Ask(server.GetRoot(), server.GetAtom(CurrentDesktop));
+          owner_(server, window, XCB_ATOM_WM_TRANSIENT_FOR),
+          oldName_(server, window, XCB_ATOM_WM_NAME) {
+        for (const xcb_atom_t property : server.properties)
+            properties_.emplace_back(server, window, property);
     }
 
-    WindowDescription Receive() const {
-        xcb_connection_t* const connection = server_.GetConnection();
+    WindowDescription Receive(uint32_t currentDesktop) const {
         const XReply<xcb_get_window_attributes_reply_t> attributes(
-            xcb_get_window_attributes_reply(connection, attributes_, nullptr));
-        const XReply<xcb_get_geometry_reply_t> size(xcb_get_geometry_reply(connection, size_, nullptr));
+            xcb_get_window_attributes_reply(server_.connection, attributes_, nullptr));
+        const XReply<xcb_get_geometry_reply_t> size(
+            xcb_get_geometry_reply(server_.connection, size_, nullptr));
         const XReply<xcb_translate_coordinates_reply_t> corner(
-            xcb_translate_coordinates_reply(connection, corner_, nullptr));
-        std::array<std::vector<uint32_t>, PropertyCount> numbers;
-        for (const Property property : kAsked) {
-            if (property != Name) numbers[property] = server_.ReceiveNumbers(properties_[property]);
-        }
-        const QString title = DecodeTitle(server_.ReceiveBytes(properties_[Name]));
-        const QString oldTitle = DecodeTitle(server_.ReceiveBytes(oldTitle_));
-        const uint32_t current = GetFirst(server_.ReceiveNumbers(currentDesktop_));
-        const uint32_t desktop = GetFirst(numbers[Desktop], kAllDesktops);
+            xcb_translate_coordinates_reply(server_.connection, corner_, nullptr));
+        const auto read = [this](Property property) { return properties_[property].ReceiveNumbers(); };
+        const QString name = DecodeTitle(properties_[Name].ReceiveText());
+        const QString oldName = DecodeTitle(oldName_.ReceiveText());
+        const uint32_t desktop = GetFirst(read(Desktop), kAllDesktops);
+        const std::vector<uint32_t> states = read(State);
+        const auto isIn = [&](Word state) { return std::ranges::count(states, server_.words[state]) > 0; };
         WindowDescription window{.handle = window_,
                                  .pid = pid_.Receive(),
                                  .place = {},
-                                 .title = title.isEmpty() ? oldTitle : title,
-                                 .owner = GetFirst(server_.ReceiveNumbers(owner_)),
-                                 .lifetime = JoinLifetime(numbers[Lifetime]),
-                                 .isOrdinary = IsOrdinary(numbers[Type])};
+                                 .title = name.isEmpty() ? oldName : name,
+                                 .owner = GetFirst(owner_.ReceiveNumbers()),
+                                 .lifetime = JoinLifetime(read(Lifetime)),
+                                 .isMaximized = isIn(MaximizedVert) || isIn(MaximizedHorz),
+                                 .isOrdinary = IsOrdinary(read(Type))};
+        const QMargins frame = ToMargins(read(FrameExtents)), shadow = ToMargins(read(GtkFrameExtents));
         if (!attributes || !size || !corner) return window;
-        window.place = QRect(corner->dst_x, corner->dst_y, size->width, size->height)
-                           .marginsAdded(ToMargins(numbers[FrameExtents]))
-                           .marginsRemoved(ToMargins(numbers[GtkFrameExtents]));
-        window.isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
-                           std::ranges::count(numbers[State], server_.GetAtom(StateHidden)) == 0 &&
-                           (desktop == kAllDesktops || desktop == current);
+        window.place = QRect(corner->dst_x, corner->dst_y, size->width, size->height) + frame - shadow;
+        window.isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE && !isIn(Hidden) &&
+                           (desktop == kAllDesktops || desktop == currentDesktop);
         return window;
     }
 
 private:
-    static constexpr Property kAsked[] = {Desktop, FrameExtents, GtkFrameExtents, Lifetime, Name,
-                                          State,   Type};
-
     // The first type counts; the others are for window managers that don't know it.
     bool IsOrdinary(std::vector<uint32_t> types) const {
-        std::erase(types, server_.GetAtom(TypeOverride));  // only says that it has no frame
-        return types.empty() || types.front() == server_.GetAtom(TypeNormal) ||
-               types.front() == server_.GetAtom(TypeDialog);
+        std::erase(types, server_.words[Override]);  // only says that it has no frame
+        return types.empty() || types.front() == server_.words[Normal] ||
+               types.front() == server_.words[Dialog];
     }
 
     const WindowServer& server_;
     const xcb_window_t window_;
-    const PidQuestion pid_;
     const xcb_get_window_attributes_cookie_t attributes_;
     const xcb_get_geometry_cookie_t size_;
     const xcb_translate_coordinates_cookie_t corner_;
-    const xcb_get_property_cookie_t owner_, oldTitle_;
-    std::array<xcb_get_property_cookie_t, PropertyCount> properties_{};
-    xcb_get_property_cookie_t currentDesktop_;
+    const PidQuestion pid_;
+    const PropertyQuestion owner_, oldName_;
+    std::vector<PropertyQuestion> properties_;
 };
 
 std::vector<WindowDescription> DescribeWindows(const WindowServer& server,
@@ -264,8 +243,14 @@ std::vector<WindowDescription> DescribeWindows(const WindowServer& server,
     std::vector<WindowQuestion> questions;
     questions.reserve(windows.size());
     for (const xcb_window_t window : windows) questions.emplace_back(server, window);
+    const uint32_t currentDesktop = GetFirst(GetXProperty(server, server.root, "_NET_CURRENT_DESKTOP"));
+    const std::vector<uint32_t> clients = ListClients(server);
     std::vector<WindowDescription> descriptions;
-    for (const WindowQuestion& question : questions) descriptions.push_back(question.Receive());
+    for (const WindowQuestion& question : questions) {
+        WindowDescription& window = descriptions.emplace_back(question.Receive(currentDesktop));
+        // A dialog that is a program's main window belongs to one that nobody sees, or to the whole screen.
+        if (std::ranges::count(clients, window.owner) == 0) window.owner = XCB_WINDOW_NONE;
+    }
     return descriptions;
 }
 
@@ -282,18 +267,21 @@ uint64_t TagWindow(const WindowServer& server, const WindowDescription& window) 
     static std::mutex lock;
     static uint64_t last = static_cast<uint64_t>(TickMs()) | 1;
     const std::lock_guard guard(lock);
-    const auto read = [&] { return JoinLifetime(server.ReadNumbers(window.handle, Lifetime)); };
+    const auto read = [&] {
+        return JoinLifetime(GetXProperty(server, window.handle, server.properties[Lifetime]));
+    };
     if (const uint64_t mark = read()) return mark;  // another thread was quicker
     ++last;
     const uint32_t parts[] = {static_cast<uint32_t>(last >> 32), static_cast<uint32_t>(last)};
-    xcb_change_property(server.GetConnection(), XCB_PROP_MODE_REPLACE, window.handle,
-                        server.GetAtom(Lifetime), XCB_ATOM_CARDINAL, 32, 2, parts);
+    xcb_change_property(server.connection, XCB_PROP_MODE_REPLACE, window.handle, server.properties[Lifetime],
+                        XCB_ATOM_CARDINAL, 32, 2, parts);
     return read();
 }
 
 std::optional<WindowEntry> ToShareableEntry(const WindowServer& server, const WindowDescription& window,
                                             const DesktopGeometry& geometry) {
-    const QRect& place = window.place;
+    // The edges of a maximised window's frame may lie outside, or be said to.
+    const QRect place = window.isMaximized ? window.place & geometry.screen : window.place;
     const bool isCandidate = window.isVisible && window.isOrdinary && !window.IsOwn() &&
                              window.owner == XCB_WINDOW_NONE && place.width() >= kMinWidth &&
                              place.height() >= kMinHeight && geometry.screen.contains(place);
@@ -312,7 +300,8 @@ std::optional<WindowEntry> ToShareableEntry(const WindowServer& server, const Wi
 std::optional<WindowEntry> Lookup(const WindowServer& server, int64_t handle,
                                   const DesktopGeometry& geometry) {
     if (!server || handle <= 0 || handle > std::numeric_limits<xcb_window_t>::max()) return {};
-    return ToShareableEntry(server, WindowQuestion(server, handle).Receive(), geometry);
+    return ToShareableEntry(server, DescribeWindows(server, {static_cast<uint32_t>(handle)}).front(),
+                            geometry);
 }
 
 // ---- How windows belong together
@@ -320,7 +309,7 @@ std::optional<WindowEntry> Lookup(const WindowServer& server, int64_t handle,
 bool IsOwnedBy(const WindowServer& server, xcb_window_t window, xcb_window_t owner) {
     constexpr int kLongestChain = 16;
     for (int step = 0; step < kLongestChain && window != XCB_WINDOW_NONE; ++step) {
-        window = GetFirst(server.ReceiveNumbers(server.Ask(window, XCB_ATOM_WM_TRANSIENT_FOR)));
+        window = GetFirst(GetXProperty(server, window, XCB_ATOM_WM_TRANSIENT_FOR));
         if (window == owner) return true;
     }
     return false;
@@ -329,26 +318,26 @@ bool IsOwnedBy(const WindowServer& server, xcb_window_t window, xcb_window_t own
 // The window that lies on the desktop itself: the frame around a program's window, or a menu.
 xcb_window_t FindOutermost(const WindowServer& server, xcb_window_t window) {
     while (window != XCB_WINDOW_NONE) {
-        const XReply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(
-            server.GetConnection(), xcb_query_tree(server.GetConnection(), window), nullptr));
+        const XReply<xcb_query_tree_reply_t> tree(
+            xcb_query_tree_reply(server.connection, xcb_query_tree(server.connection, window), nullptr));
         if (!tree) return XCB_WINDOW_NONE;
-        if (tree->parent == server.GetRoot()) break;
+        if (tree->parent == server.root) break;
         window = tree->parent;
     }
     return window;
 }
 
 xcb_window_t FindOutermostAt(const WindowServer& server, QPoint point) {
-    const xcb_window_t root = server.GetRoot();
+    const xcb_window_t root = server.root;
     const XReply<xcb_translate_coordinates_reply_t> found(xcb_translate_coordinates_reply(
-        server.GetConnection(),
-        xcb_translate_coordinates(server.GetConnection(), root, root, point.x(), point.y()), nullptr));
+        server.connection, xcb_translate_coordinates(server.connection, root, root, point.x(), point.y()),
+        nullptr));
     return found ? found->child : xcb_window_t{XCB_WINDOW_NONE};
 }
 
 // Its dialogs, and its menus, which no window manager knows.
 bool BelongsTo(const WindowServer& server, xcb_window_t outermost, const WindowEntry& shared) {
-    const std::vector<uint32_t> clients = server.ListClients();
+    const std::vector<uint32_t> clients = ListClients(server);
     const bool isDialog = std::ranges::any_of(clients, [&](xcb_window_t client) {
         return IsOwnedBy(server, client, shared.handle) && FindOutermost(server, client) == outermost &&
                PidQuestion(server, client).Receive() == shared.pid;
@@ -392,7 +381,7 @@ std::vector<WindowEntry> ListShareableWindows(const DesktopGeometry& geometry) {
     std::vector<WindowEntry> windows;
     const WindowServer server;
     if (!server) return windows;
-    for (const WindowDescription& window : DescribeWindows(server, server.ListClients())) {
+    for (const WindowDescription& window : DescribeWindows(server, ListClients(server))) {
         if (auto entry = ToShareableEntry(server, window, geometry)) windows.push_back(*std::move(entry));
     }
     std::ranges::sort(windows, {}, [](const WindowEntry& window) {
@@ -407,7 +396,7 @@ SharedWindowState RefreshSharedWindow(const WindowEntry& shared, const DesktopGe
     const WindowServer server;
     const std::optional<WindowEntry> window = Lookup(server, shared.handle, geometry);
     if (!window || !window->IsSameWindow(shared)) return {};
-    const xcb_window_t active = GetFirst(server.ReadNumbers(server.GetRoot(), ActiveWindow));
+    const xcb_window_t active = GetFirst(GetXProperty(server, server.root, "_NET_ACTIVE_WINDOW"));
     const bool isInFront =
         active == shared.handle || (related == Related::Yes && IsOwnedBy(server, active, shared.handle) &&
                                     PidQuestion(server, active).Receive() == shared.pid);
@@ -439,13 +428,15 @@ bool WindowAtPoint(const WindowEntry& shared, const DesktopGeometry& geometry, i
 void RaiseWindowNoActivate(int64_t handle) {
     const WindowServer server;
     constexpr uint32_t kFromPager = 2;
-    if (server) server.AskWindowManager(handle, Restack, {kFromPager, XCB_WINDOW_NONE, XCB_STACK_MODE_ABOVE});
+    if (server)
+        AskWindowManager(server, handle, "_NET_RESTACK_WINDOW",
+                         {kFromPager, XCB_WINDOW_NONE, XCB_STACK_MODE_ABOVE});
 }
 
 void MoveOwnWindowsOffSharedWindow(const WindowEntry& shared) {
     const WindowServer server;
     if (!server) return;
-    const std::vector<uint32_t> area = server.ReadNumbers(server.GetRoot(), WorkArea);
+    const std::vector<uint32_t> area = GetXProperty(server, server.root, "_NET_WORKAREA");
     std::vector<QRect> rooms;
     for (const DisplayInfo& display : ListMonitors()) {
         constexpr int kMargin = 16;
@@ -453,15 +444,15 @@ void MoveOwnWindowsOffSharedWindow(const WindowEntry& shared) {
             area.size() < 4 ? display.place : display.place & QRect(area[0], area[1], area[2], area[3]);
         rooms.push_back(free.adjusted(kMargin, kMargin, -kMargin, -kMargin));
     }
-    for (const WindowDescription& window : DescribeWindows(server, server.ListClients())) {
+    for (const WindowDescription& window : DescribeWindows(server, ListClients(server))) {
         const QRect& place = window.place;
         if (!window.IsOwn() || !window.isVisible || !place.intersects(shared.place)) continue;
         const std::optional<QPoint> corner = FindFreeCorner(place.size(), rooms, shared.place);
         if (!corner) continue;
         // Of the frame, whatever the window itself has said that its position means.
         constexpr uint32_t kPositionFromPager = XCB_GRAVITY_NORTH_WEST | 1 << 8 | 1 << 9 | 2 << 12;
-        server.AskWindowManager(
-            window.handle, MoveResize,
+        AskWindowManager(
+            server, window.handle, "_NET_MOVERESIZE_WINDOW",
             {kPositionFromPager, static_cast<uint32_t>(corner->x()), static_cast<uint32_t>(corner->y())});
     }
 }

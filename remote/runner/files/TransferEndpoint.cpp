@@ -56,6 +56,7 @@ TransferEndpoint::~TransferEndpoint() {
     RequestStop();
     channel_->Stop();
     Close(outgoingAsk_);
+    if (isReady_) onEvent_({{"kind", "channel"}, {"ready", false}});
 }
 
 bool TransferEndpoint::Start() {
@@ -117,8 +118,9 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
     if (!isReady_) return RefuseToSend("notReady", Send::Busy);
     CollectedEntries collected = CollectEntries(paths);
     if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault), Send::Refused);
-    if (!engine_.BuildOffer(std::move(collected.manifest), mode,
-                            config_.mayOfferCopied ? "" : config_.session.peerUserName)) {
+    if (!engine_.BuildOffer(
+            std::move(collected.manifest), mode,
+            config_.mayOfferCopied ? config_.session.participantId : config_.session.peerUserName)) {
         return RefuseToSend("busy", Send::Busy);
     }
     return Send::Sent;

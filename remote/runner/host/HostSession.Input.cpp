@@ -42,10 +42,7 @@ void HostSession::ApplyWindowScopedInput(const rcjson::Value& body) {
 bool HostSession::ApplyScopedEvent(const rcjson::Value& event) {
     const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
     const SharedWindowState window = RefreshSharedWindow(inputTarget_.window, geometry_, related);
-    if (!window.exists) {
-        OnSharedWindowGone();
-        return false;
-    }
+    if (!CheckWindowScope(window)) return false;
     const std::string kind = event.GetString("t");
     const bool needsFront = kind == "kb" || kind == "text" || kind == "mw";
     if (needsFront && !window.foreground) ReleaseInput();
@@ -61,6 +58,25 @@ bool HostSession::ApplyScopedEvent(const rcjson::Value& event) {
     }
     injector_.ApplyMessage(rcjson::Object{{"events", rcjson::Array{*allowed}}}, ToRight(CanControl()));
     return true;
+}
+
+// One's own PC shows its monitor again; anybody else sees nothing more.
+bool HostSession::CheckWindowScope(const SharedWindowState& window) {
+    if (window.exists) return true;
+    ReleaseInput();
+    if (terms_.mode == HostMode::OwnDevice) {
+        Post([](PendingChanges& pending) { pending.returnToDisplay = true; });
+    } else {
+        ReportError("공유 중인 창이 닫히거나 최소화되어 원격 공유를 끝냈습니다");
+    }
+    return false;
+}
+
+std::unique_lock<std::mutex> HostSession::InterruptInput() {
+    isInputInterrupted_ = true;
+    std::unique_lock guard(inputLock_);
+    isInputInterrupted_ = false;
+    return guard;
 }
 
 void HostSession::ReleaseInput() {

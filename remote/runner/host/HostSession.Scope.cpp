@@ -11,12 +11,11 @@ namespace rc {
 
 namespace {
 
-constexpr int64_t kWindowPollMs = 100;
+constexpr int64_t kScopePollMs = 100;
 constexpr int64_t kChoicePollMs = 5000;
 
 constexpr char kNeedsWebRtc[] = "창 단위 공유는 WebRTC 영상 전송이 필요합니다";
 constexpr char kDisplayGone[] = "승인한 모니터를 캡처할 수 없습니다";
-constexpr char kWindowGone[] = "공유 중인 창이 닫히거나 최소화되어 원격 공유를 끝냈습니다";
 constexpr char kChoiceGone[] = "선택한 공유 대상이 사라졌거나 전환 중입니다 — 다시 연결해 주세요";
 
 bool IsAmong(const std::vector<ShareTarget>& targets, const ShareTarget& target) {
@@ -91,8 +90,8 @@ bool HostSession::MayShow(const ShareTarget& target) {
 // ---- The worker
 
 void HostSession::ApplyScopeChange(const ScopeChange& change) {
-    {
-        const std::lock_guard guard(inputLock_);
+    if (change.isLocal) {
+        const auto guard = InterruptInput();
         ReleaseInput();
     }
     if (IsWebRtcVideo()) {
@@ -140,10 +139,10 @@ void HostSession::FinishLocalChoice(const ScopeChange& change) {
 void HostSession::SetTarget(const ShareTarget& target) {
     target_ = target;
     if (!target.IsWindow()) lastDisplay_ = target;
-    {
-        const std::lock_guard guard(inputLock_);
+    // From every monitor he points at all of them, and where a window is, is asked for each event.
+    if ((target.IsWindow() || inputTarget_.IsWindow()) && !target.IsSame(inputTarget_)) {
+        const auto guard = InterruptInput();
         inputTarget_ = target;
-        inputFilter_.Reset();
     }
     const std::lock_guard guard(lock_);
     shared_.shown = target;
@@ -158,26 +157,26 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
         isPossible = window.has_value();
         target.window = window.value_or(WindowEntry{});
     }
-    {
-        const std::lock_guard guard(lock_);
-        // With a picture that goes from one end to the other, the viewer must first see the last change.
-        const PeerOffer& offer = shared_.offer;
-        const bool isSettled =
-            change.isLocal || !shared_.selection->Has("peerRelayV1") ||
-            (offer.epoch >= 0 && offer.answerApplied && offer.scopeGeneration == shared_.scopeGeneration);
-        isPossible = isPossible && isSettled && !shared_.switchReplyId &&
-                     shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
-    }
-    if (!isPossible || !MayShow(target)) {
-        if (change.isLocal) return ReportError(kChoiceGone);
-        return Answer(RC_SHARE_SCOPE, change.replyId, rcjson::Object{{"errorCode", kNotPossible}});
-    }
-
     bool isStarted = false;
     {
         const std::lock_guard guard(lock_);
         isStarted = shared_.publisherStarted;
+        // With a picture that goes from one end to the other, the viewer must first see the last change.
+        // While nothing is published, nobody has to wait for anything.
+        const bool isWayBack = change.replyId == 0 && !isStarted;
+        const bool isSettled =
+            change.isLocal || isWayBack || !shared_.selection->Has("peerRelayV1") || shared_.IsSeen();
+        const bool isSwitching = isStarted && shared_.switchReplyId;
+        isPossible = isPossible && isSettled && !isSwitching &&
+                     shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
     }
+    if (!isPossible || !MayShow(target)) {
+        if (change.isLocal) return ReportError(kChoiceGone);
+        // Nobody has asked for the way back from a window that has gone. It is tried again.
+        if (change.replyId == 0) return;
+        return Answer(RC_SHARE_SCOPE, change.replyId, rcjson::Object{{"errorCode", kNotPossible}});
+    }
+
     if (target.IsWindow()) RaiseWindowNoActivate(target.window.handle);
     if (!isStarted || !target.IsSame(target_)) return SwitchTo(target, change);
     SetTarget(target);
@@ -194,8 +193,12 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
         shared_.switching = true;
         isStarted = shared_.publisherStarted;
     }
+    {
+        const auto guard = InterruptInput();
+        ReleaseInput();
+    }
     if (isStarted && isPeerRelay) StopPublisher();
-    lastWindowPollMs_ = 0;
+    lastScopePollMs_ = 0;
     SetTarget(target);
     if (target.IsWindow()) MoveOwnWindowsOffSharedWindow(target.window);
 
@@ -222,50 +225,40 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
 void HostSession::ApplyShareScope(int replyId) {
     const bool isWebRtc = IsWebRtcVideo();
     if (stopRequested_ || !HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
-    rcjson::Object state{{"scope", target_.IsWindow()                           ? "window"
-                                   : target_.kind == ShareTarget::Kind::Display ? "display"
-                                                                                : "full"}};
     const std::vector<DisplayInfo> displays = isWebRtc ? displays_ : ListMonitors();
-    const EncodeConfig& picture = encoder_.GetConfig();
-    QSize size(picture.width, picture.height);
-    std::vector<DisplayInfo> choosableDisplays = displays;
-    std::vector<WindowEntry> choosableWindows = ownDeviceWindows_;
-    {
-        const std::lock_guard guard(lock_);
-        if (shared_.switching) return;
-        if (shared_.selection->Has("peerRelayV1")) {
-            const PeerOffer& offer = shared_.offer;
-            const bool isSeen = offer.epoch >= 0 && offer.answerApplied &&
-                                offer.scopeGeneration == shared_.scopeGeneration && !stopRequested_;
-            if (!isSeen) return;
-            state["errorCode"] = kDone;
-            state["scopeGeneration"] = shared_.scopeGeneration;
-        }
-        if (isWebRtc) size = shared_.publishedSize;
-        if (terms_.mode == HostMode::Host) {
-            std::erase_if(choosableDisplays, [&](const DisplayInfo& display) {
-                return !IsAmong(shared_.approvedSources, ShareTarget::Of(display));
-            });
-            for (const ShareTarget& source : shared_.approvedSources) {
-                if (source.IsWindow()) choosableWindows.push_back(source.window);
-            }
-        }
-        shared_.announcedDisplays = displays;
-    }
-
+    rcjson::Object state{{"displays", DescribeDisplays(displays)}};
     if (target_.IsWindow()) {
         rcjson::Object window = DescribeRect(target_.window.place).AsObject();
         window["id"] = target_.window.handle;
+        state["scope"] = "window";
         state["windowId"] = target_.window.handle;
         state["window"] = std::move(window);
     } else if (target_.kind == ShareTarget::Kind::Display) {
         const DisplayInfo* display = FindDisplay(displays, target_.display.name);
+        state["scope"] = "display";
         state["displayId"] = display ? display->id : target_.display.id;
+    } else {
+        state["scope"] = "full";
     }
-    state["displays"] = DescribeDisplays(displays);
+
+    const EncodeConfig& picture = encoder_.GetConfig();
+    QSize size(picture.width, picture.height);
+    {
+        const std::lock_guard guard(lock_);
+        if (shared_.switching) return;
+        if (shared_.selection->Has("peerRelayV1")) {
+            if (!shared_.IsSeen()) return;
+            state["errorCode"] = kDone;
+            state["scopeGeneration"] = shared_.scopeGeneration;
+        }
+        if (isWebRtc) {
+            size = shared_.publishedSize;
+            state["choices"] = DescribeAllowedChoices();
+        }
+        shared_.announcedDisplays = displays;
+    }
     if (isWebRtc) {
-        if (geometry_.IsValid()) state["desktopBounds"] = DescribeRect(geometry_.screen);
-        state["choices"] = DescribeChoices(choosableDisplays, choosableWindows);
+        state["desktopBounds"] = DescribeRect(geometry_.screen);
     } else {
         announcedSize_ = size;
     }
@@ -273,46 +266,63 @@ void HostSession::ApplyShareScope(int replyId) {
     Answer(RC_SHARE_SCOPE, replyId, state);
 }
 
-// While a window is shown, or one's own PC.
-void HostSession::PollShareScope() {
-    if (target_.IsWindow() && TickMs() - lastWindowPollMs_ >= kWindowPollMs) {
-        lastWindowPollMs_ = TickMs();
-        if (!OnMonitorsChanged()) return;
-        const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
-        const SharedWindowState window = RefreshSharedWindow(target_.window, geometry_, related);
-        if (!window.exists || !window.foreground) {
-            const std::lock_guard guard(inputLock_);
-            ReleaseInput();
-        }
-        if (!window.exists) return OnSharedWindowGone();
-        if (window.window.place != target_.window.place) {
-            SetTarget(ShareTarget::Of(window.window));
-            MoveOwnWindowsOffSharedWindow(window.window);
-            ApplyShareScope(0);
+// In the order in which the user has allowed them.
+rcjson::Value HostSession::DescribeAllowedChoices() const {
+    if (terms_.mode != HostMode::Host) return DescribeChoices(displays_, ownDeviceWindows_);
+    std::vector<DisplayInfo> displays;
+    std::vector<WindowEntry> windows;
+    for (const ShareTarget& source : shared_.approvedSources) {
+        if (source.IsWindow()) {
+            windows.push_back(source.window);
+        } else if (const DisplayInfo* display = FindDisplay(displays_, source.display.name)) {
+            displays.push_back(*display);
         }
     }
-    if (terms_.mode == HostMode::OwnDevice && IsPeerRelay()) RefreshOwnDeviceChoices();
+    return DescribeChoices(displays, windows);
 }
 
-// Any thread. One's own PC shows its monitor again; anybody else sees nothing more.
-void HostSession::OnSharedWindowGone() {
-    if (terms_.mode != HostMode::OwnDevice) return ReportError(kWindowGone);
-    Post([](PendingChanges& pending) { pending.returnToDisplay = true; });
+bool HostSession::PollShareScope() {
+    if (TickMs() - lastScopePollMs_ >= kScopePollMs) {
+        lastScopePollMs_ = TickMs();
+        if (!OnMonitorsChanged() || (target_.IsWindow() && !FollowSharedWindow())) return false;
+    }
+    if (terms_.mode == HostMode::OwnDevice && IsPeerRelay()) RefreshOwnDeviceChoices();
+    return true;
+}
+
+bool HostSession::FollowSharedWindow() {
+    const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
+    const SharedWindowState window = RefreshSharedWindow(target_.window, geometry_, related);
+    const bool wasInFront = std::exchange(wasWindowInFront_, window.foreground);
+    if (!window.exists || (wasInFront && !window.foreground)) {
+        const auto guard = InterruptInput();
+        if (!CheckWindowScope(window)) return false;
+        ReleaseInput();
+    }
+    if (window.window.place != target_.window.place) {
+        SetTarget(ShareTarget::Of(window.window));
+        MoveOwnWindowsOffSharedWindow(window.window);
+        ApplyShareScope(0);
+    }
+    return true;
 }
 
 void HostSession::RefreshOwnDeviceChoices() {
     if (lastChoicePollMs_ != 0 && TickMs() - lastChoicePollMs_ < kChoicePollMs) return;
     lastChoicePollMs_ = TickMs();
     std::vector<WindowEntry> windows = ListShareableWindows(geometry_);
-    const bool isSame =
-        std::ranges::equal(windows, ownDeviceWindows_, {}, &WindowEntry::handle, &WindowEntry::handle);
+    const bool isSame = std::ranges::is_permutation(windows, ownDeviceWindows_, {}, &WindowEntry::handle,
+                                                    &WindowEntry::handle);
     ownDeviceWindows_ = std::move(windows);
     if (!isSame) ApplyShareScope(0);
 }
 
 // Any thread. The positions of the viewer's input and his choices are those of the monitors at the beginning.
 bool HostSession::OnMonitorsChanged() {
-    if (ListMonitors() == displays_) return true;
+    const auto isSame = [](const DisplayInfo& one, const DisplayInfo& other) {
+        return one.name == other.name && one.place == other.place;
+    };
+    if (std::ranges::equal(ListMonitors(), displays_, isSame)) return true;
     {
         const std::lock_guard guard(lock_);
         if (std::exchange(shared_.endAnnounced, true)) return false;

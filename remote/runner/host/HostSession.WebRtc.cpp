@@ -39,7 +39,13 @@ void HostSession::InstallPublisherHandlers() {
                      const std::lock_guard guard(lock_);
                      isStarted = shared_.publisherStarted;
                  }
-                 if (!isCurrent(epoch) || !isStarted || stopRequested_ || !IsWebRtcVideo()) return;
+                 const bool isVideo = IsWebRtcVideo();
+                 Log(LogLevel::Info,
+                     "[webrtc] core publish epoch=%lld current=%lld started=%d stop=%d selected=%d bytes=%zu",
+                     static_cast<long long>(epoch),
+                     static_cast<long long>(surroundings_.counters.publishEpoch), isStarted,
+                     stopRequested_.load(), isVideo, body.size());
+                 if (!isCurrent(epoch) || !isStarted || stopRequested_ || !isVideo) return;
                  ctrl_->SendFrame(RC_WEBRTC_SIGNAL, ctrl_->NextRequestId(), body);
              },
          .onFailed =
@@ -77,6 +83,9 @@ void HostSession::InstallPublisherHandlers() {
                      if (!shared_.publisherStarted || shared_.publishedSize == size) return;
                      shared_.publishedSize = size;
                  }
+                 Log(LogLevel::Info, "[webrtc] 소스 프레임 %lldx%lld (epoch=%lld) — SHARE_SCOPE 재통지",
+                     static_cast<long long>(width), static_cast<long long>(height),
+                     static_cast<long long>(epoch));
                  Post([](PendingChanges& pending) { pending.sendShareScopeState = true; });
              }});
 }
@@ -84,22 +93,24 @@ void HostSession::InstallPublisherHandlers() {
 // ---- The worker
 
 void HostSession::RunWebRtcVideo() {
-    bool isActive = false, isStarted = false;
+    bool isActive = false, isStarted = false, mustStop = false;
     {
         const std::lock_guard guard(lock_);
         isActive = shared_.active;
         isStarted = shared_.publisherStarted;
+        // A switch keeps the publisher, and the session inactive, until it is done. One that the user has
+        // just chosen begins with the next pass.
+        const bool isChosen = shared_.approvedGeneration != shared_.appliedGeneration;
+        const bool isSwitching = shared_.ctrlConnected && (shared_.switchReplyId || isChosen);
+        // The line was away for a moment, and nobody knows the offer any more.
+        const bool isForgotten = shared_.selection->Has("peerRelayV1") && shared_.offer.epoch < 0;
+        mustStop = isStarted && (isActive ? isForgotten : !isSwitching);
     }
-    if (isActive && !isStarted) StartPublisher();
-    if (isActive && isStarted) PollShareScope();
-    if (!isActive && isStarted) {
-        bool isSwitching = false;
-        {
-            const std::lock_guard guard(lock_);
-            isSwitching = shared_.switchReplyId.has_value() && shared_.ctrlConnected;
-        }
-        // A switch without a new offer keeps the publisher, and the session inactive, until it is done.
-        if (!isSwitching) StopPublisher();
+    if (mustStop) {
+        StopPublisher();
+    } else if (isActive) {
+        if (!isStarted) lastScopePollMs_ = 0;  // much may have changed while the line was away
+        if (PollShareScope() && !isStarted) StartPublisher();
     }
     WaitForWork(kPause);
 }

@@ -35,7 +35,7 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
     : surroundings_(std::move(surroundings)),
       terms_(std::move(terms)),
       tokenDeadlineMs_(TickMs() + kTokenLifeMs),
-      injector_([this] { return !CanControl(); }),
+      injector_([this] { return isInputInterrupted_ || !CanControl(); }),
       ctrl_(surroundings_.makeChannel()),
       media_(surroundings_.makeChannel()),
       clipboard_(surroundings_.clipboard, [this](const std::string& text) {
@@ -77,12 +77,12 @@ void HostSession::ApproveGuest() {
 
 void HostSession::RespondFileAsk(int64_t askId, bool accept) {
     const std::lock_guard guard(lock_);
-    if (files_) files_->RespondFileAsk(askId, accept);
+    if (!stopRequested_) files_->RespondFileAsk(askId, accept);
 }
 
 void HostSession::CancelFileTransfer() {
     const std::lock_guard guard(lock_);
-    if (files_) files_->CancelTransfer();
+    if (!stopRequested_) files_->CancelTransfer();
 }
 
 // ---- Any thread
@@ -169,12 +169,7 @@ void HostSession::WorkerMain() {
     }
     TearDown();
     ReportEnd();
-    std::unique_ptr<rcfile::TransferEndpoint> files;
-    {
-        const std::lock_guard guard(lock_);
-        files = std::move(files_);
-    }
-    files.reset();  // may have to tidy up a disk: the user needn't wait for that
+    files_.reset();  // may have to tidy up a disk: the user needn't wait for that
     surroundings_.onFinished();
 }
 
@@ -291,6 +286,7 @@ void HostSession::ApplyPendingMediaChanges() {
         RelayChannelConfig config = MakeChannelConfig("media", OfferedFeatures(webrtcMode_));
         config.mediaChannel = true;
         if (!media_->Start(std::move(config))) return ReportError("relay media 채널 기동 실패");
+        SetTarget({});  // before a choice it is every monitor; the screens would have published one
     }
     if (changes.answerApplied) ApplyAnswer(*changes.answerApplied);
     if (changes.switched) ApplySwitched(*changes.switched);

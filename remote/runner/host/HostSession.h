@@ -100,7 +100,7 @@ private:
     // A change of what is shown.
     struct ScopeChange {
         ShareTarget target;  // of a window that the viewer wants only the handle is known
-        int replyId = 0;     // of his request
+        int replyId = 0;     // of his request; 0 when he hasn't asked
         bool isLocal = false;
         uint64_t generation = 0;  // of the user's choice
     };
@@ -163,6 +163,9 @@ private:
 
         int scopeGeneration = 1;
         PeerOffer offer;
+        // With "peerRelayV1": his end shows what is shared now.
+        bool IsSeen() const { return offer.answerApplied && offer.scopeGeneration == scopeGeneration; }
+
         bool publisherStarted = false;
         std::optional<int> switchReplyId;  // an answer that waits for the publisher
         QSize publishedSize;               // of the source, as the publisher says; empty at first
@@ -222,9 +225,12 @@ private:
     void OnClipboard(const rcjson::Value& body);
 
     void OnInput(const rcjson::Value& body);
-    void ApplyWindowScopedInput(const rcjson::Value& body);  // under inputLock_, as the next two
+    void ApplyWindowScopedInput(const rcjson::Value& body);  // under inputLock_, as the next three
     bool ApplyScopedEvent(const rcjson::Value& event);
+    bool CheckWindowScope(const SharedWindowState& window);  // false once the shared window has gone
     void ReleaseInput();
+    // Takes inputLock_ for the worker. A text that is being typed ends there: it could take seconds.
+    std::unique_lock<std::mutex> InterruptInput();
     void OnSpecialInput(uint32_t id, const rcjson::Value& body);
     bool CheckScopeGeneration(const rcjson::Value& body);
 
@@ -239,9 +245,10 @@ private:
     void SwitchTo(const ShareTarget& target, const ScopeChange& change);
     void SetTarget(const ShareTarget& target);  // for the input, too
     void FinishLocalChoice(const ScopeChange& change);
-    void ApplyShareScope(int replyId);  // tells the viewer
-    void PollShareScope();
-    void OnSharedWindowGone();
+    void ApplyShareScope(int replyId);             // tells the viewer
+    rcjson::Value DescribeAllowedChoices() const;  // under lock_
+    bool PollShareScope();                         // false when what is shown isn't there any more
+    bool FollowSharedWindow();
     void RefreshOwnDeviceChoices();
     bool OnMonitorsChanged();  // false once they have, which ends the session
 
@@ -285,6 +292,7 @@ private:
     Shared shared_;
 
     std::mutex inputLock_;
+    std::atomic<bool> isInputInterrupted_ = false;
     InputInjector injector_;
     InputScopeFilter inputFilter_;
     ShareTarget inputTarget_;  // what the viewer's input is meant for
@@ -292,7 +300,7 @@ private:
     const std::unique_ptr<RelayChannel> ctrl_;
     const std::unique_ptr<RelayChannel> media_;
     ClipboardSync clipboard_;
-    std::unique_ptr<rcfile::TransferEndpoint> files_;  // null, under lock_, once it is over
+    std::unique_ptr<rcfile::TransferEndpoint> files_;  // until it is over
 
     // Settled before the channels start:
     bool webrtcMode_ = false;
@@ -313,7 +321,8 @@ private:
     int64_t lastKeyframeMs_ = 0;
     int64_t lastKeepAliveMs_ = 0;
     int64_t lastFileTickMs_ = 0;
-    int64_t lastWindowPollMs_ = 0;
+    int64_t lastScopePollMs_ = 0;
+    bool wasWindowInFront_ = false;
     int64_t lastChoicePollMs_ = 0;
     std::vector<WindowEntry> ownDeviceWindows_;
 

@@ -13,9 +13,14 @@ constexpr double kFullRange = 65535;
 enum Key : int64_t {
     kFirstKey = 4,
     kEscape = 41,
+    kBackspace = 42,
     kTab = 43,
+    kF1 = 58,
+    kF12 = 69,
     kPrintScreen = 70,
     kDelete = 76,
+    kArrowRight = 79,
+    kArrowUp = 82,
     kKeypadDelete = 99,
     kLeftCtrl = 224,
     kLeftAlt = 226,
@@ -26,6 +31,12 @@ enum Key : int64_t {
     kLastKey = 231,
 };
 
+// With Ctrl and Alt: the desktop's own dialog, the end of the display server, a console, another desktop.
+bool IsForTheDesktop(int64_t key) {
+    return key == kDelete || key == kKeypadDelete || key == kBackspace || (key >= kF1 && key <= kF12) ||
+           (key >= kArrowRight && key <= kArrowUp);
+}
+
 bool LeadsElsewhere(int64_t key, const std::set<int64_t>& held) {
     const auto isHeld = [&](int64_t one, int64_t other) {
         return held.contains(one) || held.contains(other);
@@ -33,7 +44,7 @@ bool LeadsElsewhere(int64_t key, const std::set<int64_t>& held) {
     const bool ctrl = isHeld(kLeftCtrl, kRightCtrl);
     const bool alt = isHeld(kLeftAlt, kRightAlt);
     return key == kPrintScreen || key == kLeftSuper || key == kRightSuper || (alt && isHeld(kTab, kEscape)) ||
-           (ctrl && held.contains(kEscape)) || (ctrl && alt && isHeld(kDelete, kKeypadDelete));
+           (ctrl && held.contains(kEscape)) || (ctrl && alt && std::ranges::any_of(held, IsForTheDesktop));
 }
 
 // Moves a position into the window, along one side of the screen.
@@ -81,10 +92,10 @@ std::optional<rcjson::Value> InputScopeFilter::FilterPointer(const rcjson::Value
     const bool isInside = PointInWindowRect(x, y, geometry, window);
     const rcjson::Value* button = event.Find("btn");
     const bool isButton = kind == "mb" && button && button->IsInteger();
-    const bool isPress = event.GetBool("down");
+    const bool isPress = event.GetBool("down"), isRelease = !event.GetBool("down", true);
 
     // What was pressed inside is always let go of, if need be at the window's edge.
-    if (isButton && !isPress && heldButtons_.erase(button->AsInt()) > 0 && !isInside) {
+    if (isButton && isRelease && heldButtons_.erase(button->AsInt()) > 0 && !isInside) {
         if (lastX_ < 0) return event;
         const QRect& screen = geometry.screen;
         lastX_ = ClampNormalized(lastX_, screen.x(), screen.width(), window.x(), window.width());

@@ -184,7 +184,9 @@ rcjson::Value RemoteHostCore::ListShareSources() {
 }
 
 bool RemoteHostCore::SelectShareSource(const SourceId& selected, const std::vector<SourceId>& approved) {
-    if (!IsRunning() || approved.empty() || approved.size() > kMaxSources) return false;
+    // The user of his own device sits elsewhere, and chooses there.
+    const bool isOwnDevice = (waiting_ ? waiting_->mode : mode_) == HostMode::OwnDevice;
+    if (!IsRunning() || isOwnDevice || approved.empty() || approved.size() > kMaxSources) return false;
     Choice choice;
     bool isSelected = false;
     for (const SourceId& source : approved) {

@@ -37,6 +37,8 @@ void ShareOpenGl() {
     sharedContext = new QOpenGLContext;
     sharedContext->create();
     qt_gl_set_global_share_context(sharedContext);
+    // Qt warns that this comes late, but without it pages never learn that they gain or lose the focus.
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     qAddPostRoutine([] {
         qt_gl_set_global_share_context(nullptr);
         delete sharedContext;

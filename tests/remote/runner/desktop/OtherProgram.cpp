@@ -11,9 +11,7 @@
 #include "platform/XServer.h"
 #include "tests/WaitUntil.h"
 
-namespace {
-
-xcb_window_t Open(xcb_connection_t* connection, const OtherProgram::Window& window) {
+xcb_window_t OpenWindow(xcb_connection_t* connection, const TestWindow& window) {
     const xcb_window_t id = xcb_generate_id(connection);
     const uint32_t isMenu = window.isMenu;
     const QRect& place = window.place;
@@ -26,10 +24,9 @@ xcb_window_t Open(xcb_connection_t* connection, const OtherProgram::Window& wind
     xcb_change_property(connection, XCB_PROP_MODE_REPLACE, id, XCB_ATOM_WM_NORMAL_HINTS,
                         XCB_ATOM_WM_SIZE_HINTS, 32, std::size(kPositionOfTheUser), kPositionOfTheUser);
     xcb_map_window(connection, id);
+    xcb_flush(connection);
     return id;
 }
-
-}  // namespace
 
 WindowManager::WindowManager() {
     QFile preferences(settings_.filePath("preferences"));
@@ -51,18 +48,17 @@ WindowManager::~WindowManager() {
     process_.waitForFinished();
 }
 
-OtherProgram::OtherProgram(const std::vector<Window>& windows) : windows_(windows.size()) {
+OtherProgram::OtherProgram(const std::vector<TestWindow>& windows) : windows_(windows.size()) {
     int pipe[2];
     EXPECT_EQ(::pipe(pipe), 0);
     process_ = fork();
     if (process_ == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         const XConnection connection = ConnectToX();
-        for (const Window& window : windows) {
-            const xcb_window_t id = Open(connection.get(), window);
+        for (const TestWindow& window : windows) {
+            const xcb_window_t id = OpenWindow(connection.get(), window);
             if (write(pipe[1], &id, sizeof id) != sizeof id) _exit(1);
         }
-        xcb_flush(connection.get());
         while (XReply<xcb_generic_event_t>(xcb_wait_for_event(connection.get()))) {
         }
         _exit(0);

@@ -20,16 +20,19 @@ private:
     QProcess process_;
 };
 
+struct TestWindow {
+    std::string title{};
+    QRect place{};
+    bool isMenu = false;  // no window manager gets to see it
+};
+
+// There until the connection ends.
+xcb_window_t OpenWindow(xcb_connection_t* connection, const TestWindow& window);
+
 class OtherProgram {
 public:
-    struct Window {
-        std::string title{};
-        QRect place{};
-        bool isMenu = false;  // no window manager gets to see it
-    };
-
     // Returns when they are there.
-    explicit OtherProgram(const std::vector<Window>& windows);
+    explicit OtherProgram(const std::vector<TestWindow>& windows);
     ~OtherProgram() { Quit(); }
     OtherProgram(const OtherProgram&) = delete;
     OtherProgram& operator=(const OtherProgram&) = delete;

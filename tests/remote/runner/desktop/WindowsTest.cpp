@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "platform/XServer.h"
 #include "tests/WaitUntil.h"
 #include "tests/remote/runner/desktop/OtherProgram.h"
 
@@ -46,7 +47,8 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
                                 {"dialog", place},
                                 {"minimised", place},
                                 {"elsewhere", place},
-                                {"frameless", place}});
+                                {"frameless", place},
+                                {"Qt's dialog", place}});
     SetProperty(program.GetWindow(6), "_NET_WM_WINDOW_TYPE",
                 {"_NET_WM_WINDOW_TYPE_UTILITY", "_NET_WM_WINDOW_TYPE_NORMAL"});
     SetProperty(program.GetWindow(7), "WM_TRANSIENT_FOR", {program.GetWindow()});
@@ -54,13 +56,14 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
     ChangeWindow(program.GetWindow(9), {"set_desktop_for_window", "1"});
     SetProperty(program.GetWindow(10), "_NET_WM_WINDOW_TYPE",
                 {"_KDE_NET_WM_WINDOW_TYPE_OVERRIDE", "_NET_WM_WINDOW_TYPE_NORMAL"});
+    SetProperty(program.GetWindow(11), "WM_TRANSIENT_FOR", {program.GetWindow(5)});  // nobody sees that one
     EXPECT_TRUE(WaitUntil([&] {
-        return ListTitles() == std::vector<std::string>{"café", "frameless", "한글 문서"};
+        return ListTitles() == std::vector<std::string>{"Qt's dialog", "café", "frameless", "한글 문서"};
     })) << testing::PrintToString(ListTitles());
 }
 
 TEST_F(WindowsTest, ListsFortyOfManyByTheirTitles) {
-    std::vector<OtherProgram::Window> windows;
+    std::vector<TestWindow> windows;
     for (int i = 0; i < 100; ++i) windows.push_back({std::to_string(1099 - i), {100, 100, 300, 200}});
     const OtherProgram program(windows);
     const std::vector<std::string> titles = ListTitles();
@@ -70,7 +73,7 @@ TEST_F(WindowsTest, ListsFortyOfManyByTheirTitles) {
 }
 
 TEST_F(WindowsTest, KnowsAWindowForAsLongAsItLives) {
-    const std::vector<OtherProgram::Window> windows = {{"one", {100, 100, 300, 200}}};
+    const std::vector<TestWindow> windows = {{"one", {100, 100, 300, 200}}};
     auto program = std::make_unique<OtherProgram>(windows);
     const WindowEntry shared = Share(*program);
     EXPECT_GT(shared.place.height(), 200) << "without its title bar";
@@ -88,6 +91,19 @@ TEST_F(WindowsTest, KnowsAWindowForAsLongAsItLives) {
     program = std::make_unique<OtherProgram>(windows);
     ASSERT_EQ(program->GetWindow(), shared.handle) << "the server gives its number again";
     EXPECT_FALSE(Refresh(shared).exists);
+}
+
+// Window managers leave the frame's edges outside, or say so.
+TEST_F(WindowsTest, KnowsAWindowThatFillsTheScreen) {
+    const OtherProgram program({{"large", {100, 100, 300, 200}}});
+    const WindowEntry shared = Share(program);
+    const XConnection connection = ConnectToX();
+    const XServer server{connection.get(), GetXRoot(connection.get())};
+    constexpr uint32_t kAdd = 1, kFromPager = 2;
+    AskWindowManager(server, program.GetWindow(), "_NET_WM_STATE",
+                     {kAdd, FindXAtom(server, "_NET_WM_STATE_MAXIMIZED_VERT"),
+                      FindXAtom(server, "_NET_WM_STATE_MAXIMIZED_HORZ"), kFromPager, 0});
+    EXPECT_TRUE(WaitUntil([&] { return Refresh(shared).window.place == geometry_.screen; }));
 }
 
 // Programs that draw their frame themselves draw its shadow, too.
@@ -117,6 +133,22 @@ TEST_F(WindowsTest, FeelsWhatLiesUnderThePointer) {
         EXPECT_FALSE(IsAt(moved, {450, height})) << "covered by its dialog";
         EXPECT_TRUE(IsAt(moved, {450, height}, Related::Yes));
     }
+
+    RaiseWindowNoActivate(shared.handle);
+    EXPECT_TRUE(WaitUntil([&] { return IsAt(moved, {150, 450}); }));
+    EXPECT_FALSE(Refresh(shared).foreground);
+}
+
+TEST_F(WindowsTest, MakesRoomForWhatIsShown) {
+    const XConnection connection = ConnectToX();
+    const xcb_window_t card = OpenWindow(connection.get(), {"ours", {500, 500, 200, 100}});
+    const OtherProgram program({{"shared", {400, 400, 590, 360}}});
+    const XServer server{connection.get(), GetXRoot(connection.get())};
+    ASSERT_TRUE(WaitUntil([&] { return GetXPlace(server, card)->y() > 500; })) << "it has no frame yet";
+    const int border = GetXPlace(server, card)->x() - 500;
+    MoveOwnWindowsOffSharedWindow(Share(program));
+    const QPoint lowerLeft(16 + border, 801 - 16 - border - 100);
+    EXPECT_TRUE(WaitUntil([&] { return GetXPlace(server, card) == lowerLeft; }));
 }
 
 }  // namespace

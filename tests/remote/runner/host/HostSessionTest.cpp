@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QTemporaryDir>
 #include <thread>
 
+#include "platform/Folders.h"
+#include "remote/runner/files/TransferMessages.h"
 #include "tests/WaitUntil.h"
 #include "tests/platform/FakeClipboard.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
@@ -34,7 +37,11 @@ protected:
                 .publisher = nullptr,
                 .counters = counters_,
                 .report = [this](const std::string& state, const auto& detail) { Note(state, detail); },
-                .onFileEvent = [](const rcjson::Object&) {},
+                .onFileEvent =
+                    [this](const rcjson::Object& event) {
+                        const std::lock_guard guard(lock_);
+                        fileEvents_.push_back(event);
+                    },
                 .onFinished = [this] { isFinished_ = true; },
                 .lockScreen = [](auto) {}},
             HostSession::Terms{.mode = mode, .session = result, .holdForSource = holdForSource});
@@ -47,6 +54,25 @@ protected:
     bool HasReported(const std::string& report) {
         const std::lock_guard guard(lock_);
         return std::ranges::find(reports_, report) != reports_.end();
+    }
+
+    int CountFileEvents(const std::string& kind) {
+        const std::lock_guard guard(lock_);
+        return std::ranges::count(fileEvents_, kind,
+                                  [](const rcjson::Value& event) { return event.GetString("kind"); });
+    }
+
+    // The newest event of this kind; waits for one.
+    rcjson::Value WaitForFileEvent(const std::string& kind) {
+        rcjson::Value found;
+        WaitUntil([&] {
+            const std::lock_guard guard(lock_);
+            for (const rcjson::Value& event : fileEvents_) {
+                if (event.GetString("kind") == kind) found = event;
+            }
+            return found.IsObject();
+        });
+        return found;
     }
 
     // Whether the viewer's picture is of that colour, and of one monitor.
@@ -71,6 +97,7 @@ protected:
     std::unique_ptr<TestViewer> viewer_ = std::make_unique<TestViewer>();
     std::mutex lock_;
     std::vector<std::string> reports_;
+    std::vector<rcjson::Value> fileEvents_;
     std::atomic<bool> isFinished_ = false;
     std::unique_ptr<HostSession> session_;
 };
@@ -168,6 +195,37 @@ TEST_F(HostSessionTest, KeepsBothClipboardsTheSameFromThenOn) {
     viewer_->Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "답"}});
     EXPECT_TRUE(WaitUntil([&] { return clipboard_.GetText() == "답"; }));
     EXPECT_EQ(viewer_->GetMessages(RC_CLIPBOARD).size(), 1u);
+}
+
+TEST_F(HostSessionTest, AsksBeforeCopiedFilesGoToTheViewer) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("계획.txt");
+    ReplaceFile(file, "비밀");
+    Start(HostMode::Guest);
+    viewer_->Join();
+    ASSERT_TRUE(WaitForFileEvent("channel").GetBool("ready"));
+    WaitUntil([] { return false; }, std::chrono::milliseconds(200));  // what lies there now isn't offered
+    clipboard_.WriteFiles({file});
+    EXPECT_FALSE(WaitUntil([&] { return CountFileEvents("ask") > 0; }, std::chrono::milliseconds(2200)))
+        << "nobody is there to have them";
+
+    session_->ApproveGuest();
+    const rcjson::Value ask = WaitForFileEvent("ask");
+    EXPECT_EQ(ask.GetString("direction"), "out");
+    EXPECT_EQ(ask.Find("names")->AsArray(), rcjson::Array{"계획.txt"});
+    EXPECT_TRUE(viewer_->GetMessages(rcfile::RC_FILE_OFFER).empty()) << "before the yes";
+    session_->RespondFileAsk(ask.GetInt("askId"), true);
+    EXPECT_TRUE(WaitUntil([&] { return viewer_->GetMessages(rcfile::RC_FILE_OFFER).size() == 1; }));
+
+    // What is asked when the session ends isn't asked any more, and a late yes does nothing.
+    session_->CancelFileTransfer();
+    clipboard_.WriteFiles({folder.path()});
+    ASSERT_TRUE(WaitUntil([&] { return CountFileEvents("ask") == 2; }));
+    session_->Stop();
+    session_->RespondFileAsk(WaitForFileEvent("ask").GetInt("askId"), true);
+    ASSERT_TRUE(WaitUntil([&] { return isFinished_.load(); }));
+    EXPECT_EQ(WaitForFileEvent("askClosed").GetInt("askId"), WaitForFileEvent("ask").GetInt("askId"));
+    EXPECT_FALSE(WaitForFileEvent("channel").GetBool("ready"));
 }
 
 TEST_F(HostSessionTest, LetsTheUserChooseAnewWhileTheCaptureBegins) {

@@ -33,7 +33,9 @@ TEST_F(InputScopeFilterTest, LetsNoShortcutLeaveTheWindow) {
     EXPECT_FALSE(MayPress(kTab));
     EXPECT_TRUE(filter_.WasBlocked());
     EXPECT_TRUE(MayPress(kCtrl));
-    EXPECT_FALSE(MayPress(kDelete));
+    constexpr int kBackspace = 42, kF3 = 60, kArrowLeft = 80;
+    for (const int key : {kDelete, kBackspace, kF3, kArrowLeft}) EXPECT_FALSE(MayPress(key)) << key;
+    EXPECT_TRUE(MayPress(kA));
     filter_.Reset();
     EXPECT_TRUE(MayPress(kTab));
     EXPECT_TRUE(MayPress(kCtrl));

@@ -88,6 +88,11 @@ TEST_F(RemoteHostCoreTest, ForgetsAChoiceWithItsSession) {
     EXPECT_FALSE(WaitUntil([&] { return reports_.back() == "connected"; }, std::chrono::milliseconds(300)));
 }
 
+TEST_F(RemoteHostCoreTest, LetsNobodyChooseAtAnOwnDevice) {
+    core_.StartOwnDevice(backend_.GetOrigin(), "n");
+    EXPECT_FALSE(core_.SelectShareSource({"display", 0}, {{"display", 0}}));
+}
+
 TEST_F(RemoteHostCoreTest, OffersANewerVersionOnlyFromTheBackendsOwnHost) {
     status_ = "426 Upgrade Required";
     for (const auto& [address, isAccepted] :

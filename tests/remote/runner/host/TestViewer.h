@@ -21,7 +21,9 @@ public:
     TestViewer() {
         ctrl_->SetCallbacks({.onFrame = [this](const rc::Frame& frame) { Keep(frame); }});
         media_->SetCallbacks({.onFrame = [this](const rc::Frame& frame) { Keep(frame); }});
+        file_->SetCallbacks({.onFrame = [this](const rc::Frame& frame) { Keep(frame); }});
         ctrl_->Start({.channel = "ctrl"});
+        file_->Start({.channel = "file"});
         media_->Start({.channel = "media"});
     }
 
@@ -43,6 +45,8 @@ public:
     void Send(uint16_t command, const rcjson::Value& body, uint32_t id = 7) {
         ctrl_->SendJson(command, id, body);
     }
+
+    void SendBytes(uint16_t command, const std::string& body) { ctrl_->SendFrame(command, 7, body); }
 
     // The bodies of the host's messages of this kind.
     std::vector<rcjson::Value> GetMessages(uint16_t command) const {
@@ -87,4 +91,5 @@ private:
 
     const std::unique_ptr<rc::RelayChannel> ctrl_ = lines_[0].Make(JoinedChannels::Viewer);
     const std::unique_ptr<rc::RelayChannel> media_ = lines_[1].Make(JoinedChannels::Viewer);
+    const std::unique_ptr<rc::RelayChannel> file_ = lines_[2].Make(JoinedChannels::Viewer);
 };

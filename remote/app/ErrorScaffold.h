@@ -1,0 +1,20 @@
+// A whole page that says why there is nothing to see, and what can be done about it. UI thread.
+#pragma once
+
+#include <QWidget>
+#include <functional>
+
+namespace rc {
+
+struct ErrorText {
+    const char* icon;
+    QString title;
+    QString message;
+    QString detail{};  // for whoever is asked for help; may be empty
+};
+
+// Without a callback, its button isn't there.
+QWidget* MakeErrorScaffold(const ErrorText& text, std::function<void()> onRetry = {},
+                           std::function<void()> onClose = {});
+
+}  // namespace rc

@@ -1,0 +1,92 @@
+#include "remote/app/core/FileTransferBus.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+namespace rc {
+
+namespace {
+
+QString DescribeStartError(const std::string& reason) {
+    static const std::map<std::string, const char*> texts = {
+        {"notReady", "파일 채널이 아직 준비되지 않았습니다"},
+        {"busy", "이미 전송 중입니다"},
+        {"oversize", "전송 상한(256MB)을 넘습니다"},
+        {"tooManyEntries", "항목이 너무 많습니다 (최대 8192)"},
+        {"badPath", "보낼 수 없는 이름이 포함돼 있습니다"},
+        {"duplicateTopLevel", "같은 이름이 중복됐습니다"},
+        {"unreadable", "읽을 수 없는 항목이 있습니다"}};
+    const auto found = texts.find(reason);
+    if (found != texts.end()) return found->second;
+    return "전송을 시작하지 못했습니다 (" + QString::fromStdString(reason) + ")";
+}
+
+}  // namespace
+
+void FileTransferBus::Handle(const rcjson::Value& event) {
+    const std::string kind = event.GetString("kind");
+    if (kind == "ask") {
+        if (std::optional<FileAsk> decoded = FileAsk::Decode(event)) ask.Set(std::move(decoded));
+    } else if (kind == "askClosed") {
+        if (ask.Get() && ask.Get()->askId == event.GetInt("askId", -1)) ask.Set({});
+    } else if (kind == "progress") {
+        if (const std::optional<FileProgress> progress = FileProgress::Decode(event)) Merge(*progress);
+    } else if (kind == "channel") {
+        const bool isReady = event.GetBool("ready");
+        if (!isReady) ResetTransfers();
+        ready.Set(isReady);
+    } else if (kind == "error") {
+        if (transfers_.empty()) current.Set({});  // a former one would hide the error
+        error.Set(DescribeStartError(event.GetString("reason")));
+    } else {
+        Log(Logger::Core, LogLevel::Warn, "알 수 없는 파일 이벤트: " + kind);
+    }
+}
+
+void FileTransferBus::Merge(const FileProgress& progress) {
+    const auto last = lastSeq_.find(progress.token);
+    if (last != lastSeq_.end() && last->second >= progress.seq) return;
+    lastSeq_[progress.token] = progress.seq;
+    const auto known = std::ranges::find(transfers_, progress.token, &FileProgress::token);
+    if (known == transfers_.end()) {
+        transfers_.push_back(progress);
+    } else {
+        *known = progress;
+    }
+    if (progress.IsFinished()) {
+        lastSeq_.erase(progress.token);
+        std::erase_if(transfers_, std::mem_fn(&FileProgress::IsFinished));
+    }
+    current.Set(transfers_.empty() ? progress : transfers_.front());
+}
+
+void FileTransferBus::ResetTransfers() {
+    lastSeq_.clear();
+    transfers_.clear();
+    current.Set({});
+}
+
+void FileTransferBus::Reset() {
+    ResetTransfers();
+    ask.Set({});
+    ready.Set(false);
+    error.Set({});
+}
+
+void FileTransferBus::Respond(int64_t askId, bool accept) {
+    if (ask.Get() && ask.Get()->askId == askId) ask.Set({});
+    Invoke("respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", accept}});
+}
+
+void FileTransferBus::Cancel() {
+    Invoke("cancelFileTransfer");
+}
+
+void FileTransferBus::Invoke(const char* method, rcjson::Value arguments) {
+    channel_.Invoke(method, std::move(arguments), [logger = logger_, method](const MethodAnswer& answer) {
+        if (!answer.IsValue()) Log(logger, LogLevel::Error, std::string(method) + " 실패", answer.message);
+    });
+}
+
+}  // namespace rc

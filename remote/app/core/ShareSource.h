@@ -1,0 +1,56 @@
+// What of this PC may be shown: displays and windows, as the runner lists them. Any thread.
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "remote/common/Json.h"
+
+namespace rc {
+
+enum class ShareSourceKind {
+    Full,  // all displays as one picture
+    Display,
+    Window,
+};
+
+struct ShareSource {
+    ShareSourceKind kind = ShareSourceKind::Display;
+    int64_t id = 0;   // the runner's
+    QString label{};  // the display's name, or the window's title
+    QString app{};    // the window's program; may be empty
+    int width = 0;    // 0 when unknown
+    int height = 0;
+    bool primary = false;
+    std::string sourceId{};
+    bool hidden = false;
+    QByteArray icon{};  // a picture's file; may be empty
+
+    QString GetKey() const;          // "window:7": tells it from all others
+    QString GetChoiceLabel() const;  // "Editor — notes.txt"
+    QString GetDetail() const;       // "1920 × 1080"
+
+    // What it looks like in a list: all but the icon, and whether it has one.
+    bool IsShownLike(const ShareSource& other) const;
+};
+
+using IconCache = std::map<std::string, QByteArray, std::less<>>;  // by the runner's keys
+
+struct ShareSourceList {
+    std::optional<ShareSource> allDisplays{};
+    std::vector<ShareSource> displays{};
+    std::vector<ShareSource> windows{};
+    QString windowsError{};  // why there are no windows, or not all
+
+    // Of the runner's answer. Entries that make no sense are left out; new icons go into the cache.
+    static ShareSourceList Parse(const rcjson::Value& answer, IconCache& icons);
+
+    std::vector<ShareSource> GetAll() const;  // in this order
+};
+
+}  // namespace rc

@@ -1,0 +1,34 @@
+#include "remote/app/FileTransferCards.h"
+
+#include "tests/remote/app/ScreenTest.h"
+
+class FileTransferCardsTest : public ScreenTest {
+protected:
+    static constexpr QSize kCard{400, 168};
+    static constexpr QSize kBar{360, 44};
+};
+
+TEST_F(FileTransferCardsTest, AskOnceAndForgetTheQuestionWithTheAnswer) {
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    ASSERT_TRUE(core_.fileBus.ask.Get());
+    const rc::FileAsk ask = *core_.fileBus.ask.Get();
+    Show(new rc::FileAskCard(ask, [&](bool accept) { core_.fileBus.Respond(ask.askId, accept); }), kCard);
+    SavePicture(stage_, "file-ask");
+    EXPECT_TRUE(Shows("보고서.pdf, 사진 · 3.3 MB"));
+    Click("수락");
+    EXPECT_FALSE(core_.fileBus.ask.Get());
+    EXPECT_EQ(runner_.WaitForCall("respondFileAsk"),
+              rcjson::Value(rcjson::Object{{"askId", 7}, {"accept", true}}));
+}
+
+TEST_F(FileTransferCardsTest, ShowATransferUntilItHasEnded) {
+    runner_.TellHostFileEvent(FakeRunner::MakeProgress(1));
+    Show(new rc::FileProgressBar(core_.fileBus), kBar);
+    SavePicture(stage_, "file-progress");
+    Click("전송 중단");
+    runner_.WaitForCall("cancelFileTransfer");
+    runner_.TellHostFileEvent(FakeRunner::MakeProgress(2, "userCancelled"));
+    EXPECT_TRUE(Shows("취소했어요"));
+    EXPECT_FALSE(FindButton("전송 중단"));
+    SavePicture(stage_, "file-cancelled");
+}

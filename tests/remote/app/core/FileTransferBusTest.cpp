@@ -1,0 +1,97 @@
+#include "remote/app/core/FileTransferBus.h"
+
+#include <gtest/gtest.h>
+
+#include <QRegularExpression>
+
+#include "tests/remote/app/FakeRunner.h"
+
+using rcjson::Object;
+
+namespace {
+
+// What a user can read: whole Korean words, and no name of the program's own.
+bool IsReadable(const QString& text) {
+    static const QRegularExpression names("[a-z]{4,}");
+    return !text.isEmpty() && !text.contains(names);
+}
+
+class FileTransferBusTest : public testing::Test {
+protected:
+    // One report of a transfer.
+    void Tell(const char* token, int seq, const char* outcome = "") {
+        Object event = FakeRunner::MakeProgress(seq, outcome);
+        event["token"] = token;
+        bus_.Handle(event);
+    }
+    std::string GetCurrent() const {
+        const auto& current = bus_.current.Get();
+        return current ? current->token + " " + std::to_string(current->seq) : "";
+    }
+
+    FakeRunner runner_;
+    rc::FileTransferBus bus_{runner_.channels.core.GetAppEnd(), rc::Logger::Core};
+};
+
+}  // namespace
+
+TEST_F(FileTransferBusTest, ShowsTheOldestTransferThatRunsElseTheLastOne) {
+    Tell("a", 3);
+    Tell("a", 2);  // late
+    EXPECT_EQ(GetCurrent(), "a 3");
+    Tell("b", 1);
+    EXPECT_EQ(GetCurrent(), "a 3");
+    Tell("a", 4);
+    EXPECT_EQ(GetCurrent(), "a 4");
+    Tell("a", 5, "전송 완료");
+    EXPECT_EQ(GetCurrent(), "b 1");
+    Tell("b", 2, "전송 완료");
+    EXPECT_EQ(GetCurrent(), "b 2");
+    Tell("a", 1);  // the name may come again
+    EXPECT_EQ(GetCurrent(), "a 1");
+    bus_.Handle(Object{{"kind", "channel"}, {"ready", false}});
+    EXPECT_EQ(GetCurrent(), "");
+}
+
+TEST_F(FileTransferBusTest, HidesNoErrorBehindATransferThatIsOver) {
+    const Object refusal = {{"kind", "error"}, {"reason", "oversize"}};
+    Tell("a", 1);
+    bus_.Handle(refusal);
+    EXPECT_EQ(GetCurrent(), "a 1");
+    Tell("a", 2, "전송 완료");
+    bus_.Handle(refusal);
+    EXPECT_EQ(GetCurrent(), "");
+    EXPECT_EQ(bus_.error.Get(), "전송 상한(256MB)을 넘습니다");
+}
+
+TEST(FileTransfers, WriteSizesShort) {
+    for (const auto& [bytes, text] : std::vector<std::pair<int64_t, QString>>{{1023, "1023 B"},
+                                                                              {1024, "1.0 KB"},
+                                                                              {10238, "10.0 KB"},
+                                                                              {10240, "10 KB"},
+                                                                              {1048576, "1.0 MB"},
+                                                                              {2LL << 40, "2048 GB"}}) {
+        EXPECT_EQ(rc::FormatBytes(bytes), text);
+    }
+}
+
+TEST(FileTransfers, HaveWordsForEachOutcome) {
+    for (const auto& [outcome, isGood] :
+         std::vector<std::pair<std::string, bool>>{{"전송 완료", true},
+                                                   {"다운로드 폴더에 저장됨 (3개)", true},
+                                                   {"클립보드에 담김 (5개) — 붙여넣기하세요", true},
+                                                   {"이미 같은 파일이 클립보드에 있습니다", true},
+                                                   {"거부(busy)", false},
+                                                   {"읽기 실패(shortRead)", false},
+                                                   {"송신 중단(aborted)", false},
+                                                   {"승인 대상과 다름(manifestMismatch)", false},
+                                                   {"반영 실패(publish)", false},
+                                                   {"상대 중단(idleTimeout)", false},
+                                                   {"userCancelled", false},
+                                                   {"containerRejected", false},
+                                                   {"somethingNew", false}}) {
+        const rc::Outcome described = rc::DescribeOutcome(outcome);
+        EXPECT_TRUE(IsReadable(described.text)) << outcome;
+        EXPECT_EQ(described.isGood, isGood) << outcome;
+    }
+}

@@ -1,0 +1,72 @@
+#include "remote/app/core/RemoteCore.h"
+
+#include "tests/remote/app/FakeRunner.h"
+
+using rc::CoreState;
+using rcjson::Object;
+
+class RemoteCoreTest : public testing::Test {
+protected:
+    RemoteCoreTest() {
+        core_.status.Listen(&listener_, [this] { ++news_; });
+    }
+
+    FakeRunner runner_;
+    rc::RemoteCore core_{runner_.channels.core.GetAppEnd()};
+    QObject listener_;
+    int news_ = 0;
+};
+
+TEST_F(RemoteCoreTest, TellsOfEachRefusalAlsoWhenItIsTheSame) {
+    runner_.answers["startGuest"] = rc::MethodAnswer::Error("BUSY", "이미 실행 중입니다");
+    for (int refusals = 1; refusals <= 2; ++refusals) {
+        core_.StartGuest("https://talk.example:443", "123456");
+        EXPECT_TRUE(WaitUntil([&] { return news_ == refusals; }));
+        EXPECT_EQ(core_.status.Get().GetMessage(), "이미 실행 중입니다");
+    }
+}
+
+TEST_F(RemoteCoreTest, KeepsTheStateWhenThereIsANotice) {
+    runner_.TellState({{"state", "connected"}, {"viewOnly", true}, {"peer", "이두리"}});
+    runner_.TellState("notice", "상대방이 다시 들어왔어요");
+    EXPECT_EQ(core_.status.Get().state, CoreState::Connected);
+    EXPECT_TRUE(core_.status.Get().viewOnly);
+    EXPECT_EQ(core_.status.Get().peer, "이두리");
+    EXPECT_EQ(core_.status.Get().detail, "상대방이 다시 들어왔어요");
+}
+
+TEST_F(RemoteCoreTest, LeavesNothingOfASessionToTheNext) {
+    core_.StartGuest("https://talk.example:443", "123456");
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    runner_.TellState("ended", "peerEnded");
+    EXPECT_FALSE(core_.fileBus.ask.Get());
+    EXPECT_EQ(core_.status.Get().state, CoreState::Idle);
+    runner_.TellState("starting");
+    runner_.TellState("ended", "peerEnded");
+    EXPECT_EQ(core_.status.Get().state, CoreState::Ended);
+}
+
+TEST_F(RemoteCoreTest, FollowsAnUpdateUntilSomethingElseIsSaid) {
+    Object report = {{"state", "error"}, {"updateAvailable", true}, {"updateDownload", true}};
+    runner_.TellState(report);
+    EXPECT_TRUE(core_.status.Get().updateDownload);
+    report["state"] = "notice";
+    report["updateLaunched"] = true;
+    runner_.TellState(report);
+    EXPECT_TRUE(core_.status.Get().updateLaunched);
+    runner_.TellState("notice", "실패");
+    EXPECT_FALSE(core_.status.Get().updateAvailable);
+    EXPECT_EQ(core_.status.Get().state, CoreState::Error);
+}
+
+TEST(CoreStatus, HasWordsForTheUserAndNoCodeForTheLog) {
+    for (const auto& [state, detail, message] : std::vector<std::tuple<CoreState, QString, QString>>{
+             {CoreState::Ended, "peerEnded", "상대방이 원격지원을 종료했습니다."},
+             {CoreState::Error, "peerEnded", "peerEnded"},
+             {CoreState::Error, "relay media 채널 기동 실패",
+              "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요."}}) {
+        EXPECT_EQ((rc::CoreStatus{.state = state, .detail = detail}).GetMessage(), message);
+    }
+    EXPECT_EQ(rc::MaskConnectCode("접속번호 123456 · 상담원이 연결하면 허용 안내가 뜹니다"),
+              "접속번호 ****** · 상담원이 연결하면 허용 안내가 뜹니다");
+}

@@ -4,12 +4,11 @@
 #include <wels/codec_api.h>
 
 #include <QGuiApplication>
-#include <QImage>
-#include <QPainter>
 #include <chrono>
 #include <vector>
 
 #include "bench/Figures.h"
+#include "bench/remote-host/TextPage.h"
 #include "remote/runner/desktop/EncoderParameters.h"
 #include "remote/runner/desktop/H264Encoder.h"
 
@@ -18,22 +17,6 @@ namespace {
 constexpr int kWidth = 1920, kHeight = 1080, kPictures = 60, kRowsEach = 3;
 // With a bitrate that lets every picture out: one that is left out takes no time.
 constexpr rc::EncodeConfig kConfig = {.width = kWidth, .height = kHeight, .bitrateKbps = 20'000};
-
-// Dense Korean text and code, as tall as all that is scrolled over.
-QImage DrawPage() {
-    QImage page(kWidth, kHeight + kPictures * kRowsEach, QImage::Format_RGB32);
-    page.fill(Qt::white);
-    QPainter painter(&page);
-    QFont font("Noto Sans CJK KR");
-    font.setPixelSize(14);
-    painter.setFont(font);
-    const QString text =
-        "회의록을 정리해서 공유합니다. const auto rows = Read(file, %1); // 다음 주까지 검토해 주세요. ";
-    for (int line = 0; line < page.height() / 19; ++line) {
-        painter.drawText(line * 7 % 40, 19 * line + 15, text.arg(line * 7919).repeated(4));
-    }
-    return page;
-}
 
 std::vector<rc::CapturedFrame> TakePictures(const QImage& page) {
     std::vector<rc::CapturedFrame> pictures;
@@ -107,7 +90,7 @@ double MeasureBare(const std::vector<ConvertedPicture>& pictures) {
 
 int main(int argc, char** argv) {
     const QGuiApplication application(argc, argv);
-    const QImage page = DrawPage();
+    const QImage page = DrawPage(kWidth, kHeight + kPictures * kRowsEach);  // all that is scrolled over
     const std::vector<rc::CapturedFrame> pictures = TakePictures(page);
     const std::vector<ConvertedPicture> converted(pictures.begin(), pictures.end());
     const BestRates rates =

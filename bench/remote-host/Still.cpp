@@ -3,12 +3,11 @@
 #include <ctime>
 
 #include "bench/Figures.h"
-#include "remote/runner/desktop/DesktopDuplicator.h"
-#include "remote/runner/desktop/H264Encoder.h"
+#include "bench/remote-host/SharedScreen.h"
 
 namespace {
 
-constexpr int kSeconds = 10, kIntervalMs = 33;
+constexpr int kSeconds = 10;
 constexpr double kGoalPercent = 1;
 
 double GetProcessorSeconds() {
@@ -17,37 +16,19 @@ double GetProcessorSeconds() {
     return time.tv_sec + time.tv_nsec / 1e9;
 }
 
-// How many pictures there were.
-int Share(rc::DesktopDuplicator& duplicator, rc::H264Encoder& encoder, int seconds) {
-    int pictures = 0;
-    for (int pass = 0; pass < 1000 * seconds / kIntervalMs; ++pass) {
-        rc::CapturedFrame frame;
-        std::string error;
-        if (duplicator.AcquireFrame(kIntervalMs, frame) != rc::CaptureResult::Frame) continue;
-        encoder.EncodeTexture(frame, error);
-        ++pictures;
-    }
-    return pictures;
-}
-
 }  // namespace
 
 int main() {
-    rc::DesktopDuplicator duplicator;
-    duplicator.SetArmed(true);
-    rc::H264Encoder encoder;
-    std::string error;
-    const bool isOpen = duplicator.Open("", error);
-    const QSize size = duplicator.GetTarget().place.size();
-    if (!isOpen || !encoder.Initialize({size.width(), size.height()}, error)) {
-        std::fprintf(stderr, "%s\n", error.c_str());
-        return 1;
-    }
-    Share(duplicator, encoder, 1);  // until the window manager has drawn all
+    Authority::GetTrusted();
+    std::atomic<int> pictures = 0;
+    SharedScreen screen([&](const std::string&) { ++pictures; });
+    std::this_thread::sleep_for(std::chrono::seconds(2));  // until the window manager has drawn all
 
     const double before = GetProcessorSeconds();
-    const int pictures = Share(duplicator, encoder, kSeconds);
+    const int picturesBefore = pictures;
+    std::this_thread::sleep_for(std::chrono::seconds(kSeconds));
     const double percent = 100 * (GetProcessorSeconds() - before) / kSeconds;
-    std::printf("%d pictures of a still screen, %.2f %% of a core\n", pictures, percent);
+    std::printf("%d pictures of a still screen, %.2f %% of a core\n", pictures - picturesBefore, percent);
+    if (picturesBefore == 0) return 1;
     PrintFigure("still", percent, kGoalPercent);
 }

@@ -16,11 +16,13 @@ struct Colours {
     const char* warning;
     const char* good;
     const char* busy;
+    const char* busyGround;
+    const char* goodGround;
 };
-constexpr Colours kLight = {"#f4f6fa", "#ffffff", "#dfe4ec", "#1b2430", "#667085",
-                            "#2f62e0", "#d33a3a", "#1f9254", "#c26a00"};
-constexpr Colours kDark = {"#171f28", "#202a35", "#33404e", "#eef2f7", "#9aa7b6",
-                           "#4b86f5", "#e05a5a", "#3fbf7a", "#f0a030"};
+constexpr Colours kLight = {"#f4f6fa", "#ffffff", "#dfe4ec", "#1b2430", "#667085", "#2f62e0",
+                            "#d33a3a", "#1f9254", "#c26a00", "#fff4e0", "#e6f6ec"};
+constexpr Colours kDark = {"#171f28", "#202a35", "#33404e", "#eef2f7", "#9aa7b6", "#4b86f5",
+                           "#e05a5a", "#3fbf7a", "#f0a030", "#33291a", "#1b3326"};
 
 constexpr char kStyleSheet[] = R"(
     QWidget { background: %1; color: %4; }
@@ -52,7 +54,26 @@ constexpr char kStyleSheet[] = R"(
     }
     QFrame[role="card"], QPushButton[role="choice"] { border: 1px solid %3; border-radius: 10px; }
     QPushButton[role="choice"]:hover, QPushButton[role="choice"]:focus { border-color: %6; }
-    QPushButton[role="icon"] { border: none; padding: 5px; }
+    QPushButton[role="icon"] { border: none; padding: 5px; background: transparent; }
+    QPushButton[role="icon"]:hover, QPushButton[role="icon"]:focus { background: %3; }
+    QPushButton[role="stop"], QFrame[role="card"] QPushButton[role="stop"] {
+        background: %7; border-color: %7; color: white;
+    }
+    QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
+    QFrame[role="card"] QLineEdit QLabel { font-size: 20px; }
+    QFrame[role="window"], QFrame[role="band"] { background: %2; }
+    QFrame[role="window"] { border: 2px solid %6; }
+    QFrame[role="band"] { border-bottom: 1px solid %3; }
+    QFrame[role="waiting band"] { background: %8; }
+    QFrame[role="joined band"] { background: %9; }
+    QFrame[role="window"] QFrame[role="card"], QFrame[role="band"] QFrame[role="card"] {
+        border: none; border-radius: 0;
+    }
+    QFrame[role="window"] QLabel, QFrame[role="window"] .QWidget, QFrame[role="band"] QLabel,
+    QFrame[role="band"] .QWidget, QFrame[role="waiting band"] QLabel, QFrame[role="waiting band"] .QWidget,
+    QFrame[role="joined band"] QLabel, QFrame[role="joined band"] .QWidget {
+        background: transparent;
+    }
     QFrame[role="notice"], QFrame[role="error notice"] { border: 1px solid %6; border-radius: 8px; }
     QFrame[role="error notice"] { border-color: %7; }
     QProgressBar { border: none; border-radius: 3px; max-height: 6px; background: %3; }
@@ -92,7 +113,7 @@ QString MakeStyleSheet(const QPalette& palette) {
     const Colours& colours = Choose(palette);
     return QString(kStyleSheet)
         .arg(colours.ground, colours.surface, colours.line, colours.text, colours.faint, colours.accent,
-             colours.warning);
+             colours.warning, colours.busyGround, colours.goodGround);
 }
 
 }  // namespace rc

@@ -32,38 +32,78 @@ FileAskCard::FileAskCard(const FileAsk& ask, std::function<void(bool accept)> on
     QHBoxLayout* title = AddRow(rows);
     title->addWidget(new IconView(ask.incoming ? "download" : "upload", kIconSize, Tone::Accent));
     title->addWidget(new CutText(ask.GetTitle(), "state"), 1);
-    auto* summary = new CutText(ask.GetSummary(), "text");
+    auto* summary = new CutText(ask.GetSummary(), "text", 2);
     summary->setToolTip(ask.names.join("\n").toHtmlEscaped());
     rows->addWidget(summary);
     if (!ask.peer.isEmpty()) rows->addWidget(new CutText("보낸 사람: " + ask.peer, "detail"));
 
+    rows->addStretch();
     QHBoxLayout* answers = AddRow(rows);
     answers->addWidget(MakeText(QString::number(ask.timeoutSeconds) + "초 후 자동 거부", "detail"), 1);
     answers->addWidget(MakeButton("거부", "other", [onAnswer] { onAnswer(false); }));
     answers->addWidget(MakeButton(ask.incoming ? "수락" : "보내기", "main", [onAnswer] { onAnswer(true); }));
 }
 
-FileProgressBar::FileProgressBar(const FileProgress& progress, std::function<void()> onCancel) {
-    constexpr int kSteps = 1000;
+FileAware::FileAware(FileTransferBus& bus, QWidget* content) : bus_(bus), content_(content) {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(content_);
+    bus_.ask.Listen(this, [this] { Refresh(); });
+    Refresh();
+}
+
+// The same question stays as it is, even when it comes again: the mouse may be over it.
+void FileAware::Refresh() {
+    const std::optional<FileAsk>& ask = bus_.ask.Get();
+    if (question_ && ask && ask->askId == askId_) return;
+    QWidget* question = nullptr;
+    if (ask) {
+        askId_ = ask->askId;
+        question = new FileAskCard(*ask, [this, id = askId_](bool accept) { bus_.Respond(id, accept); });
+    }
+    Replace(question_, question, *layout());
+    if (question_) LetGoOfKeyboard(*content_);
+    content_->setVisible(!question_);
+}
+
+FileProgressBar::FileProgressBar(FileTransferBus& bus)
+    : bus_(bus),
+      icon_(new IconView("upload", kIconSize, Tone::Accent)),
+      label_(new CutText("", "text")),
+      bar_(new QProgressBar),
+      cancel_(MakeIconButton("close", "전송 중단", [this] { bus_.Cancel(); })) {
     setObjectName("file-progress");
+    bar_->setTextVisible(false);
+    bar_->setProperty("role", "thin");
+    auto* texts = new QVBoxLayout;
+    texts->setSpacing(3);
+    texts->addWidget(label_);
+    texts->addWidget(bar_);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(14, 4, 8, 4);
     row->setSpacing(8);
-    row->addWidget(new IconView(progress.sending ? "upload" : "download", kIconSize,
-                                progress.IsFinished() ? Tone::Faint : Tone::Accent));
-    auto* texts = new QVBoxLayout;
-    texts->setSpacing(3);
-    texts->addWidget(new CutText(progress.GetLabel(), "text"));
+    row->addWidget(icon_);
     row->addLayout(texts, 1);
-    if (progress.IsFinished()) return;
+    row->addWidget(cancel_);
+    bus_.current.Listen(this, [this] {
+        Refresh();
+        setVisible(bus_.current.Get().has_value());
+    });
+    Refresh();
+    if (!bus_.current.Get()) hide();
+}
 
-    auto* bar = new QProgressBar;
-    bar->setRange(0, kSteps);
-    bar->setValue(static_cast<int>(progress.GetFraction() * kSteps));
-    bar->setTextVisible(false);
-    bar->setProperty("role", "thin");
-    texts->addWidget(bar);
-    row->addWidget(MakeIconButton("close", "전송 중단", std::move(onCancel)));
+void FileProgressBar::Refresh() {
+    constexpr int kSteps = 1000;
+    const std::optional<FileProgress>& progress = bus_.current.Get();
+    if (!progress) return;
+    const bool isRunning = !progress->IsFinished();
+    icon_->Show(progress->sending ? "upload" : "download", isRunning ? Tone::Accent : Tone::Faint);
+    label_->setText(progress->GetLabel());
+    bar_->setRange(0, kSteps);
+    bar_->setValue(static_cast<int>(progress->GetFraction() * kSteps));
+    bar_->setVisible(isRunning);
+    cancel_->setVisible(isRunning);
 }
 
 }  // namespace rc

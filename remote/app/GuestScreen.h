@@ -3,8 +3,12 @@
 #pragma once
 
 #include <QWidget>
+#include <functional>
+#include <optional>
 #include <string>
 
+#include "remote/app/GuestCards.h"
+#include "remote/app/Widgets.h"
 #include "remote/app/core/RemoteCore.h"
 
 namespace rc {
@@ -17,7 +21,41 @@ struct GuestStart {
 
 class GuestScreen : public QWidget {
 public:
-    GuestScreen(RemoteCore& core, GuestStart start);  // the core outlives it
+    // The core outlives it. It tells when the user goes on after the end of a session, by typing a number,
+    // say: the program isn't to close by itself any more.
+    GuestScreen(RemoteCore& core, GuestStart start, std::function<void()> onGoesOn = {});
+
+private:
+    enum class Way { Code, Issue };  // by a number that somebody has told the user, or by one of his own
+    void Begin(Way way);
+    void EnterManually();
+    void Install();
+    void MaybeApprove();
+    void OnCoreState();
+
+    // As far as it is about the session that was begun here.
+    CoreStatus GetStatus() const;
+    GuestCard ChooseCard() const;
+    void Refresh();
+
+    RemoteCore& core_;
+    const std::string server_;
+    const std::function<void()> onGoesOn_;
+
+    QString code_{};                   // as it stands in the field
+    QString codeError_{};              // why there is no session by it
+    bool isRunning_ = false;           // a session, or the way there
+    bool hasBegun_ = false;            // until then the runner tells of the one before
+    Way way_ = Way::Code;              // of the running one, or the last
+    bool isApproved_ = false;          // by the switch
+    std::optional<CoreStatus> end_{};  // that stays on the screen
+    GuestCard::Download download_ = GuestCard::Download::None;
+
+    Switch* autoAccept_;
+    QWidget* cards_;
+    GuestCard card_{};  // that cardView_ shows
+    QWidget* cardView_ = nullptr;
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

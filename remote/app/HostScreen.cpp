@@ -1,14 +1,163 @@
 #include "remote/app/HostScreen.h"
 
+#include <QEvent>
+#include <QMouseEvent>
 #include <QVBoxLayout>
+#include <QWindow>
+#include <utility>
 
+#include "remote/app/FileTransferCards.h"
 #include "remote/app/Widgets.h"
 
 namespace rc {
 
-HostScreen::HostScreen(RemoteCore&, Actions, std::optional<QString>) {
-    auto* rows = new QVBoxLayout(this);
-    rows->addWidget(MakeCentredText("QZ Remote", "title"));
+namespace {
+
+struct StateLook {
+    const char* label;
+    Tone tone;
+};
+
+StateLook GetLook(const CoreStatus& status) {
+    switch (status.state) {
+        case CoreState::Idle:
+            return {"대기", Tone::Faint};
+        case CoreState::Starting:
+            return {"시작 중", Tone::Busy};
+        case CoreState::Waiting:
+            return {"뷰어 대기", Tone::Busy};
+        case CoreState::AwaitingApproval:
+            return {"연결 허용 대기", Tone::Busy};
+        case CoreState::Connected:
+            return {status.viewOnly ? "화면 공유 중" : "원격제어 중", Tone::Good};
+        case CoreState::Ended:
+            return {"종료", Tone::Faint};
+        case CoreState::Error:
+            return {"오류", Tone::Error};
+    }
+    return {};
+}
+
+QString MakeTitle(const CoreStatus& status, const std::optional<QString>& ownDevice) {
+    const QString label = GetLook(status).label;
+    if (!ownDevice) return "QZ Remote — " + label;
+    if (status.state != CoreState::Connected) return "내 기기 원격 — " + label;
+    return "내 기기 원격 연결 중" + (ownDevice->isEmpty() ? "" : " — " + *ownDevice);
+}
+
+QString MakeDetail(const CoreStatus& status) {
+    const QString message = status.GetMessage();
+    const bool isSeen = status.state == CoreState::Connected && !status.peer.isEmpty();
+    return message.isEmpty() && isSeen ? status.GetPeerName() + "이 이 PC를 보고 있어요" : message;
+}
+
+// One button for each thing that the desktop doesn't allow yet.
+QWidget* MakePermissionButtons(RemoteCore& core) {
+    auto* all = new QWidget;
+    auto* row = new QHBoxLayout(all);
+    row->setContentsMargins(0, 4, 0, 0);
+    for (const PrivacyPane pane : core.status.Get().GetMissingPermissions()) {
+        const char* label = pane == PrivacyPane::ScreenRecording ? "화면 기록 설정" : "손쉬운 사용 설정";
+        row->addWidget(MakeButton(label, "main", [&core, pane] { core.OpenPrivacySettings(pane); }));
+    }
+    row->addStretch();
+    return all;
+}
+
+// How the session stands, and what can be done about it.
+class StatusRow : public QWidget {
+public:
+    StatusRow(RemoteCore& core, const HostScreen::Actions& actions, std::optional<QString> ownDevice)
+        : core_(core),
+          ownDevice_(std::move(ownDevice)),
+          icon_(new IconView("screen-share", kIconSize, Tone::Faint)),
+          title_(new CutText("", "state")),
+          detail_(new CutText("", "detail", 2)),
+          change_(MakeIconButton("swap", "공유 대상 변경", actions.onChangeSource)),
+          stop_(MakeIconButton(
+              "stop", ownDevice_ ? "끊기" : "세션 중단", [this] { core_.Stop(); }, Tone::Error)),
+          close_(MakeIconButton("close", "창 닫기", actions.onClose)),
+          canChange_(actions.onChangeSource != nullptr) {
+        texts_ = new QVBoxLayout;
+        texts_->setSpacing(2);
+        texts_->addWidget(title_);
+        texts_->addWidget(detail_);
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins(14, 8, 8, 8);
+        row->setSpacing(4);
+        row->addWidget(icon_);
+        row->addSpacing(8);
+        auto* middle = new QVBoxLayout;
+        middle->addStretch();
+        middle->addLayout(texts_);
+        middle->addStretch();
+        row->addLayout(middle, 1);
+        for (QPushButton* button : {change_, stop_, close_}) row->addWidget(button);
+        core_.status.Listen(this, [this] { Refresh(); });
+        Refresh();
+    }
+
+private:
+    static constexpr int kIconSize = 26;
+
+    void Refresh() {
+        const CoreStatus& status = core_.status.Get();
+        icon_->Show("screen-share", GetLook(status).tone);
+        title_->setText(MakeTitle(status, ownDevice_));
+        const QString detail = MakeDetail(status);
+        detail_->setText(detail);
+        detail_->setToolTip(detail.toHtmlEscaped());
+        detail_->setHidden(detail.isEmpty());
+        change_->setHidden(status.HasEnded() || !canChange_);
+        stop_->setHidden(status.HasEnded());
+        close_->setHidden(!status.HasEnded());
+        Replace(permissions_, status.IsPermissionError() ? MakePermissionButtons(core_) : nullptr, *texts_);
+    }
+
+    RemoteCore& core_;
+    const std::optional<QString> ownDevice_;
+    IconView* icon_;
+    QLabel* title_;
+    QLabel* detail_;
+    QPushButton* change_;
+    QPushButton* stop_;
+    QPushButton* close_;
+    const bool canChange_;
+    QVBoxLayout* texts_;
+    QWidget* permissions_ = nullptr;
+};
+
+}  // namespace
+
+HostScreen::HostScreen(RemoteCore& core, Actions actions, std::optional<QString> ownDevice)
+    : onContentHeight_(actions.onContentHeight) {
+    auto* session = new QWidget;
+    auto* rows = new QVBoxLayout(session);
+    rows->setContentsMargins({});
+    rows->setSpacing(0);
+    rows->addWidget(new StatusRow(core, actions, std::move(ownDevice)), 1);
+    rows->addWidget(new FileProgressBar(core.fileBus));
+    QFrame* frame = MakeFrame("window", {new FileAware(core.fileBus, session)});
+    frame->layout()->setContentsMargins({});
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(frame);
+}
+
+bool HostScreen::event(QEvent* event) {
+    const bool isHandled = QWidget::event(event);
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Resize) TellHeight();
+    return isHandled;
+}
+
+void HostScreen::TellHeight() {
+    const int height = layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width())
+                                                     : layout()->sizeHint().height();
+    if (std::exchange(height_, height) != height && onContentHeight_) onContentHeight_(height);
+}
+
+void HostScreen::mousePressEvent(QMouseEvent* event) {
+    if (event->button() == Qt::LeftButton) window()->windowHandle()->startSystemMove();
 }
 
 }  // namespace rc

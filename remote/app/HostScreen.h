@@ -1,5 +1,5 @@
-// The small card that stands in the corner while this PC is shown: who sees it, and the way to stop that. UI
-// thread.
+// The small card that stands in the corner while this PC is shown: who sees it, and the way to stop that. Its
+// window can be dragged by it. UI thread.
 #pragma once
 
 #include <QWidget>
@@ -20,6 +20,16 @@ public:
     // The core outlives it. When the user's own other device sees this PC, its name comes along; it may be
     // empty.
     HostScreen(RemoteCore& core, Actions actions, std::optional<QString> ownDevice = {});
+
+protected:
+    bool event(QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+
+private:
+    void TellHeight();
+
+    const std::function<void(double height)> onContentHeight_;
+    int height_ = 0;  // that was told last
 };
 
 }  // namespace rc

@@ -1,6 +1,5 @@
 #include "remote/app/LaunchScreens.h"
 
-#include <QKeyEvent>
 #include <QVBoxLayout>
 #include <utility>
 
@@ -11,40 +10,19 @@ namespace rc {
 
 namespace {
 
-// A button that is as large as what it tells.
-class ChoiceCard : public QPushButton {
-public:
-    ChoiceCard(const char* icon, const QString& title, const QString& description,
-               std::function<void()> onChosen) {
-        constexpr int kIconSize = 32;
-        constexpr int kChevronSize = 20;
-        setProperty("role", "choice");
-        setAccessibleName(title);
-        setEnabled(onChosen != nullptr);
-        QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
-        policy.setHeightForWidth(true);
-        setSizePolicy(policy);
-        setCursor(onChosen ? Qt::PointingHandCursor : Qt::ArrowCursor);
-        auto* texts = new QVBoxLayout;
-        texts->setSpacing(4);
-        texts->addWidget(MakeText(title, "state"));
-        QLabel* detail = MakeText(description, "detail");
-        detail->setWordWrap(true);
-        texts->addWidget(detail);
-        auto* row = new QHBoxLayout(this);
-        row->setContentsMargins(18, 14, 14, 14);
-        row->setSpacing(16);
-        row->addWidget(new IconView(icon, kIconSize, onChosen ? Tone::Accent : Tone::Faint));
-        row->addLayout(texts, 1);
-        row->addWidget(new IconView("chevron", kChevronSize, Tone::Faint));
-        for (QWidget* part : findChildren<QWidget*>()) part->setAttribute(Qt::WA_TransparentForMouseEvents);
-        if (onChosen) connect(this, &QPushButton::clicked, this, std::move(onChosen));
-    }
-
-    QSize sizeHint() const override { return layout()->sizeHint(); }
-    bool hasHeightForWidth() const override { return true; }
-    int heightForWidth(int width) const override { return layout()->heightForWidth(width); }
-};
+// Without a callback, it is there to be seen only.
+QWidget* MakeChoice(const char* key, const char* icon, const QString& title, const QString& description,
+                    std::function<void()> onChosen) {
+    constexpr int kIconSize = 32;
+    constexpr int kChevronSize = 20;
+    auto* card = new CardButton(new IconView(icon, kIconSize, onChosen ? Tone::Accent : Tone::Faint), title,
+                                description, new IconView("chevron", kChevronSize, Tone::Faint));
+    card->setObjectName(key);
+    card->setEnabled(onChosen != nullptr);
+    card->setCursor(onChosen ? Qt::PointingHandCursor : Qt::ArrowCursor);
+    if (onChosen) QObject::connect(card, &QPushButton::clicked, card, std::move(onChosen));
+    return card;
+}
 
 ErrorText Describe(LaunchError error) {
     constexpr char kStartAgain[] = "메신저의 원격제어 버튼으로 다시 시작하세요.";
@@ -82,14 +60,13 @@ void Fill(QWidget* screen, QWidget* page) {
 
 LaunchChooserScreen::LaunchChooserScreen(std::function<void()> onOwnDevice, std::function<void()> onGuest) {
     constexpr int kMaxWidth = 440;
-    auto* guest = new ChoiceCard("support", "원격 지원 받기",
-                                 "상담원에게 이 PC 화면을 보여 주고 도움을 받아요.", std::move(onGuest));
-    guest->setObjectName("choose-guest");
+    QWidget* guest = MakeChoice("choose-guest", "support", "원격 지원 받기",
+                                "상담원에게 이 PC 화면을 보여 주고 도움을 받아요.", std::move(onGuest));
     const char* ownDeviceText =
         onOwnDevice ? "SsoQZ 로 로그인해 두면 내 메신저(휴대폰·다른 PC)에서 승인 없이 이 PC 에 접속해요."
                     : "이 버전에서는 아직 쓸 수 없어요.";
-    auto* ownDevice = new ChoiceCard("devices", "내 기기 대기", ownDeviceText, std::move(onOwnDevice));
-    ownDevice->setObjectName("choose-own-device");
+    QWidget* ownDevice =
+        MakeChoice("choose-own-device", "devices", "내 기기 대기", ownDeviceText, std::move(onOwnDevice));
     Fill(this, MakeCentredPage({MakeCentredText("QZ Remote", "headline"), guest, ownDevice}, kMaxWidth));
 }
 

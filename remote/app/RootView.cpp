@@ -2,193 +2,312 @@
 
 #include <QEvent>
 #include <QVBoxLayout>
+#include <cmath>
 #include <utility>
 
-#include "remote/app/Colours.h"
+#include "remote/app/ErrorScaffold.h"
+#include "remote/app/GuestScreen.h"
+#include "remote/app/HostScreen.h"
+#include "remote/app/LaunchScreens.h"
+#include "remote/app/ViewerScreen.h"
 
 namespace rc {
 
 namespace {
 
-constexpr char kViewerPage[] = "/static/qz/remote-viewer.html";
+using Round = ShareSourcePickerScreen::Round;
 
-Message DescribeForeignServer(const std::string& server) {
-    constexpr int kMaxName = 80;  // the window isn't to grow with it
-    return {"다른 서버로 이어지는 링크예요",
-            QString("안전을 위해 우리 조직의 서버에만 연결해요. 링크에 적힌 서버: %1")
-                .arg(QString::fromStdString(server).left(kMaxName))};
+constexpr char kTitle[] = "QZ Remote";
+
+// Whoever tests the screens from outside wants no number before he has asked for one.
+bool IsUiTest() {
+    static const bool isSet = qEnvironmentVariableIsSet("QZ_REMOTE_UI_TEST");
+    return isSet;
 }
 
 }  // namespace
 
-RootView::RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook)
-    : channels_(channels),
-      server_(std::move(server)),
-      onFirstLook_(std::move(onFirstLook)),
-      cards_(new FileCards(channels.scheme.GetAppEnd())),
-      state_(new QLabel),
-      guest_(new QLabel),
-      sendFiles_(new QPushButton("파일 보내기")),
-      band_(MakeBand()),
-      page_(new Page),
-      room_(*this),
-      host_(new HostView(channels.core.GetAppEnd(), server_, room_)) {
-    auto* layout = new QVBoxLayout(this);
+RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
+                   OwnDeviceParts ownDeviceParts)
+    : window_(window),
+      builtInServer_(std::move(builtInServer)),
+      ownDeviceParts_(std::move(ownDeviceParts)),
+      core_(channels.core.GetAppEnd()),
+      scheme_(channels.scheme.GetAppEnd()),
+      sources_(channels.core.GetAppEnd()),
+      tray_(channels.tray.GetAppEnd()),
+      placement_(window) {
+    auto* layout = new QVBoxLayout(&window_);
     layout->setContentsMargins({});
-    layout->setSpacing(0);
-    layout->addWidget(band_);
-    layout->addWidget(page_, 1);
-    layout->addWidget(host_, 1);
-    band_->hide();
-    host_->hide();
-    ApplyColours();
+    layout->addWidget(&stage_);
+    window_.installEventFilter(this);
+    closeTimer_.setSingleShot(true);
+    connect(&closeTimer_, &QTimer::timeout, this, &RootView::CloseApp);
 
-    MethodChannel::End& scheme = channels_.scheme.GetAppEnd();
-    scheme.SetHandler([this](const std::string& method, const rcjson::Value& arguments, const auto& reply) {
-        HandleMethodCall(method, arguments);
-        reply(MethodAnswer::Success());
-    });
-    scheme.Invoke("getInitialLaunch", {}, [this](const MethodAnswer& answer) { OnLaunch(answer.value); });
+    core_.status.Listen(this, [this] { OnCoreState(); });
+    core_.fileBus.ask.Listen(this, [this] { FitCard(); });
+    core_.fileBus.current.Listen(this, [this] { FitCard(); });
+    tray_.Attach([this](const std::string& action) { OnTrayAction(action); });
+    scheme_.Attach(
+        [this](const LaunchSignal& launch) { Route(launch); },
+        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : ShowChooser(); });
 }
 
-RootView::~RootView() {
-    channels_.scheme.GetAppEnd().SetHandler({});
+// ---- Launches
+
+void RootView::Route(const LaunchSignal& launch) {
+    closeTimer_.stop();
+    if (const auto* mode = std::get_if<LaunchModeSignal>(&launch)) return Follow(*mode);
+    Log(Logger::App, LogLevel::Warn, "런치 불가: " + ToString(launch));
+    ShowError(new LaunchErrorScreen(std::get<LaunchErrorSignal>(launch).error));
 }
 
-QWidget* RootView::MakeBand() {
-    constexpr int kToolbarHeight = 44;
-    auto* toolbar = new QWidget;
-    toolbar->setFixedHeight(kToolbarHeight);
-    auto* row = new QHBoxLayout(toolbar);
-    row->setContentsMargins(16, 0, 12, 0);
-    row->setSpacing(10);
-    state_->setProperty("role", "state");
-    guest_->setProperty("role", "detail");
-    guest_->setTextFormat(Qt::PlainText);
-    guest_->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    guest_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    sendFiles_->setFocusPolicy(Qt::TabFocus);
-    row->addWidget(state_);
-    row->addWidget(guest_, 1);
-    row->addWidget(sendFiles_);
-    connect(sendFiles_, &QPushButton::clicked, this,
-            [this] { channels_.scheme.GetAppEnd().Invoke("pickViewerFiles"); });
-
-    auto* band = new QFrame;  // it has a line below
-    band->setObjectName("band");
-    auto* rows = new QVBoxLayout(band);
-    rows->setContentsMargins({});
-    rows->setSpacing(0);
-    rows->addWidget(toolbar);
-    rows->addWidget(cards_);
-    band->installEventFilter(this);
-    return band;
-}
-
-void RootView::HandleMethodCall(const std::string& method, const rcjson::Value& arguments) {
-    if (method == "onLaunch") OnLaunch(arguments);
-    if (method == "onViewerEvent") OnViewerEvent(arguments);
-    if (method == "onGuestInfo") guest_->setText(DescribeGuest(arguments));
-    if (method == "onFileEvent") {
-        if (arguments.GetString("kind") == "channel") sendFiles_->setEnabled(arguments.GetBool("ready"));
-        cards_->OnFileEvent(arguments);
+void RootView::Follow(const LaunchModeSignal& launch) {
+    if (launch.mode == LaunchMode::Own) {
+        Log(Logger::App, LogLevel::Info, "메신저 대기 링크 — 내 기기 대기로");
+        StandBy();
+        if (ownDevice_) ownDevice_->StandbyFromMessenger(launch.server, launch.code);
+        return;
     }
+    if (!AdmitServer(launch.server)) return;
+    if (launch.mode == LaunchMode::Guest && launch.code.empty() && mode_ == TrayMode::Guest) {
+        Log(Logger::App, LogLevel::Info, "guest 재런치 무시 — 접수 화면 유지");
+        return placement_.Take(WindowMode::Page);
+    }
+    keepAwake_.reset();
+    sources_.selection.approved.clear();
+    if (launch.mode == LaunchMode::Viewer) return ShowViewer(launch.gen);
+    if (launch.mode == LaunchMode::Guest) return ShowGuest(launch.code);
+    core_.Start(server_, RemoteCore::HoldForSource::Yes);
+    ShowPicker(Round::First);
 }
 
-void RootView::OnLaunch(const rcjson::Value& launch) {
-    generation_ = -1;
-    const std::string error = launch.GetString("error");
-    const std::string mode = launch.GetString("mode");
-    const std::string server = launch.GetString("server", server_);
-    if (!error.empty()) {
-        ShowMessage(DescribeLaunchError(error));
-    } else if (server_.empty()) {
-        ShowMessage({"연결할 서버가 정해져 있지 않아요", "관리자에게 알려 주세요."});
-    } else if (server != server_) {
-        ShowMessage(DescribeForeignServer(server));
-    } else if (mode == "own") {
-        ShowMessage(DescribeMissingMode());
-    } else if (mode == "viewer") {
-        AttachViewer(launch.GetInt("gen", -1));
+bool RootView::AdmitServer(const std::string& address) {
+    const std::optional<RemoteServer> server = RemoteServer::Resolve(address, builtInServer_);
+    if (!server) {
+        Log(Logger::App, LogLevel::Warn, "발급 서버 거부: " + address);
+        const bool isAddress = !RemoteServer::NormalizeOrigin(address).empty();
+        Route(LaunchErrorSignal{isAddress ? LaunchError::UntrustedServer : LaunchError::InvalidServer});
+        return false;
+    }
+    if (server->origin.empty()) {
+        ShowError(
+            MakeErrorScaffold({"link-off", "연결할 서버가 정해져 있지 않아요", "관리자에게 알려 주세요."}));
+        return false;
+    }
+    server_ = *server;
+    if (server_.allowSelfSigned) {
+        Log(Logger::App, LogLevel::Info, "발급 서버 = " + server_.origin + " (메신저 신뢰 목록)");
+    }
+    return true;
+}
+
+// ---- Screens
+
+void RootView::ShowChooser() {
+    std::function<void()> onOwnDevice;
+    if (ownDeviceParts_.makeController) onOwnDevice = [this] { StandBy(); };
+    Show(TrayMode::Chooser, new LaunchChooserScreen(onOwnDevice, [this] { AskForHelp(); }), kTitle,
+         WindowMode::Page);
+}
+
+void RootView::AskForHelp() {
+    if (AdmitServer("")) ShowGuest("");
+}
+
+void RootView::ShowGuest(const std::string& code) {
+    GuestStart start{.server = server_.beBaseUrl, .code = code, .issueWhenNoCode = !IsUiTest()};
+    Show(TrayMode::Guest, new GuestScreen(core_, std::move(start), [this] { closeTimer_.stop(); }),
+         "QZ Remote — 원격지원", WindowMode::Page);
+}
+
+void RootView::ShowViewer(int64_t generation) {
+    ViewerScreen::Actions actions{.onAttached = [this] { ShowWindowOnce(); },
+                                  .onEnded = [this](const QString& detail) { ScheduleClose(detail); },
+                                  .onClose = [this] { CloseApp(); }};
+    Show(TrayMode::None, new ViewerScreen(scheme_, generation, server_, std::move(actions)),
+         "QZ Remote — 뷰어", WindowMode::Viewer);
+}
+
+void RootView::ShowError(QWidget* page) {
+    Show(TrayMode::None, page, kTitle, WindowMode::Viewer);
+    ShowWindowOnce();
+}
+
+void RootView::Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode) {
+    mode_ = mode;
+    if (mode != TrayMode::OwnDevice) ownDevice_.reset();
+    stage_.Show(screen);
+    window_.setWindowTitle(title);
+    hasCard_ = windowMode == WindowMode::Card;
+    hasCard_ ? FitCard() : placement_.Take(windowMode);
+    if (windowMode != WindowMode::Viewer) ShowWindowOnce();
+    SyncTray();
+}
+
+void RootView::ShowWindowOnce() {
+    if (!std::exchange(hasShownWindow_, true)) window_.show();
+}
+
+// ---- The card
+
+void RootView::FitCard() {
+    if (!hasCard_) return;
+    const QSize floor = GetCardFloor();
+    placement_.TakeCard(floor.expandedTo({0, static_cast<int>(std::ceil(cardHeight_))}));
+    sources_.KeepCardOffSharedWindow();
+}
+
+QSize RootView::GetCardFloor() const {
+    if (core_.status.Get().IsPermissionError()) return {460, 96};
+    if (core_.fileBus.ask.Get()) return {400, 168};
+    return core_.fileBus.current.Get() ? QSize(360, 132) : QSize(340, 96);
+}
+
+void RootView::OnCardHeight(double height) {
+    if (std::abs(height - cardHeight_) < 0.5) return;
+    cardHeight_ = height;
+    FitCard();
+}
+
+// ---- This PC being shown
+
+void RootView::ShowPicker(Round round) {
+    const bool isFirst = round == Round::First;
+    Show(TrayMode::Share,
+         new ShareSourcePickerScreen(core_, sources_, round,
+                                     {.onConfirmed = [this] { OnSourceConfirmed(); },
+                                      .onCancelled = [this, round] { OnPickerCancelled(round); }}),
+         isFirst ? "QZ Remote — 공유할 대상 선택" : "QZ Remote — 공유 중 · 대상 변경", WindowMode::Picker);
+}
+
+void RootView::OnSourceConfirmed() {
+    if (!sources_.selection.keepAwake) {
+        keepAwake_.reset();
+    } else if (!keepAwake_) {
+        keepAwake_.emplace("이 PC의 화면을 공유하고 있어요");
+    }
+    ShowHostCard();
+}
+
+void RootView::OnPickerCancelled(Round round) {
+    if (round == Round::Change) {
+        Log(Logger::App, LogLevel::Info, "대상 변경 취소 — 지금 대상 유지");
+        return ShowHostCard();
+    }
+    Log(Logger::App, LogLevel::Info, "공유 대상 선택 취소 — 공유 없이 종료");
+    CloseApp();  // which ends the session
+}
+
+void RootView::ShowHostCard() {
+    cardHeight_ = 0;
+    Show(TrayMode::Share,
+         new HostScreen(core_, {.onClose = [this] { CloseApp(); },
+                                .onContentHeight = [this](double height) { OnCardHeight(height); },
+                                .onChangeSource = [this] { ShowPicker(Round::Change); }}),
+         "QZ Remote — 호스트", WindowMode::Card);
+}
+
+void RootView::OnCoreState() {
+    SyncTray();
+    if (mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after these sessions
+    if (mode_ != TrayMode::Guest && mode_ != TrayMode::Share) return;
+
+    const CoreStatus& status = core_.status.Get();
+    if (!status.HasEnded()) return closeTimer_.stop();
+    keepAwake_.reset();
+    if (mode_ == TrayMode::Share && !hasCard_) ShowHostCard();  // it tells why
+    if (status.IsPermissionError()) return FitCard();
+    if (!status.updateAvailable) return ScheduleClose(status.detail);
+    closeTimer_.stop();  // the user decides about the update
+    if (status.updateLaunched) ScheduleClose("localEnded");
+}
+
+// ---- The user's own other devices
+
+void RootView::StandBy() {
+    if (!ownDeviceParts_.makeController) {
+        return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
+    }
+    if (!ownDevice_) {
+        ownDevice_ = ownDeviceParts_.makeController();
+        ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
+        ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
+        ownDevice_->Start();
+    }
+    ShowStandby();
+}
+
+void RootView::ShowStandby() {
+    Show(TrayMode::OwnDevice, ownDeviceParts_.makeScreen(*ownDevice_, [this] { AskForHelp(); }),
+         "QZ Remote — 내 기기 대기", WindowMode::Page);
+}
+
+void RootView::OnOwnDeviceState() {
+    SyncTray();
+    const OwnDeviceState& state = ownDevice_->state.Get();
+    if (mode_ != TrayMode::OwnDevice || state.HasSession() == hasCard_) return;
+    if (!state.HasSession()) return ShowStandby();
+    cardHeight_ = 0;
+    Show(TrayMode::OwnDevice,
+         new HostScreen(core_,
+                        {.onClose = [this] { ownDevice_->Disconnect(); },
+                         .onContentHeight = [this](double height) { OnCardHeight(height); }},
+                        state.viewerLabel),
+         "QZ Remote — 내 기기 원격 연결 중", WindowMode::Card);
+}
+
+// ---- Tray and end
+
+void RootView::SyncTray() {
+    const AutoStartStatus autoStart = ownDevice_ ? ownDevice_->autoStart.Get() : AutoStartStatus();
+    const OwnDeviceState state = ownDevice_ ? ownDevice_->state.Get() : OwnDeviceState();
+    tray_.Update(TrayStateFor(mode_, autoStart, core_.status.Get(), state));
+}
+
+void RootView::OnTrayAction(const std::string& action) {
+    if (action == "toggleAutoStart" && ownDevice_) {
+        ownDevice_->SetAutoStart(!ownDevice_->autoStart.Get().enabled);
+    }
+    if (action != "disconnect") return;
+    Log(Logger::Tray, LogLevel::Info, "트레이 [원격 끊기]");
+    const bool isAsked = core_.status.Get().state == CoreState::AwaitingApproval;
+    if (ownDevice_ && ownDevice_->state.Get().HasSession()) {
+        ownDevice_->Disconnect();
+    } else if (isAsked && mode_ == TrayMode::Guest) {
+        core_.DeclineGuest();
     } else {
-        StartHost(launch);
+        core_.Stop();
     }
 }
 
-void RootView::AttachViewer(int64_t generation) {
-    generation_ = generation;
-    ShowMessage({"상대방의 PC에 연결하고 있어요", "잠시만 기다려 주세요."});
-    page_->AddBusy();
-    cards_->Clear();
-    guest_->clear();
-    sendFiles_->setEnabled(false);
-    state_->setText("연결하고 있어요");
-    band_->show();
-    const rcjson::Object page = {{"gen", generation},
-                                 {"url", server_ + kViewerPage},
-                                 {"expectedOrigin", server_},
-                                 {"beBaseUrl", server_}};
-    channels_.scheme.GetAppEnd().Invoke("attachViewer", page, [this](const auto&) { TellFirstLook(); });
-}
-
-void RootView::StartHost(const rcjson::Value& launch) {
-    const std::string mode = launch.GetString("mode");
-    const std::string code = launch.GetString("code");
-    band_->hide();
-    page_->hide();
-    host_->show();
-    if (mode == "host") {
-        host_->StartByLink();
-    } else if (mode.empty()) {
-        host_->ShowStart();
-    } else {
-        code.empty() ? host_->AskForNumber() : host_->StartWithNumber(code);
-    }
-    TellFirstLook();
-}
-
-void RootView::TellFirstLook() {
-    if (const auto tell = std::exchange(onFirstLook_, {})) tell();
-}
-
-void RootView::OnViewerEvent(const rcjson::Value& event) {
-    if (event.GetInt("gen", -1) != generation_) return;
-    const std::string result = event.GetString("result");
-    if (result == "injected") {
-        state_->setText("원격제어 중");
-    } else {
-        ShowMessage(DescribeSessionEnd(result, event.GetInt("code")));
-    }
-}
-
-void RootView::ShowMessage(const Message& message) {
-    band_->hide();
-    host_->hide();
-    page_->ShowMessage(message);
-    page_->show();
-    room_.Take(WindowRoom::Kind::Wide);
-    if (generation_ < 0) TellFirstLook();  // there is no viewer page to wait for
-}
-
-// The page moves down as the band grows.
 bool RootView::eventFilter(QObject* object, QEvent* event) {
-    if (object == band_ && event->type() == QEvent::Resize) {
-        channels_.scheme.GetAppEnd().Invoke("setViewerInset", rcjson::Object{{"height", band_->height()}});
-    }
-    return QWidget::eventFilter(object, event);
+    if (event->type() != QEvent::Close || !StandsBy()) return QObject::eventFilter(object, event);
+    event->ignore();
+    HideInTray();
+    return true;
 }
 
-void RootView::changeEvent(QEvent* event) {
-    if (event->type() == QEvent::PaletteChange) ApplyColours();
-    QWidget::changeEvent(event);
+bool RootView::StandsBy() const {
+    return mode_ == TrayMode::OwnDevice && ownDevice_->state.Get().phase != OwnDevicePhase::Elsewhere;
 }
 
-// Not to this widget itself: it would no longer hear when the desktop's theme changes.
-void RootView::ApplyColours() {
-    const QString style = MakeStyleSheet(palette());
-    for (QWidget* part : std::initializer_list<QWidget*>{band_, page_, host_}) {
-        if (style != part->styleSheet()) part->setStyleSheet(style);
-    }
+void RootView::HideInTray() {
+    Log(Logger::Tray, LogLevel::Info, "창 닫기 → 트레이로 숨김");
+    tray_.TellWindowHidden([this](bool mayHide) {
+        if (mayHide) return window_.hide();
+        Log(Logger::Tray, LogLevel::Warn, "트레이 아이콘이 없어 창을 숨기지 않음");
+        window_.showMinimized();
+    });
+}
+
+void RootView::ScheduleClose(const QString& detail) {
+    if (!closeTimer_.isActive()) closeTimer_.start(GetSessionEndDisplayTime(detail));
+}
+
+void RootView::CloseApp() {
+    Log(Logger::App, LogLevel::Info, "세션 종료 — 창 자동 닫기");
+    window_.close();
 }
 
 }  // namespace rc

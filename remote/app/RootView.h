@@ -1,65 +1,114 @@
-// What the user sees of the remote-control program: for now one plain view. It takes the launch. Then either
-// this PC is shown (HostView), or it attaches the viewer page and shows how the session and its files stand.
-// It knows the runner by the method channels only. UI thread.
-//
-// While there is a session, the viewer page lies over all but a band at the top, which grows with the cards
-// in it.
+// What the program is doing, and so what its one window shows: takes the launches, puts the right screen into
+// the window, and gives that its title and its room. It also decides what the tray says, and when the program
+// closes by itself. It knows the runner by the method channels only. UI thread.
 #pragma once
 
-#include <QLabel>
-#include <QPushButton>
-#include <QWidget>
+#include <QObject>
+#include <QTimer>
 #include <functional>
+#include <memory>
+#include <optional>
+#include <string>
 
-#include "remote/app/FileCards.h"
-#include "remote/app/HostView.h"
-#include "remote/app/Page.h"
-#include "remote/app/WindowRoom.h"
+#include "platform/KeepAwake.h"
+#include "remote/app/ShareSourcePickerScreen.h"
+#include "remote/app/Stage.h"
+#include "remote/app/TrayStates.h"
+#include "remote/app/WindowPlacement.h"
+#include "remote/app/core/RemoteCore.h"
+#include "remote/app/core/SchemeChannel.h"
+#include "remote/app/core/ShareSourceChannel.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
 
-class RootView : public QWidget {
+// How the program stands by for the user's own other devices. Both are empty where it can't.
+struct OwnDeviceParts {
+    OwnDeviceFactory makeController{};
+    std::function<QWidget*(OwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+};
+
+class RootView : public QObject {
 public:
-    // The channels outlive it. The server is the only one that launches may name, "https://host:443"; empty
-    // when the organisation has set none.
+    // Channels and window outlive it. The server is the organisation's own, "https://host:443"; empty when it
+    // has set none.
     //
-    // It tells once when the window can be shown. That waits for the viewer page to be attached, if there is
+    // It shows the window as soon as there is something to see. That waits for the viewer page, if there is
     // one: the web engine holds everything up while it is loaded, and a window that is there already would be
     // made anew.
-    RootView(MethodChannels& channels, std::string server, std::function<void()> onFirstLook);
-    ~RootView() override;
+    RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
+             OwnDeviceParts ownDeviceParts = {});
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;
-    void changeEvent(QEvent* event) override;
 
 private:
-    QWidget* MakeBand();
+    // ---- Launches
 
-    void HandleMethodCall(const std::string& method, const rcjson::Value& arguments);
-    void OnLaunch(const rcjson::Value& launch);
-    void AttachViewer(int64_t generation);
-    void StartHost(const rcjson::Value& launch);
-    void TellFirstLook();
-    void OnViewerEvent(const rcjson::Value& event);
+    void Route(const LaunchSignal& launch);
+    void Follow(const LaunchModeSignal& launch);
+    bool AdmitServer(const std::string& address);  // else there is a page that says why not
 
-    void ShowMessage(const Message& message);
-    void ApplyColours();
+    // ---- Screens
 
-    MethodChannels& channels_;
-    const std::string server_;
-    std::function<void()> onFirstLook_;  // until it is called
-    int64_t generation_ = -1;            // of the viewer page that is attached
+    void ShowChooser();
+    void AskForHelp();
+    void ShowGuest(const std::string& code);
+    void ShowViewer(int64_t generation);
+    void ShowError(QWidget* page);
+    void Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode);
+    void ShowWindowOnce();
 
-    FileCards* cards_;
-    QLabel* state_;
-    QLabel* guest_;
-    QPushButton* sendFiles_;
-    QWidget* band_;
-    Page* page_;
-    WindowRoom room_;
-    HostView* host_;
+    // ---- The card
+
+    void FitCard();
+    QSize GetCardFloor() const;
+    void OnCardHeight(double height);
+
+    // ---- This PC being shown
+
+    void ShowPicker(ShareSourcePickerScreen::Round round);
+    void OnSourceConfirmed();
+    void OnPickerCancelled(ShareSourcePickerScreen::Round round);
+    void ShowHostCard();
+    void OnCoreState();
+
+    // ---- The user's own other devices
+
+    void StandBy();
+    void ShowStandby();
+    void OnOwnDeviceState();
+
+    // ---- Tray and end
+
+    void SyncTray();
+    void OnTrayAction(const std::string& action);
+    bool StandsBy() const;
+    void HideInTray();
+    void ScheduleClose(const QString& detail);
+    void CloseApp();
+
+    QWidget& window_;
+    const std::string builtInServer_;
+    const OwnDeviceParts ownDeviceParts_;
+
+    RemoteCore core_;
+    SchemeChannel scheme_;
+    ShareSourceChannel sources_;
+    TrayChannel tray_;
+    std::unique_ptr<OwnDeviceController> ownDevice_;  // while it stands by
+
+    TrayMode mode_ = TrayMode::None;
+    RemoteServer server_;  // of the present launch
+    std::optional<KeepAwake> keepAwake_;
+    QTimer closeTimer_;
+
+    WindowPlacement placement_;
+    bool hasShownWindow_ = false;
+    bool hasCard_ = false;
+    double cardHeight_ = 0;  // of its content; 0 until that is known
+
+    Stage stage_;  // the screens end first
 };
 
 }  // namespace rc

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "remote/app/Colours.h"
+#include "remote/app/Widgets.h"
 
 namespace rc {
 
@@ -14,14 +15,16 @@ Stage::Stage() {
 }
 
 void Stage::Show(QWidget* screen) {
-    if (QWidget* former = std::exchange(screen_, screen)) {
-        layout()->removeWidget(former);
-        former->hide();
-        former->deleteLater();
-    }
-    layout()->addWidget(screen);
+    Replace(screen_, screen, *layout());
+    screen_->setFocus();
     ApplyColours();
-    screen->show();  // at once, not when the event loop runs
+}
+
+// Without a widget that has the keyboard, Qt would give it to the first button: somebody who is typing could
+// press it.
+bool Stage::event(QEvent* event) {
+    if (event->type() == QEvent::WindowActivate && screen_ && !window()->focusWidget()) screen_->setFocus();
+    return QWidget::event(event);
 }
 
 void Stage::changeEvent(QEvent* event) {

@@ -4,7 +4,9 @@
 
 #include <QWidget>
 #include <functional>
+#include <optional>
 
+#include "platform/UiThread.h"
 #include "remote/app/core/SchemeChannel.h"
 
 namespace rc {
@@ -17,6 +19,26 @@ public:
         std::function<void()> onClose;
     };
     ViewerScreen(SchemeChannel& scheme, int64_t gen, RemoteServer server, Actions actions);  // outlives it
+
+private:
+    void Attach();
+    void OnViewerEvent();
+    void Fail(ViewerEventKind kind, const QString& detail = {});
+    void Refresh();
+    void SyncInset();
+
+    SchemeChannel& scheme_;
+    const int64_t gen_;
+    const RemoteServer server_;
+    Actions actions_;
+
+    std::optional<ViewerEventKind> ended_{};
+    std::optional<ViewerEventKind> failure_{};
+    QString failureDetail_{};
+
+    QWidget* live_;
+    QWidget* error_ = nullptr;  // in its place
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

@@ -1,12 +1,38 @@
 #include "remote/app/Widgets.h"
 
+#include <QApplication>
 #include <QPainter>
+#include <QStyle>
+#include <QTextLayout>
+#include <algorithm>
 
 namespace rc {
 
 namespace {
 
 constexpr int kGap = 12;
+
+// Of a Switch: it shows whether its button is checked.
+class Knob : public QWidget {
+public:
+    Knob() { setFixedSize(38, 22); }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        const bool isOn = static_cast<QAbstractButton*>(parentWidget())->isChecked();
+        const QRectF track = QRectF(rect()).adjusted(1, 1, -1, -1);
+        const double radius = track.height() / 2;
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setOpacity(isEnabled() ? 1 : 0.5);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(GetColour(isOn ? Tone::Accent : Tone::Faint));
+        painter.drawRoundedRect(track, radius, radius);
+        painter.setBrush(GetColour(Tone::OnAccent));
+        painter.drawEllipse({isOn ? track.right() - radius : track.left() + radius, track.center().y()},
+                            radius - 3, radius - 3);
+    }
+};
 
 QPushButton* MakePlainButton(std::function<void()> onClick) {
     auto* button = new QPushButton;
@@ -32,17 +58,53 @@ QLabel* MakeCentredText(const QString& text, const char* role) {
     return label;
 }
 
-CutText::CutText(const QString& text, const char* role) : QLabel(text) {
+void SetRole(QWidget* widget, const char* role) {
+    if (widget->property("role") == role) return;
+    widget->setProperty("role", role);
+    widget->style()->polish(widget);
+    for (QWidget* part : widget->findChildren<QWidget*>()) part->style()->polish(part);
+}
+
+CutText::CutText(const QString& text, const char* role, int maxLines) : QLabel(text), maxLines_(maxLines) {
     setTextFormat(Qt::PlainText);
     setProperty("role", role);
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    setWordWrap(maxLines > 1);  // the layout then asks for the height
+}
+
+QSize CutText::sizeHint() const {
+    ensurePolished();
+    return {fontMetrics().horizontalAdvance(text()), fontMetrics().height()};
+}
+
+QSize CutText::minimumSizeHint() const {
+    return {0, fontMetrics().height()};
+}
+
+int CutText::heightForWidth(int width) const {
+    return fontMetrics().lineSpacing() * static_cast<int>(std::max<qsizetype>(1, Cut(width).size()));
+}
+
+QStringList CutText::Cut(int width) const {
+    const QString all = QString(text()).replace('\n', QChar::LineSeparator);
+    QTextLayout layout(all, font());
+    QStringList lines;
+    layout.beginLayout();
+    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        line.setLineWidth(width);
+        if (lines.size() == maxLines_ - 1) {
+            const QString rest = all.mid(line.textStart()).replace(QChar::LineSeparator, ' ');
+            return lines << fontMetrics().elidedText(rest, Qt::ElideRight, width);
+        }
+        lines << all.mid(line.textStart(), line.textLength()).remove(QChar::LineSeparator);
+    }
+    return lines;
 }
 
 void CutText::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setPen(palette().color(QPalette::WindowText));
-    painter.drawText(rect(), static_cast<int>(Qt::AlignVCenter | Qt::AlignLeft),
-                     fontMetrics().elidedText(text(), Qt::ElideRight, width()));
+    painter.drawText(rect(), static_cast<int>(Qt::AlignVCenter | Qt::AlignLeft), Cut(width()).join('\n'));
 }
 
 QPushButton* MakeButton(const QString& text, const char* role, std::function<void()> onClick) {
@@ -55,11 +117,65 @@ QPushButton* MakeButton(const QString& text, const char* role, std::function<voi
 QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::function<void()> onClick,
                             Tone tone) {
     QPushButton* button = MakePlainButton(std::move(onClick));
+    constexpr int kIconSize = 20;
     button->setIcon(MakeIcon(icon, tone));
+    button->setIconSize({kIconSize, kIconSize});
     button->setProperty("role", "icon");
     button->setToolTip(tip);
     button->setAccessibleName(tip);
     return button;
+}
+
+CardButton::CardButton(QWidget* before, const QString& title, const QString& description, QWidget* behind) {
+    setProperty("role", "choice");
+    setAccessibleName(title);
+    setAccessibleDescription(description);
+    setFocusPolicy(Qt::TabFocus);
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+    auto* texts = new QVBoxLayout;
+    texts->setSpacing(4);
+    texts->addWidget(MakeText(title, "state"));
+    QLabel* detail = MakeText(description, "detail");
+    detail->setWordWrap(true);
+    texts->addWidget(detail);
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(18, 14, 14, 14);
+    row->setSpacing(16);
+    if (before) row->addWidget(before);
+    row->addLayout(texts, 1);
+    row->addWidget(behind);
+    for (QWidget* part : findChildren<QWidget*>()) part->setAttribute(Qt::WA_TransparentForMouseEvents);
+}
+
+Spinner::Spinner(int size) {
+    constexpr int kStepMs = 40;
+    setFixedSize(size, size);
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    startTimer(kStepMs);
+}
+
+void Spinner::timerEvent(QTimerEvent*) {
+    constexpr int kStep = 12;
+    angle_ = (angle_ + kStep) % 360;
+    update();
+}
+
+void Spinner::paintEvent(QPaintEvent*) {
+    constexpr int kUnit = 16;  // of an angle, in a degree
+    constexpr int kLength = 270;
+    const int thickness = width() / 12;
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(GetColour(Tone::Accent), thickness, Qt::SolidLine, Qt::RoundCap));
+    painter.drawArc(rect().adjusted(thickness, thickness, -thickness, -thickness), -angle_ * kUnit,
+                    kLength * kUnit);
+}
+
+Switch::Switch(const QString& title, const QString& description)
+    : CardButton(nullptr, title, description, new Knob) {
+    setCheckable(true);
 }
 
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
@@ -81,6 +197,23 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     }
     layout->setColumnStretch(1, maxWidth);  // takes the room before the sides do
     return page;
+}
+
+void LetGoOfKeyboard(QWidget& widget) {
+    if (widget.isAncestorOf(QApplication::focusWidget())) widget.parentWidget()->setFocus();
+}
+
+void Replace(QWidget*& former, QWidget* widget, QLayout& layout) {
+    if (former) {
+        LetGoOfKeyboard(*former);
+        layout.removeWidget(former);
+        former->hide();
+        former->deleteLater();
+    }
+    former = widget;
+    if (!widget) return;
+    layout.addWidget(widget);
+    widget->show();
 }
 
 QFrame* MakeFrame(const char* role, const std::vector<QWidget*>& rows) {

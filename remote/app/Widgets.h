@@ -16,13 +16,25 @@ namespace rc {
 QLabel* MakeText(const QString& text, const char* role);
 QLabel* MakeCentredText(const QString& text, const char* role);  // which may take several lines
 
-// One line, cut off with "…" where the room ends.
+// For a widget that is there already.
+void SetRole(QWidget* widget, const char* role);
+
+// A line or a few, cut off with "…" where the room ends.
 class CutText : public QLabel {
 public:
-    CutText(const QString& text, const char* role);
+    CutText(const QString& text, const char* role, int maxLines = 1);
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+    int heightForWidth(int width) const override;
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+
+private:
+    QStringList Cut(int width) const;
+
+    int maxLines_;
 };
 
 // As wide as its text. A click leaves the keyboard where it was.
@@ -32,8 +44,45 @@ QPushButton* MakeButton(const QString& text, const char* role, std::function<voi
 QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::function<void()> onClick,
                             Tone tone = Tone::Text);
 
+// A button as large as what it tells, with a picture before that and one behind it; the first may be null.
+class CardButton : public QPushButton {
+public:
+    CardButton(QWidget* before, const QString& title, const QString& description, QWidget* behind);
+
+    QSize sizeHint() const override { return layout()->sizeHint(); }
+    bool hasHeightForWidth() const override { return true; }
+    int heightForWidth(int width) const override { return layout()->heightForWidth(width); }
+};
+
+// A setting: on or off.
+class Switch : public CardButton {
+public:
+    Switch(const QString& title, const QString& description);
+};
+
+// Something is under way.
+class Spinner : public QWidget {
+public:
+    explicit Spinner(int size);
+
+protected:
+    void timerEvent(QTimerEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    int angle_ = 0;
+};
+
 // One below the other, in the middle of a page, and no wider than that.
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth);
+
+// Before a widget is hidden: Qt would give the keyboard to the next button, and somebody who is typing could
+// press it.
+void LetGoOfKeyboard(QWidget& widget);
+
+// Puts a widget into the layout, in the place of a former one, and shows it at once; either may be null. The
+// former one may still be calling, so it goes when the event loop runs.
+void Replace(QWidget*& former, QWidget* widget, QLayout& layout);
 
 // A frame with that role around them.
 QFrame* MakeFrame(const char* role, const std::vector<QWidget*>& rows);

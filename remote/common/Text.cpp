@@ -7,6 +7,7 @@ namespace rc {
 
 namespace {
 
+constexpr size_t kCodeDigits = 6;
 constexpr std::string_view kHttps = "https://";
 constexpr std::string_view kUnsafe = " \"<>\\^`{|}\x7F";
 
@@ -37,16 +38,21 @@ std::string TruncateForLog(std::string_view text) {
     return text.size() <= kShown ? std::string(text) : std::string(text.substr(0, kShown)) + "…";
 }
 
-std::string NormalizeConnectCode(std::string_view text) {
-    constexpr size_t kDigits = 6;
-    std::string code;
+std::optional<std::string> CompactConnectCode(std::string_view text) {
+    std::string digits;
     for (const char character : ToLowerAscii(text)) {
-        if (std::string_view("\t -_").find(character) != std::string_view::npos) continue;
-        code += character == 'i' || character == 'l' ? '1' : character == 'o' ? '0' : character;
+        if (std::string_view("\t\r\n -_").find(character) != std::string_view::npos) continue;
+        digits += character == 'i' || character == 'l' ? '1' : character == 'o' ? '0' : character;
     }
-    const bool isCode = code.size() == kDigits &&
-                        std::ranges::all_of(code, [](char digit) { return digit >= '0' && digit <= '9'; });
-    return isCode ? code : "";
+    const bool isNumber = digits.size() <= kCodeDigits && std::ranges::all_of(digits, [](char digit) {
+                              return digit >= '0' && digit <= '9';
+                          });
+    return isNumber ? std::optional(digits) : std::nullopt;
+}
+
+std::string NormalizeConnectCode(std::string_view text) {
+    const std::string digits = CompactConnectCode(text).value_or("");
+    return digits.size() == kCodeDigits ? digits : "";
 }
 
 bool SplitHttpUrl(std::string_view url, HttpUrlParts& parts) {

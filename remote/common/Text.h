@@ -1,6 +1,7 @@
 // Small things that the whole remote-control program says alike. Any thread.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,8 +18,11 @@ std::string ToLowerAscii(std::string_view text);
 // Enough of a session's or participant's id to tell it from others in the log: eight bytes and "…".
 std::string TruncateForLog(std::string_view text);
 
-// The six digits that somebody has read out or typed, with or without blanks and dashes, O for 0, I or L
-// for 1. Empty for anything else.
+// The digits of a number that somebody has read out or types, with or without blanks and dashes, O for 0, I
+// or L for 1. Nothing when there is anything else in it, or a seventh digit.
+std::optional<std::string> CompactConnectCode(std::string_view text);
+
+// The same when all six digits are there, else empty.
 std::string NormalizeConnectCode(std::string_view text);
 
 struct HttpUrlParts {

@@ -2,7 +2,6 @@
 
 #include <QCloseEvent>
 #include <QCoreApplication>
-#include <QVBoxLayout>
 
 #include "platform/Clipboard.h"
 #include "platform/Keyring.h"
@@ -55,15 +54,10 @@ struct RunnerWindow::Hosts {
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
     : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, server, [this] { show(); })),
+      screens_(std::make_unique<RootView>(channels_, *this, server)),
       publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
                                                        [this] { return hosts_->web.CreatePage(); })) {
     publisher_->Attach();
-    setWindowTitle("QZ Remote");
-    resize(1280, 720);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(screens_.get());
 }
 
 RunnerWindow::~RunnerWindow() = default;
@@ -76,7 +70,7 @@ void RunnerWindow::ComeToFront() {
     hosts_->tray.OpenWindow();
 }
 
-// Here the screens may come to hide the window in the tray instead.
+// Unless the screens have hidden the window in the tray instead.
 void RunnerWindow::closeEvent(QCloseEvent* event) {
     event->accept();
     QCoreApplication::quit();

@@ -1,5 +1,5 @@
-// The program's one window. It holds the screens, and everything that they reach over the method channels. It
-// shows itself when there is something to see. UI thread.
+// The program's one window. It holds the screens, and everything that they reach over the method channels.
+// The screens show it when there is something to see. UI thread.
 #pragma once
 
 #include <QWidget>
@@ -10,6 +10,7 @@
 
 namespace rc {
 
+class RootView;
 class SingleInstanceOwner;
 class WebRtcPublisherHost;
 
@@ -33,7 +34,7 @@ private:
 
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
-    std::unique_ptr<QWidget> screens_;
+    std::unique_ptr<RootView> screens_;
     std::unique_ptr<WebRtcPublisherHost> publisher_;
 };
 

@@ -9,10 +9,11 @@
 #include "platform/IniFile.h"
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
+#include "remote/app/core/FileLog.h"
+#include "remote/common/Origin.h"
 #include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
-#include "remote/runner/viewer/LaunchUrl.h"
 
 namespace {
 
@@ -33,7 +34,10 @@ void ApplyTheme(bool isDark) {
 int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
-    rc::RunnerWindow window(owner, GetServer());
+    rc::OpenLogFile();
+    const std::string server = GetServer();
+    rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");
+    rc::RunnerWindow window(owner, server);
     if (!launchUrl.empty()) window.HandleLaunch(launchUrl);
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
                        .launch = [&](const std::string& url) { window.HandleLaunch(url); }});

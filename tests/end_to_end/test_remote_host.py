@@ -7,7 +7,7 @@ import time
 
 import processes
 from processes import wait_until
-from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, RemoteControlTest, press_button
+from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, YES_TO_FILES, RemoteControlTest, press_button
 from remote_viewer import RemoteViewer
 from trial.remote_control import HOST, VIEWER
 
@@ -132,14 +132,29 @@ class ShownPc(RemoteControlTest):
         self.show()
         self.assertFalse(self.desktop.is_anything_held())
 
-    def test_keeps_nothing_for_the_next_session(self):
-        _, first = self.show()
-        height = self.get_card_height()
-        first.hold("Shift")
+    def test_exchanges_files_when_its_user_agrees(self):
+        _, viewer = self.show()
+        viewer.offer_files({"메모.txt": b"14:00"})
+        press_button(self.desktop, YES_TO_FILES)
+        received = self.installation.home / "Downloads/메모.txt"
+        wait_until(received.exists, "it is among the downloads")
+        self.assertEqual(received.read_bytes(), b"14:00")
+
+        self.copy_report()
+        press_button(self.desktop, YES_TO_FILES)
+        wait_until(lambda: viewer.files.received == {"보고서.pdf": b"report"}, "the other one has it")
+
+    def copy_report(self):
         time.sleep(1.5)  # what is copied before the program has looked is none of the session's
         report = self.folder / "보고서.pdf"
         report.write_bytes(b"report")
         self.copy(report)
+
+    def test_keeps_nothing_for_the_next_session(self):
+        _, first = self.show()
+        height = self.get_card_height()
+        first.hold("Shift")
+        self.copy_report()
         wait_until(lambda: self.get_card_height() > height, "it asks whether the other one may have it")
         press_button(self.desktop, STOP)
         wait_until(lambda: first.is_over, "it has ended")

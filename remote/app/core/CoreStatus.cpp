@@ -9,6 +9,11 @@ namespace {
 
 constexpr char kNoServer[] = "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요.";
 
+const QRegularExpression& GetConnectCodePattern() {
+    static const QRegularExpression pattern("(?<=접속번호 )[0-9 -]*[0-9]");
+    return pattern;
+}
+
 // Some errors are in developers' words.
 QString Reword(const QString& error) {
     for (const char* start : {"BE 요청", "BE 응답 수신", "relay", "세션 복구 실패"}) {
@@ -37,6 +42,15 @@ QString CoreStatus::GetMessage() const {
     return end.isEmpty() ? detail : end;
 }
 
+QString CoreStatus::GetPeerName() const {
+    constexpr int kMaxName = 40;
+    return peer.isEmpty() ? "상대방" : peer.left(kMaxName) + " 님";
+}
+
+QString CoreStatus::GetConnectCode() const {
+    return state == CoreState::Waiting ? GetConnectCodePattern().match(detail).captured() : "";
+}
+
 bool CoreStatus::IsPermissionError() const {
     return state == CoreState::Ended && detail.startsWith("권한 필요");
 }
@@ -53,8 +67,7 @@ std::chrono::milliseconds GetSessionEndDisplayTime(const QString& detail) {
 }
 
 std::string MaskConnectCode(const QString& detail) {
-    static const QRegularExpression code("(?<=접속번호 )[0-9 -]*[0-9]");
-    return QString(detail).replace(code, "******").toStdString();
+    return QString(detail).replace(GetConnectCodePattern(), "******").toStdString();
 }
 
 }  // namespace rc

@@ -39,6 +39,12 @@ struct CoreStatus {
     // For the user; empty when there is nothing to say.
     QString GetMessage() const;
 
+    // Who sees this PC, or wants to, as a sentence names him: "이두리 님", "상대방".
+    QString GetPeerName() const;
+
+    // "123456", for the user to read out while nobody has come yet; empty when there is none.
+    QString GetConnectCode() const;
+
     // The session has ended because this desktop doesn't let the program do something.
     bool IsPermissionError() const;
     std::vector<PrivacyPane> GetMissingPermissions() const;

@@ -55,7 +55,9 @@ void OpenLogFile(const QString& folder) {
         QFile::rename(path, path + ".1");
     }
     logFile.reset(fopen(QFile::encodeName(path), "ae"));
-    if (logFile) fprintf(logFile.get(), "=== %s pid=%d 기동 ===\n", GetLocalTime().c_str(), getpid());
+    if (!logFile) return;
+    setvbuf(logFile.get(), nullptr, _IOLBF, 0);  // no line is lost when the program is killed
+    fprintf(logFile.get(), "=== %s pid=%d 기동 ===\n", GetLocalTime().c_str(), getpid());
 }
 
 void Log(Logger logger, LogLevel level, const std::string& message, const std::string& error) {
@@ -64,7 +66,6 @@ void Log(Logger logger, LogLevel level, const std::string& message, const std::s
     if (!logFile) return;
     fprintf(logFile.get(), "%s %s [%s] %s%s%s\n", GetLocalTime().c_str(), name, NameOf(logger),
             message.c_str(), error.empty() ? "" : " — ", error.c_str());
-    if (level != LogLevel::Info) fflush(logFile.get());
 }
 
 }  // namespace rc

@@ -1,5 +1,7 @@
 #include "remote/app/core/FileTransferBus.h"
 
+#include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace rc {
@@ -45,12 +47,16 @@ void FileTransferBus::Handle(const rcjson::Value& event) {
 void FileTransferBus::Merge(const FileProgress& progress) {
     const auto last = lastSeq_.find(progress.token);
     if (last != lastSeq_.end() && last->second >= progress.seq) return;
-    std::erase_if(transfers_, [&](const FileProgress& one) { return one.token == progress.token; });
+    lastSeq_[progress.token] = progress.seq;
+    const auto known = std::ranges::find(transfers_, progress.token, &FileProgress::token);
+    if (known == transfers_.end()) {
+        transfers_.push_back(progress);
+    } else {
+        *known = progress;
+    }
     if (progress.IsFinished()) {
         lastSeq_.erase(progress.token);
-    } else {
-        lastSeq_[progress.token] = progress.seq;
-        transfers_.push_back(progress);
+        std::erase_if(transfers_, std::mem_fn(&FileProgress::IsFinished));
     }
     current.Set(transfers_.empty() ? progress : transfers_.front());
 }
@@ -59,6 +65,13 @@ void FileTransferBus::ResetTransfers() {
     lastSeq_.clear();
     transfers_.clear();
     current.Set({});
+}
+
+void FileTransferBus::Reset() {
+    ResetTransfers();
+    ask.Set({});
+    ready.Set(false);
+    error.Set({});
 }
 
 void FileTransferBus::Respond(int64_t askId, bool accept) {

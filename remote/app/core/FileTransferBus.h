@@ -29,6 +29,9 @@ public:
     // What "onFileEvent" brings.
     void Handle(const rcjson::Value& event);
 
+    // Nothing of a session reaches the next one.
+    void Reset();
+
     // The question disappears before the runner has heard the answer.
     void Respond(int64_t askId, bool accept);
     void Cancel();

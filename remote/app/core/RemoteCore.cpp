@@ -52,7 +52,7 @@ MethodAnswer RemoteCore::Handle(const std::string& method, const rcjson::Value& 
     if (method == "onState") {
         OnState(arguments);
     } else if (method == "onFileEvent") {
-        fileBus.Handle(arguments);
+        if (!isBeginning_) fileBus.Handle(arguments);
     } else {
         Log(Logger::Core, LogLevel::Warn, "알 수 없는 호출: " + method);
     }
@@ -64,6 +64,9 @@ void RemoteCore::OnState(const rcjson::Value& report) {
     const QString detail = QString::fromStdString(report.GetString("detail"));
     Log(Logger::Core, LogLevel::Info,
         "onState ← " + name + (detail.isEmpty() ? "" : " (" + MaskConnectCode(detail) + ")"));
+
+    if (name == "starting" || name == "error") isBeginning_ = false;
+    if (isBeginning_) return;
 
     const bool isNotice = name == "notice";  // about the session that runs
     const CoreState state =
@@ -77,6 +80,8 @@ void RemoteCore::OnState(const rcjson::Value& report) {
                            .ownDevice = status.Get().ownDevice,
                            .peer = status.Get().peer});
     }
+    if (state == CoreState::Starting) fileBus.Reset();
+    if (state == CoreState::Ended || state == CoreState::Error) fileBus.ask.Set({});  // nobody waits any more
     status.Set({.state = state,
                 .detail = detail,
                 .viewOnly = report.GetBool("viewOnly"),
@@ -109,9 +114,11 @@ void RemoteCore::StartGuestIssue(const std::string& beBaseUrl) {
 }
 
 void RemoteCore::InvokeStart(const char* method, rcjson::Object arguments) {
+    isBeginning_ = true;
     const auto onAnswer = [this, method](const MethodAnswer& answer) {
         if (answer.IsValue()) return;
         Log(Logger::Core, LogLevel::Error, std::string(method) + " 실패", answer.message);
+        isBeginning_ = false;
         status.Set({.state = CoreState::Error, .detail = QString::fromStdString(answer.message)});
     };
     channel_.Invoke(method, std::move(arguments), WhileAlive(anchor_.GetTarget(), onAnswer));
@@ -138,6 +145,7 @@ void RemoteCore::StartOwnDevice(const RemoteServer& server, const std::string& h
 
 void RemoteCore::Stop(std::function<void()> onDone) {
     Log(Logger::Core, LogLevel::Info, "stop → native");
+    isBeginning_ = false;
     Invoke("stop", {}, std::move(onDone));
 }
 

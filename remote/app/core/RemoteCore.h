@@ -25,7 +25,7 @@ public:
     Observable<bool> callShare;  // one source at a time may be shown
     FileTransferBus fileBus;
 
-    // ---- Each ends the session that runs
+    // ---- Each ends the session that runs, and nothing more is told of that one
 
     enum class HoldForSource { No, Yes };  // nothing is shown before the user has chosen what
     void Start(const RemoteServer& server, HoldForSource hold);
@@ -57,6 +57,7 @@ private:
     void Invoke(const char* method, rcjson::Value arguments = {}, std::function<void()> onDone = {});
 
     MethodChannel::End& channel_;
+    bool isBeginning_ = false;  // the runner may still tell of the session before
     UiAnchor anchor_;
 };
 

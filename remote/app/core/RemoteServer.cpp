@@ -5,6 +5,7 @@
 
 #include "platform/Folders.h"
 #include "remote/common/Json.h"
+#include "remote/common/Origin.h"
 
 namespace rc {
 
@@ -34,14 +35,8 @@ RemoteServer MakeServer(const std::string& origin) {
 }  // namespace
 
 std::string RemoteServer::NormalizeOrigin(std::string_view address) {
-    const QString text = QString::fromUtf8(address.data(), static_cast<qsizetype>(address.size())).trimmed();
-    const QUrl url(text, QUrl::StrictMode);
-    const bool isBare = url.userInfo().isEmpty() && !url.hasQuery() && !url.hasFragment() &&
-                        (url.path().isEmpty() || url.path() == "/");
-    const QString host = url.host(QUrl::FullyEncoded).toLower();
-    if (!url.isValid() || url.scheme() != "https" || host.isEmpty() || !isBare) return {};
-    const QString name = host.contains(':') ? "[" + host + "]" : host;
-    return QString("https://%1:%2").arg(name).arg(url.port(kHttpsPort)).toStdString();
+    const QByteArray trimmed = QByteArray(address.data(), static_cast<qsizetype>(address.size())).trimmed();
+    return NormalizeBackendBaseUrl(trimmed.toStdString());
 }
 
 RemoteServer RemoteServer::Fallback(const std::string& builtInAddress) {

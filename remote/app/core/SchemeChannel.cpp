@@ -140,6 +140,7 @@ void SchemeChannel::AttachViewer(int64_t gen, const RemoteServer& server,
 }
 
 void SchemeChannel::SetViewerInset(int height) {
+    if (std::exchange(viewerInset_, height) == height) return;
     channel_.Invoke("setViewerInset", rcjson::Object{{"height", height}}, [](const MethodAnswer& answer) {
         if (!answer.IsValue()) Log(Logger::Scheme, LogLevel::Warn, "setViewerInset 실패", answer.message);
     });

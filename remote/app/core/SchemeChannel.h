@@ -80,6 +80,7 @@ private:
     MethodChannel::End& channel_;
     std::function<void(const LaunchSignal&)> onLaunch_;
     bool launchEventSeen_ = false;
+    int viewerInset_ = 44;
     UiAnchor anchor_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/WhileAlive.h"
 #include "remote/app/core/FileLog.h"
 
 namespace rc {
@@ -19,14 +20,15 @@ rcjson::Object Describe(const ShareSource& source) {
 void ShareSourceChannel::List(OnList onList) {
     rcjson::Array knownIcons;
     for (const auto& [key, icon] : icons_) knownIcons.push_back(key);
+    const auto onAnswer = [this, onList = std::move(onList)](const MethodAnswer& answer) {
+        if (!answer.IsValue()) {
+            Log(Logger::Core, LogLevel::Error, "listShareSources 실패", answer.message);
+            return onList(answer, {});
+        }
+        onList(answer, ShareSourceList::Parse(answer.value, icons_));
+    };
     channel_.Invoke("listShareSources", rcjson::Object{{"knownIcons", knownIcons}},
-                    [this, onList = std::move(onList)](const MethodAnswer& answer) {
-                        if (!answer.IsValue()) {
-                            Log(Logger::Core, LogLevel::Error, "listShareSources 실패", answer.message);
-                            return onList(answer, {});
-                        }
-                        onList(answer, ShareSourceList::Parse(answer.value, icons_));
-                    });
+                    WhileAlive(anchor_.GetTarget(), onAnswer));
 }
 
 void ShareSourceChannel::Select(const ShareSource& chosen, ShareSourceSelection next,
@@ -42,12 +44,12 @@ void ShareSourceChannel::Select(const ShareSource& chosen, ShareSourceSelection 
     if (!chosen.sourceId.empty()) arguments["sourceId"] = chosen.sourceId;
     arguments["approved"] = std::move(approved);
     arguments["keepAwake"] = next.keepAwake;
-    channel_.Invoke(
-        "selectShareSource", std::move(arguments),
-        [this, next = std::move(next), onAnswer = std::move(onAnswer)](const MethodAnswer& answer) {
-            if (answer.IsValue()) selection = next;
-            onAnswer(answer);
-        });
+    const auto onReply = [this, next = std::move(next),
+                          onAnswer = std::move(onAnswer)](const MethodAnswer& answer) {
+        if (answer.IsValue()) selection = next;
+        onAnswer(answer);
+    };
+    channel_.Invoke("selectShareSource", std::move(arguments), WhileAlive(anchor_.GetTarget(), onReply));
 }
 
 void ShareSourceChannel::KeepCardOffSharedWindow() {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <vector>
 
+#include "platform/UiThread.h"
 #include "remote/app/core/ShareSource.h"
 #include "remote/common/MethodChannel.h"
 
@@ -35,6 +36,7 @@ public:
 private:
     MethodChannel::End& channel_;
     IconCache icons_;
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

@@ -43,10 +43,10 @@ constexpr std::array<const char*, PropertyCount> kProperties = {
     "_NET_WM_DESKTOP", "_NET_FRAME_EXTENTS", "_GTK_FRAME_EXTENTS", "_QZ_REMOTE_SHARE_WINDOW_LIFETIME",
     "_NET_WM_NAME",    "_NET_WM_STATE",      "_NET_WM_WINDOW_TYPE"};
 // What some of them hold.
-enum Word { Hidden, Dialog, Normal, Override, WordCount };
-constexpr std::array<const char*, WordCount> kWords = {"_NET_WM_STATE_HIDDEN", "_NET_WM_WINDOW_TYPE_DIALOG",
-                                                       "_NET_WM_WINDOW_TYPE_NORMAL",
-                                                       "_KDE_NET_WM_WINDOW_TYPE_OVERRIDE"};
+enum Word { Hidden, MaximizedVert, MaximizedHorz, Dialog, Normal, Override, WordCount };
+constexpr std::array<const char*, WordCount> kWords = {
+    "_NET_WM_STATE_HIDDEN",       "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ",
+    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL",   "_KDE_NET_WM_WINDOW_TYPE_OVERRIDE"};
 
 // Questions that are asked together take one round trip.
 template <size_t Count>
@@ -98,7 +98,8 @@ struct WindowDescription {
     QRect place;       // as people see it: with its frame, without its shadow
     QString title;
     xcb_window_t owner = XCB_WINDOW_NONE;
-    uint64_t lifetime = 0;    // 0 before it has been marked
+    uint64_t lifetime = 0;  // 0 before it has been marked
+    bool isMaximized = false;
     bool isVisible = false;   // neither minimised nor on another desktop
     bool isOrdinary = false;  // panels, tools and the desktop itself aren't
 
@@ -201,18 +202,20 @@ public:
         const QString name = DecodeTitle(properties_[Name].ReceiveText());
         const QString oldName = DecodeTitle(oldName_.ReceiveText());
         const uint32_t desktop = GetFirst(read(Desktop), kAllDesktops);
-        const bool isHidden = std::ranges::count(read(State), server_.words[Hidden]) > 0;
+        const std::vector<uint32_t> states = read(State);
+        const auto isIn = [&](Word state) { return std::ranges::count(states, server_.words[state]) > 0; };
         WindowDescription window{.handle = window_,
                                  .pid = pid_.Receive(),
                                  .place = {},
                                  .title = name.isEmpty() ? oldName : name,
                                  .owner = GetFirst(owner_.ReceiveNumbers()),
                                  .lifetime = JoinLifetime(read(Lifetime)),
+                                 .isMaximized = isIn(MaximizedVert) || isIn(MaximizedHorz),
                                  .isOrdinary = IsOrdinary(read(Type))};
         const QMargins frame = ToMargins(read(FrameExtents)), shadow = ToMargins(read(GtkFrameExtents));
         if (!attributes || !size || !corner) return window;
         window.place = QRect(corner->dst_x, corner->dst_y, size->width, size->height) + frame - shadow;
-        window.isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE && !isHidden &&
+        window.isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE && !isIn(Hidden) &&
                            (desktop == kAllDesktops || desktop == currentDesktop);
         return window;
     }
@@ -241,8 +244,13 @@ std::vector<WindowDescription> DescribeWindows(const WindowServer& server,
     questions.reserve(windows.size());
     for (const xcb_window_t window : windows) questions.emplace_back(server, window);
     const uint32_t currentDesktop = GetFirst(GetXProperty(server, server.root, "_NET_CURRENT_DESKTOP"));
+    const std::vector<uint32_t> clients = ListClients(server);
     std::vector<WindowDescription> descriptions;
-    for (const WindowQuestion& question : questions) descriptions.push_back(question.Receive(currentDesktop));
+    for (const WindowQuestion& question : questions) {
+        WindowDescription& window = descriptions.emplace_back(question.Receive(currentDesktop));
+        // A dialog that is a program's main window belongs to one that nobody sees, or to the whole screen.
+        if (std::ranges::count(clients, window.owner) == 0) window.owner = XCB_WINDOW_NONE;
+    }
     return descriptions;
 }
 
@@ -272,7 +280,8 @@ uint64_t TagWindow(const WindowServer& server, const WindowDescription& window) 
 
 std::optional<WindowEntry> ToShareableEntry(const WindowServer& server, const WindowDescription& window,
                                             const DesktopGeometry& geometry) {
-    const QRect& place = window.place;
+    // The edges of a maximised window's frame may lie outside, or be said to.
+    const QRect place = window.isMaximized ? window.place & geometry.screen : window.place;
     const bool isCandidate = window.isVisible && window.isOrdinary && !window.IsOwn() &&
                              window.owner == XCB_WINDOW_NONE && place.width() >= kMinWidth &&
                              place.height() >= kMinHeight && geometry.screen.contains(place);

@@ -4,7 +4,7 @@
 #include <map>
 #include <optional>
 
-#include "remote/runner/viewer/LaunchUrl.h"
+#include "remote/common/Origin.h"
 
 namespace rc {
 

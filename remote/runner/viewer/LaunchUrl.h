@@ -1,5 +1,5 @@
-// The links that start this program, and the comparison of addresses that decides whom its viewer page may
-// talk to. Whatever stands in a link, nothing here fails: what isn't right becomes empty. Any thread.
+// The links that start this program. Whatever stands in one, nothing here fails: what isn't right becomes
+// empty. Any thread.
 //
 //     qzremote://view?nonce=…   see and control another PC       qzremote://guest?code=…   with six digits
 //     qzremote://host?nonce=…   show this one                    qzremote://own?code=…     one's own other PC
@@ -30,15 +30,5 @@ struct ServerParam {
     std::string baseUrl;  // when valid: "https://host:443"
 };
 ServerParam ParseServerParam(std::string_view url);
-
-// "https://host:443" for a bare https address in whatever letters; empty for any other.
-std::string NormalizeBackendBaseUrl(std::string_view url);
-
-// Scheme, host and port of a page's address; empty when it isn't a web address.
-std::string NormalizeOrigin(std::string_view url);
-
-// Whether the page that was loaded is of the expected origin. When none is expected, only a page of our own
-// making will do.
-bool OriginMatches(std::string_view expected, std::string_view source);
 
 }  // namespace rc

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "remote/common/Log.h"
+#include "remote/common/Origin.h"
 #include "remote/runner/viewer/LaunchInjection.h"
 #include "remote/runner/viewer/SchemeChannelHost.h"
 

@@ -7,7 +7,7 @@
 #include "platform/DetachedProgram.h"
 #include "remote/common/Json.h"
 #include "remote/common/Log.h"
-#include "remote/runner/viewer/LaunchUrl.h"
+#include "remote/common/Origin.h"
 
 namespace rc {
 

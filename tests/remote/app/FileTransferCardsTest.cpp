@@ -22,16 +22,12 @@ TEST_F(FileTransferCardsTest, AskOnceAndForgetTheQuestionWithTheAnswer) {
 }
 
 TEST_F(FileTransferCardsTest, ShowATransferUntilItHasEnded) {
-    const auto show = [&] {
-        Show(new rc::FileProgressBar(*core_.fileBus.current.Get(), [&] { core_.fileBus.Cancel(); }), kBar);
-    };
     runner_.TellHostFileEvent(FakeRunner::MakeProgress(1));
-    show();
+    Show(new rc::FileProgressBar(core_.fileBus), kBar);
     SavePicture(stage_, "file-progress");
     Click("전송 중단");
     runner_.WaitForCall("cancelFileTransfer");
     runner_.TellHostFileEvent(FakeRunner::MakeProgress(2, "userCancelled"));
-    show();
     EXPECT_TRUE(Shows("취소했어요"));
     EXPECT_FALSE(FindButton("전송 중단"));
     SavePicture(stage_, "file-cancelled");

@@ -41,7 +41,9 @@ TEST_F(FileTransferBusTest, ShowsTheOldestTransferThatRunsElseTheLastOne) {
     EXPECT_EQ(GetCurrent(), "a 3");
     Tell("b", 1);
     EXPECT_EQ(GetCurrent(), "a 3");
-    Tell("a", 4, "전송 완료");
+    Tell("a", 4);
+    EXPECT_EQ(GetCurrent(), "a 4");
+    Tell("a", 5, "전송 완료");
     EXPECT_EQ(GetCurrent(), "b 1");
     Tell("b", 2, "전송 완료");
     EXPECT_EQ(GetCurrent(), "b 2");

@@ -35,6 +35,17 @@ TEST_F(RemoteCoreTest, KeepsTheStateWhenThereIsANotice) {
     EXPECT_EQ(core_.status.Get().detail, "상대방이 다시 들어왔어요");
 }
 
+TEST_F(RemoteCoreTest, LeavesNothingOfASessionToTheNext) {
+    core_.StartGuest("https://talk.example:443", "123456");
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    runner_.TellState("ended", "peerEnded");
+    EXPECT_FALSE(core_.fileBus.ask.Get());
+    EXPECT_EQ(core_.status.Get().state, CoreState::Idle);
+    runner_.TellState("starting");
+    runner_.TellState("ended", "peerEnded");
+    EXPECT_EQ(core_.status.Get().state, CoreState::Ended);
+}
+
 TEST_F(RemoteCoreTest, FollowsAnUpdateUntilSomethingElseIsSaid) {
     Object report = {{"state", "error"}, {"updateAvailable", true}, {"updateDownload", true}};
     runner_.TellState(report);

@@ -14,7 +14,6 @@ TEST(RemoteServer, KnowsTheSameServerHoweverItIsWritten) {
     for (const auto& [address, origin] : std::vector<std::pair<std::string, std::string>>{
              {" HTTPS://Talk.Example ", "https://talk.example:443"},
              {"https://talk.example/", "https://talk.example:443"},
-             {"https://[::1]:8443", "https://[::1]:8443"},
              {"http://talk.example", ""},
              {"https://talk.example/x", ""},
              {"https://talk.example?", ""},

@@ -47,3 +47,12 @@ TEST(ShareSourceChannel, KeepsAChoiceOnlyWhenTheRunnerHasTakenIt) {
                          {"keepAwake", true},
                          {"approved", Array{Object{{"kind", "window"}, {"id", 5}, {"label", "notes"}}}}}));
 }
+
+TEST(ShareSourceChannel, HearsNoAnswerOnceItHasGone) {
+    FakeRunner runner;
+    bool isAnswered = false;
+    rc::ShareSourceChannel(runner.channels.core.GetAppEnd()).List([&](const auto&...) { isAnswered = true; });
+    runner.WaitForCall("listShareSources");
+    runner.TellState("idle");  // the answer has come by then
+    EXPECT_FALSE(isAnswered);
+}

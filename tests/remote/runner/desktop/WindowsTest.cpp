@@ -47,7 +47,8 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
                                 {"dialog", place},
                                 {"minimised", place},
                                 {"elsewhere", place},
-                                {"frameless", place}});
+                                {"frameless", place},
+                                {"Qt's dialog", place}});
     SetProperty(program.GetWindow(6), "_NET_WM_WINDOW_TYPE",
                 {"_NET_WM_WINDOW_TYPE_UTILITY", "_NET_WM_WINDOW_TYPE_NORMAL"});
     SetProperty(program.GetWindow(7), "WM_TRANSIENT_FOR", {program.GetWindow()});
@@ -55,8 +56,9 @@ TEST_F(WindowsTest, ListsWhatSomebodyWouldWantToShow) {
     ChangeWindow(program.GetWindow(9), {"set_desktop_for_window", "1"});
     SetProperty(program.GetWindow(10), "_NET_WM_WINDOW_TYPE",
                 {"_KDE_NET_WM_WINDOW_TYPE_OVERRIDE", "_NET_WM_WINDOW_TYPE_NORMAL"});
+    SetProperty(program.GetWindow(11), "WM_TRANSIENT_FOR", {program.GetWindow(5)});  // nobody sees that one
     EXPECT_TRUE(WaitUntil([&] {
-        return ListTitles() == std::vector<std::string>{"café", "frameless", "한글 문서"};
+        return ListTitles() == std::vector<std::string>{"Qt's dialog", "café", "frameless", "한글 문서"};
     })) << testing::PrintToString(ListTitles());
 }
 
@@ -89,6 +91,19 @@ TEST_F(WindowsTest, KnowsAWindowForAsLongAsItLives) {
     program = std::make_unique<OtherProgram>(windows);
     ASSERT_EQ(program->GetWindow(), shared.handle) << "the server gives its number again";
     EXPECT_FALSE(Refresh(shared).exists);
+}
+
+// Window managers leave the frame's edges outside, or say so.
+TEST_F(WindowsTest, KnowsAWindowThatFillsTheScreen) {
+    const OtherProgram program({{"large", {100, 100, 300, 200}}});
+    const WindowEntry shared = Share(program);
+    const XConnection connection = ConnectToX();
+    const XServer server{connection.get(), GetXRoot(connection.get())};
+    constexpr uint32_t kAdd = 1, kFromPager = 2;
+    AskWindowManager(server, program.GetWindow(), "_NET_WM_STATE",
+                     {kAdd, FindXAtom(server, "_NET_WM_STATE_MAXIMIZED_VERT"),
+                      FindXAtom(server, "_NET_WM_STATE_MAXIMIZED_HORZ"), kFromPager, 0});
+    EXPECT_TRUE(WaitUntil([&] { return Refresh(shared).window.place == geometry_.screen; }));
 }
 
 // Programs that draw their frame themselves draw its shadow, too.

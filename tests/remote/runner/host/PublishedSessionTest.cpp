@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "remote/runner/host/HostSession.h"
+#include "tests/Damage.h"
 #include "tests/WaitUntil.h"
 #include "tests/platform/FakeClipboard.h"
 #include "tests/remote/runner/desktop/OtherProgram.h"
@@ -26,6 +27,7 @@ protected:
         ExchangeResult result;
         result.role = "host";
         result.webrtcServerVideoOnly = true;
+        const size_t greetings = viewer_.GetMessages(RC_SESSION_POLICY).size();
         session_ = std::make_unique<HostSession>(
             HostSession::Surroundings{
                 .makeChannel = viewer_.GetFactory(),
@@ -39,6 +41,7 @@ protected:
             HostSession::Terms{.mode = mode, .session = result, .holdForSource = mode == HostMode::Host});
         std::vector<std::string> features = {"input", "specialInput", "shareScope"};
         features.insert(features.end(), videoFeatures.begin(), videoFeatures.end());
+        ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_SESSION_POLICY).size() > greetings; }));
         viewer_.Join(features);
     }
 
@@ -256,7 +259,11 @@ TEST_F(PublishedSessionTest, FinishesASwitchThatTheLineHasCutOff) {
     viewer_.GetLine().Restore();
     EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 3; }));
     EXPECT_EQ(publisher_.GetLast("start").GetInt("displayId"), 1);
-    EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1; }));
+    ASSERT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1; }));
+
+    session_->SelectSource(both[1], both);
+    EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 0; }));
+    EXPECT_EQ(publisher_.GetLast("switchDisplay").GetInt("epoch"), 3) << "without a new offer";
 }
 
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {
@@ -272,6 +279,34 @@ TEST_F(PublishedSessionTest, EndsWhenAMonitorIsUnplugged) {
     screen_.ChangeMonitors({"--delmonitor", "right"});
     EXPECT_TRUE(WaitUntil([&] { return isFinished_.load(); }, std::chrono::seconds(3)));
     EXPECT_TRUE(HasReported("error 모니터 구성이 바뀌어 원격 제어를 끝냈습니다 — 다시 연결해 주세요"));
+}
+
+// What this finds shows as a crash, a sanitizer's report, or a session that doesn't end.
+TEST_F(PublishedSessionTest, SurvivesAnOddViewer) {
+    const std::string window = std::to_string(program_.GetWindow());
+    const std::vector<std::pair<uint16_t, std::string>> messages = {
+        {RC_SHARE_SCOPE, R"({"scope":"window","windowId":)" + window + "}"},
+        {RC_SHARE_SCOPE, R"({"scope":"display","displayId":1})"},
+        {RC_MEDIA_CONFIG, R"({"targetBitrateKbps":900,"maxFps":60,"configRequestId":"r1"})"},
+        {RC_WEBRTC_SIGNAL, R"({"op":"answer","scopeGeneration":1,"id":"r1","mode":"peer"})"},
+        {RC_WEBRTC_SIGNAL, R"({"op":"answer","scopeGeneration":2,"id":"r2","mode":"peer"})"},
+        {RC_INPUT, R"({"scopeGeneration":2,"events":[{"t":"mb","btn":0,"down":true,"x":12000,"y":20000},)"
+                   R"({"t":"kb","hid":4,"down":true},{"t":"mw","x":12000,"y":20000,"dy":-240}]})"}};
+    Damage::RepeatWithSeeds([&](Damage& damage) {
+        Start(HostMode::OwnDevice, kPeerVideo);
+        ASSERT_TRUE(
+            WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == counters_.publishEpoch; }));
+        for (size_t count = damage.Number(100); count > 0; --count) {
+            auto [command, body] = damage.PickOne(messages);
+            if (damage.Number(1) == 0) damage.Apply(body);
+            viewer_.SendBytes(command, body);
+            if (damage.Number(9) == 0) WaitUntil([] { return false; }, std::chrono::milliseconds(20));
+        }
+        session_->Stop();
+        ASSERT_TRUE(WaitUntil([&] { return isFinished_.exchange(false); }));
+        session_.reset();
+        EXPECT_FALSE(IsButtonDown() || IsAnyKeyDown());
+    });
 }
 
 }  // namespace

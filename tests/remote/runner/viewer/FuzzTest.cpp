@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "remote/common/Origin.h"
 #include "remote/runner/viewer/LaunchUrl.h"
 #include "tests/Damage.h"
 

@@ -59,15 +59,21 @@ constexpr char kStyleSheet[] = R"(
     QPushButton[role="stop"], QFrame[role="card"] QPushButton[role="stop"] {
         background: %7; border-color: %7; color: white;
     }
-    QLineEdit[role="code"] { font-size: 30px; padding: 10px; }
-    QFrame[role="window"], QFrame[role="window"] QWidget { background: %2; }
-    QFrame[role="window"] { border: 1px solid %3; }
-    QFrame[role="window"] QFrame[role="card"] { border: none; border-radius: 0; }
-    QFrame[role="band"], QFrame[role="band"] QWidget { background: %2; }
+    QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
+    QFrame[role="card"] QLineEdit QLabel { font-size: 20px; }
+    QFrame[role="window"], QFrame[role="band"] { background: %2; }
+    QFrame[role="window"] { border: 2px solid %6; }
     QFrame[role="band"] { border-bottom: 1px solid %3; }
-    QFrame[role="band"] QFrame[role="card"] { border: none; border-radius: 0; }
-    QFrame[role="waiting band"], QFrame[role="waiting band"] QLabel { background: %8; }
-    QFrame[role="joined band"], QFrame[role="joined band"] QLabel { background: %9; }
+    QFrame[role="waiting band"] { background: %8; }
+    QFrame[role="joined band"] { background: %9; }
+    QFrame[role="window"] QFrame[role="card"], QFrame[role="band"] QFrame[role="card"] {
+        border: none; border-radius: 0;
+    }
+    QFrame[role="window"] QLabel, QFrame[role="window"] .QWidget, QFrame[role="band"] QLabel,
+    QFrame[role="band"] .QWidget, QFrame[role="waiting band"] QLabel, QFrame[role="waiting band"] .QWidget,
+    QFrame[role="joined band"] QLabel, QFrame[role="joined band"] .QWidget {
+        background: transparent;
+    }
     QFrame[role="notice"], QFrame[role="error notice"] { border: 1px solid %6; border-radius: 8px; }
     QFrame[role="error notice"] { border-color: %7; }
     QProgressBar { border: none; border-radius: 3px; max-height: 6px; background: %3; }

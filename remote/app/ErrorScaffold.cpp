@@ -10,6 +10,7 @@ QWidget* MakeErrorScaffold(const ErrorText& text, std::function<void()> onRetry,
                            std::function<void()> onClose) {
     constexpr int kIconSize = 64;
     constexpr int kMaxWidth = 640;
+    constexpr int kBarHeight = 44;
     std::vector<QWidget*> rows = {new IconView(text.icon, kIconSize, Tone::Error),
                                   MakeCentredText(text.title, "title"),
                                   MakeCentredText(text.message, "text")};
@@ -22,7 +23,15 @@ QWidget* MakeErrorScaffold(const ErrorText& text, std::function<void()> onRetry,
     };
     addButton("refresh", "다시 시도", std::move(onRetry));
     addButton("close", "창 닫기", std::move(onClose));
-    return MakeCentredPage(rows, kMaxWidth);
+
+    QFrame* bar = MakeFrame("band", {MakeText("QZ Remote", "state")});
+    bar->setFixedHeight(kBarHeight);
+    auto* page = new QWidget;
+    auto* parts = new QVBoxLayout(page);
+    parts->setContentsMargins({});
+    parts->addWidget(bar);
+    parts->addWidget(MakeCentredPage(rows, kMaxWidth), 1);
+    return page;
 }
 
 }  // namespace rc

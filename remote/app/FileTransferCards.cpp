@@ -37,6 +37,7 @@ FileAskCard::FileAskCard(const FileAsk& ask, std::function<void(bool accept)> on
     rows->addWidget(summary);
     if (!ask.peer.isEmpty()) rows->addWidget(new CutText("보낸 사람: " + ask.peer, "detail"));
 
+    rows->addStretch();
     QHBoxLayout* answers = AddRow(rows);
     answers->addWidget(MakeText(QString::number(ask.timeoutSeconds) + "초 후 자동 거부", "detail"), 1);
     answers->addWidget(MakeButton("거부", "other", [onAnswer] { onAnswer(false); }));
@@ -61,6 +62,7 @@ void FileAware::Refresh() {
         question = new FileAskCard(*ask, [this, id = askId_](bool accept) { bus_.Respond(id, accept); });
     }
     Replace(question_, question, *layout());
+    if (question_) LetGoOfKeyboard(*content_);
     content_->setVisible(!question_);
 }
 

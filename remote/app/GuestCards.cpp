@@ -15,7 +15,7 @@ using Kind = GuestCard::Kind;
 constexpr int kIconSize = 48;
 
 struct Look {
-    const char* icon;
+    const char* icon;  // none while something is under way
     Tone tone;
     const char* title;
     const char* text;  // when the card has no message
@@ -28,7 +28,7 @@ Look GetLook(Kind kind) {
         case Kind::CodeEntry:
             return {"support", Tone::Accent, "원격지원 연결", "상담원이 알려 준 접속 코드를 입력하세요."};
         case Kind::Waiting:
-            return {"hourglass", Tone::Accent, "지원 대기 중", "상담원이 연결하면 알려 드립니다."};
+            return {nullptr, Tone::Accent, "지원 대기 중", "상담원이 연결하면 알려 드립니다."};
         case Kind::Approval:
             return {"screen-share", Tone::Accent, "화면 공유를 허용할까요?",
                     "허용하면 상담원이 이 컴퓨터의 화면을 보고 조작할 수 있습니다.\n"
@@ -49,6 +49,11 @@ Look GetLook(Kind kind) {
     return {};
 }
 
+QWidget* MakePicture(const Look& look) {
+    if (!look.icon) return new Spinner(kIconSize);
+    return new IconView(look.icon, kIconSize, look.tone);
+}
+
 QLabel* MakeNumber(const QString& number) {
     QLabel* label = MakeCentredText(GroupConnectCode(number), "number");
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
@@ -56,12 +61,14 @@ QLabel* MakeNumber(const QString& number) {
     return label;
 }
 
-// Side by side.
+// Side by side, with some room above.
 QWidget* MakeButtons(const std::vector<QPushButton*>& buttons) {
+    constexpr int kGap = 8;
     auto* all = new QWidget;
     all->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     auto* row = new QHBoxLayout(all);
-    row->setContentsMargins({});
+    row->setContentsMargins(0, kGap, 0, 0);
+    row->setSpacing(kGap);
     for (QPushButton* button : buttons) row->addWidget(button);
     return all;
 }
@@ -79,38 +86,45 @@ void Group(QLineEdit& field) {
     field.setCursorPosition(static_cast<int>(before.size()));
 }
 
+// A field's own hint hides as soon as somebody can type.
+void AddHint(QLineEdit& field, const QString& text) {
+    QLabel* hint = MakeCentredText(text, "detail");
+    hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    hint->setHidden(!field.text().isEmpty());
+    (new QVBoxLayout(&field))->addWidget(hint);
+    QObject::connect(&field, &QLineEdit::textChanged, hint,
+                     [hint](const QString& typed) { hint->setHidden(!typed.isEmpty()); });
+    field.setAccessibleName(text);
+}
+
 std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, const GuestActions& actions) {
     auto* field = new QLineEdit(code);
     field->setObjectName("connect-code");
     field->setProperty("role", "code");
-    field->setPlaceholderText("접속번호 6자리");
     field->setAlignment(Qt::AlignCenter);
     field->setInputMethodHints(Qt::ImhUppercaseOnly);
-    QLabel* mistake = MakeCentredText("접속번호는 숫자 6자리예요. 입력한 값을 다시 확인해 주세요.", "error");
+    AddHint(*field, "접속번호 6자리");
+    QLabel* problem = MakeCentredText(error, "error");
     QPushButton* connect = MakeButton("연결하기", "main", actions.onSubmit);
-    QSizePolicy policy = mistake->sizePolicy();
-    policy.setRetainSizeWhenHidden(true);  // nothing moves while somebody types
-    mistake->setSizePolicy(policy);
-    const auto check = [=] {
-        connect->setEnabled(IsWhole(field->text()));
-        mistake->setHidden(field->text().isEmpty() || IsWhole(field->text()));
-    };
+    connect->setEnabled(IsWhole(code));
     QObject::connect(field, &QLineEdit::textEdited, field, [=, onEdited = actions.onEdited] {
         Group(*field);
-        check();
-        onEdited(field->text());
+        const QString text = field->text();
+        connect->setEnabled(IsWhole(text));
+        problem->setText(text.isEmpty() || IsWhole(text)
+                             ? error
+                             : "접속번호는 숫자 6자리예요. 입력한 값을 다시 확인해 주세요.");
+        onEdited(text);
     });
     QObject::connect(field, &QLineEdit::returnPressed, connect, &QPushButton::click);
-
-    std::vector<QWidget*> rows = {field, mistake};
-    if (!error.isEmpty()) rows.push_back(MakeCentredText(error, "error"));
-    rows.push_back(connect);
-    rows.push_back(MakeCentredText("연결을 허용하기 전까지 화면은 전송되지 않습니다.", "detail"));
-    return rows;
+    return {field, problem, connect,
+            MakeCentredText("연결을 허용하기 전까지 화면은 전송되지 않습니다.", "detail")};
 }
 
 std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, const GuestActions& actions) {
-    const auto reissue = [&] { return MakeButton("다시 접수하기", "main", actions.onReissue); };
+    const auto reissue = [&](const char* role) {
+        return MakeButton("다시 접수하기", role, actions.onReissue);
+    };
     const auto enter = [&] { return MakeButton("접속번호로 직접 연결", "other", actions.onEnterManually); };
     switch (card.kind) {
         case Kind::None:
@@ -118,15 +132,15 @@ std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, c
         case Kind::CodeEntry:
             return MakeCodeEntry(card.message, code, actions);
         case Kind::Waiting:
-            return {MakeButton("취소", "other", actions.onStop)};
+            return {MakeButtons({MakeButton("취소", "other", actions.onStop)})};
         case Kind::Approval:
             return {MakeButtons({MakeButton("거절", "other", actions.onDecline),
                                  MakeButton("연결 허용", "main", actions.onApprove)})};
         case Kind::Sharing:
-            return {MakeButton("공유 중단", "stop", actions.onStop)};
+            return {MakeButtons({MakeButton("공유 중단", "stop", actions.onStop)})};
         case Kind::Ended:
         case Kind::Failed:
-            return {MakeButtons({enter(), reissue()})};
+            return {MakeButtons({enter(), reissue("main")})};
         case Kind::Update:
             std::vector<QWidget*> rows;
             if (card.download == GuestCard::Download::Refused) {
@@ -140,7 +154,8 @@ std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, c
                 install->setEnabled(card.download != GuestCard::Download::Running);
                 rows.push_back(install);
             }
-            rows.push_back(card.canReissue ? MakeButtons({enter(), reissue()}) : enter());
+            rows.push_back(
+                MakeButtons(card.canReissue ? std::vector{enter(), reissue("other")} : std::vector{enter()}));
             return rows;
     }
     return {};
@@ -158,9 +173,9 @@ QString GroupConnectCode(const QString& text) {
 
 QFrame* MakeGuestCard(const GuestCard& card, const QString& code, const GuestActions& actions) {
     constexpr int kMaxWidth = 400;
+    constexpr int kMargin = 18;
     const Look look = GetLook(card.kind);
-    std::vector<QWidget*> rows = {new IconView(look.icon, kIconSize, look.tone),
-                                  MakeCentredText(look.title, "title")};
+    std::vector<QWidget*> rows = {MakePicture(look), MakeCentredText(look.title, "title")};
     if (!card.peer.isEmpty()) {
         const bool isThere = card.kind == Kind::Sharing;
         rows.push_back(MakeCentredText(
@@ -171,6 +186,7 @@ QFrame* MakeGuestCard(const GuestCard& card, const QString& code, const GuestAct
     rows.push_back(MakeCentredText(hasMessage ? card.message : look.text, "text"));
     for (QWidget* control : MakeControls(card, code, actions)) rows.push_back(control);
     QFrame* frame = MakeFrame("card", {MakeCentredPage(rows, kMaxWidth)});
+    frame->layout()->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
     frame->setFocusProxy(frame->findChild<QLineEdit*>());
     return frame;
 }

@@ -127,6 +127,9 @@ GuestCard GuestScreen::ChooseCard() const {
         if (status.state == CoreState::Connected) card.kind = Kind::Sharing;
         if (status.state == CoreState::AwaitingApproval) return {.kind = Kind::Approval, .peer = card.peer};
         if (way_ == Way::Issue) card.number = status.GetConnectCode();
+        if (!card.number.isEmpty()) {
+            card.message = "상담원에게 이 번호를 불러 주세요.\n상담원이 연결하면 허용할지 먼저 물어볼게요.";
+        }
         return card;
     }
     if (!end_) return {.kind = Kind::CodeEntry, .message = codeError_};
@@ -165,7 +168,8 @@ void GuestScreen::Refresh() {
                                    .onEnterManually = [this] { EnterManually(); },
                                    .onInstall = [this] { Install(); }});
     Replace(cardView_, view, *cards_->layout());
-    if (QWidget* field = cardView_->focusProxy()) field->setFocus();
+    setFocusProxy(cardView_->focusProxy());
+    setFocus();
 }
 
 }  // namespace rc

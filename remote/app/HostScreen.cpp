@@ -55,7 +55,7 @@ QString MakeDetail(const CoreStatus& status) {
 QWidget* MakePermissionButtons(RemoteCore& core) {
     auto* all = new QWidget;
     auto* row = new QHBoxLayout(all);
-    row->setContentsMargins({});
+    row->setContentsMargins(0, 4, 0, 0);
     for (const PrivacyPane pane : core.status.Get().GetMissingPermissions()) {
         const char* label = pane == PrivacyPane::ScreenRecording ? "화면 기록 설정" : "손쉬운 사용 설정";
         row->addWidget(MakeButton(label, "main", [&core, pane] { core.OpenPrivacySettings(pane); }));
@@ -87,8 +87,11 @@ public:
         row->setSpacing(4);
         row->addWidget(icon_);
         row->addSpacing(8);
-        row->addLayout(texts_, 1);
-        row->setAlignment(texts_, Qt::AlignVCenter);
+        auto* middle = new QVBoxLayout;
+        middle->addStretch();
+        middle->addLayout(texts_);
+        middle->addStretch();
+        row->addLayout(middle, 1);
         for (QPushButton* button : {change_, stop_, close_}) row->addWidget(button);
         core_.status.Listen(this, [this] { Refresh(); });
         Refresh();

@@ -16,7 +16,15 @@ Stage::Stage() {
 
 void Stage::Show(QWidget* screen) {
     Replace(screen_, screen, *layout());
+    screen_->setFocus();
     ApplyColours();
+}
+
+// Without a widget that has the keyboard, Qt would give it to the first button: somebody who is typing could
+// press it.
+bool Stage::event(QEvent* event) {
+    if (event->type() == QEvent::WindowActivate && screen_ && !window()->focusWidget()) screen_->setFocus();
+    return QWidget::event(event);
 }
 
 void Stage::changeEvent(QEvent* event) {

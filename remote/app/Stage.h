@@ -14,6 +14,7 @@ public:
     QWidget* GetScreen() const { return screen_; }
 
 protected:
+    bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
 
 private:

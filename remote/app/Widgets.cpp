@@ -1,5 +1,6 @@
 #include "remote/app/Widgets.h"
 
+#include <QApplication>
 #include <QPainter>
 #include <QStyle>
 #include <QTextLayout>
@@ -23,7 +24,7 @@ protected:
         const double radius = track.height() / 2;
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
-        if (!isEnabled()) painter.setOpacity(0.5);
+        painter.setOpacity(isEnabled() ? 1 : 0.5);
         painter.setPen(Qt::NoPen);
         painter.setBrush(GetColour(isOn ? Tone::Accent : Tone::Faint));
         painter.drawRoundedRect(track, radius, radius);
@@ -60,16 +61,15 @@ QLabel* MakeCentredText(const QString& text, const char* role) {
 void SetRole(QWidget* widget, const char* role) {
     if (widget->property("role") == role) return;
     widget->setProperty("role", role);
-    widget->style()->unpolish(widget);
     widget->style()->polish(widget);
+    for (QWidget* part : widget->findChildren<QWidget*>()) part->style()->polish(part);
 }
 
 CutText::CutText(const QString& text, const char* role, int maxLines) : QLabel(text), maxLines_(maxLines) {
     setTextFormat(Qt::PlainText);
     setProperty("role", role);
-    QSizePolicy policy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    policy.setHeightForWidth(maxLines > 1);
-    setSizePolicy(policy);
+    setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    setWordWrap(maxLines > 1);  // the layout then asks for the height
 }
 
 QSize CutText::sizeHint() const {
@@ -117,7 +117,9 @@ QPushButton* MakeButton(const QString& text, const char* role, std::function<voi
 QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::function<void()> onClick,
                             Tone tone) {
     QPushButton* button = MakePlainButton(std::move(onClick));
+    constexpr int kIconSize = 20;
     button->setIcon(MakeIcon(icon, tone));
+    button->setIconSize({kIconSize, kIconSize});
     button->setProperty("role", "icon");
     button->setToolTip(tip);
     button->setAccessibleName(tip);
@@ -147,6 +149,30 @@ CardButton::CardButton(QWidget* before, const QString& title, const QString& des
     for (QWidget* part : findChildren<QWidget*>()) part->setAttribute(Qt::WA_TransparentForMouseEvents);
 }
 
+Spinner::Spinner(int size) {
+    constexpr int kStepMs = 40;
+    setFixedSize(size, size);
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    startTimer(kStepMs);
+}
+
+void Spinner::timerEvent(QTimerEvent*) {
+    constexpr int kStep = 12;
+    angle_ = (angle_ + kStep) % 360;
+    update();
+}
+
+void Spinner::paintEvent(QPaintEvent*) {
+    constexpr int kUnit = 16;  // of an angle, in a degree
+    constexpr int kLength = 270;
+    const int thickness = width() / 12;
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(GetColour(Tone::Accent), thickness, Qt::SolidLine, Qt::RoundCap));
+    painter.drawArc(rect().adjusted(thickness, thickness, -thickness, -thickness), -angle_ * kUnit,
+                    kLength * kUnit);
+}
+
 Switch::Switch(const QString& title, const QString& description)
     : CardButton(nullptr, title, description, new Knob) {
     setCheckable(true);
@@ -173,8 +199,13 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     return page;
 }
 
+void LetGoOfKeyboard(QWidget& widget) {
+    if (widget.isAncestorOf(QApplication::focusWidget())) widget.parentWidget()->setFocus();
+}
+
 void Replace(QWidget*& former, QWidget* widget, QLayout& layout) {
     if (former) {
+        LetGoOfKeyboard(*former);
         layout.removeWidget(former);
         former->hide();
         former->deleteLater();

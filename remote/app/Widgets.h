@@ -60,8 +60,25 @@ public:
     Switch(const QString& title, const QString& description);
 };
 
+// Something is under way.
+class Spinner : public QWidget {
+public:
+    explicit Spinner(int size);
+
+protected:
+    void timerEvent(QTimerEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    int angle_ = 0;
+};
+
 // One below the other, in the middle of a page, and no wider than that.
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth);
+
+// Before a widget is hidden: Qt would give the keyboard to the next button, and somebody who is typing could
+// press it.
+void LetGoOfKeyboard(QWidget& widget);
 
 // Puts a widget into the layout, in the place of a former one, and shows it at once; either may be null. The
 // former one may still be calling, so it goes when the event loop runs.

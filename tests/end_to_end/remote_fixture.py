@@ -1,7 +1,10 @@
 """What the end-to-end tests of remote control have in common."""
 
+import os
+import subprocess
 import time
 
+import processes
 from fixture import EndToEndTest
 from live_viewer import LiveViewer
 from processes import wait_until
@@ -38,6 +41,14 @@ class RemoteControlTest(EndToEndTest):
         logs = [file.read_text(errors="replace") for file in self.folder.rglob("*.log")]
         self.assertEqual([secret for secret in self.organisation.remote_control.secrets
                           if any(secret in log for log in logs)], [])
+
+    def start_program(self, name):
+        """One of the small ones for tests."""
+        program = self.keep(processes.start(
+            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
+            env=self.installation.environment(self.desktop.environment)))
+        self.addCleanup(program.kill)
+        return program
 
     def make_link(self):
         """To a session in which nobody has shown up yet."""

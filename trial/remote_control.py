@@ -17,6 +17,9 @@ and use the fault "remote control":
     old version         everybody needs a newer program first
     relay without TLS   it is all that the answer has to offer
     relay at host       any other name: the relay is said to be there
+
+`organisation.remote_control.live_video` makes pictures travel as WebRTC video where both programs can: for "server" as an
+organisation's server takes it, for "peer" straight to the other end. The viewer's page plays both.
 """
 
 import json
@@ -78,6 +81,7 @@ class Backend:
         self._sessions = 0
         self._ends = {}  # by the secret that waits for each
         self.guest_code = None
+        self.live_video = None
 
     def found(self, viewer_id=None, host_id=None):
         """The secrets of a new session, by role. Whoever has no id is a guest."""
@@ -131,8 +135,14 @@ class Backend:
                 "peer": {"userId": peer.user_id, "userName": peer.name} if peer else {}},
             "relay": {
                 "tcp": {"host": host, "port": relay.port, "tls": self._fault != "relay without TLS"},
-                "ws": {"url": f"wss://localhost:{relay.web_port}/"}}
+                "ws": {"url": f"wss://localhost:{relay.web_port}/"}} | self._describe_video()
         } | ({} if end.person and peer else {"guest": guest})
+
+    def _describe_video(self):
+        if not self.live_video:
+            return {}
+        # Programs know no other mode. The last key is for our page.
+        return {"webrtc": {"mode": "server", "videoOnly": True, "peer": self.live_video == "peer"}}
 
     @property
     def _fault(self):

@@ -34,7 +34,7 @@ public:
         const int number = MovingText::ReadNumber(picture);
         const std::lock_guard guard(lock_);
         const auto now = Clock::now();
-        if (!drawn_.contains(number)) return;  // the screen before there was any text
+        if (!drawn_.contains(number)) return;  // the first page
         if (last_ >= 0) oldest_ = std::max(oldest_, now - drawn_[last_]);
         for (const auto& [each, time] : drawn_) {
             if (each > last_ && each <= number)
@@ -65,7 +65,7 @@ private:
 // Calls it at the pace of the pictures.
 void Repeat(int seconds, const std::function<void(int number)>& draw) {
     auto next = Clock::now();
-    for (int number = 0; number < seconds * kFrameRate; ++number) {
+    for (int number = 1; number <= seconds * kFrameRate; ++number) {
         std::this_thread::sleep_until(next += 1'000'000us / kFrameRate);
         draw(number);
     }
@@ -73,8 +73,9 @@ void Repeat(int seconds, const std::function<void(int number)>& draw) {
 
 void Share(Times& times, MovingText::How how, int seconds, int bytesPerSecond = 0) {
     MovingText text(kSize, how);
+    text.Draw(0);
     SharedScreen screen([&](const std::string& unit) { times.NoteSeen(unit); }, bytesPerSecond);
-    std::this_thread::sleep_for(1s);
+    std::this_thread::sleep_for(bytesPerSecond > 0 ? 6s : 1s);  // until the first page is there
     Repeat(seconds, [&](int number) {
         times.NoteDrawn(number);
         text.Draw(number);
@@ -117,6 +118,7 @@ void ShareBare(Times& times, MovingText::How how, int seconds) {
         encoder->EncodeFrame(&picture, &info);
         if (info.eFrameType != videoFrameTypeSkip) times.NoteSeen(rc::JoinLayers(info));
     };
+    text.Draw(0);
     show(height);
     std::this_thread::sleep_for(1s);
     Repeat(seconds, [&](int number) {
@@ -127,13 +129,19 @@ void ShareBare(Times& times, MovingText::How how, int seconds) {
     WelsDestroySVCEncoder(encoder);
 }
 
+// The best of some rounds, in which both take turns: other programs use this machine, too.
 void CompareDelays(const char* name, MovingText::How how) {
-    Times ours, bare;
-    Share(ours, how, 8);
-    ShareBare(bare, how, 8);
-    std::printf("%s: %.1f ms later than from the bare calls\n", name,
-                ours.GetMedianDelay() - bare.GetMedianDelay());
-    PrintFigure(name, ours.GetMedianDelay(), bare.GetMedianDelay());
+    constexpr int kRounds = 4, kSeconds = 4;
+    double ours = 1e9, bare = 1e9;
+    for (int round = 0; round < kRounds; ++round) {
+        Times shared, called;
+        Share(shared, how, kSeconds);
+        ShareBare(called, how, kSeconds);
+        ours = std::min(ours, shared.GetMedianDelay());
+        bare = std::min(bare, called.GetMedianDelay());
+    }
+    std::printf("%s: %.1f ms later than from the bare calls\n", name, ours - bare);
+    PrintFigure(name, ours, bare);
 }
 
 }  // namespace

@@ -45,14 +45,19 @@ public:
 private:
     static void Serve(TestRelay::Connection& connection, const OnUnit& onUnit, int bytesPerSecond) {
         connection.Accept(R"({"errorCode":0,"selectedFeatures":["input"],"selectedMediaTypes":[1]})");
+        std::string received;
         while (true) {
-            const rc::Frame frame = connection.Read();
-            if (bytesPerSecond > 0) {
-                std::this_thread::sleep_for(
-                    std::chrono::duration<double>(double(frame.body.size()) / bytesPerSecond));
+            // In small pieces, or what waits in the kernel would hide how slow the line is.
+            received += bytesPerSecond > 0 ? connection.GetLine().Read(bytesPerSecond / 100)
+                                           : connection.GetLine().ReadRecord();
+            if (bytesPerSecond > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            std::string_view rest = received;
+            while (const std::optional<WireFrame> frame = ParseWireFrame(rest)) {
+                constexpr size_t kHeaderSize = 20;
+                if (frame->command == rc::RC_MEDIA_FRAME)
+                    onUnit(std::string(frame->body.substr(kHeaderSize)));
             }
-            constexpr size_t kHeaderSize = 20;
-            if (frame.command == rc::RC_MEDIA_FRAME) onUnit(frame.body.substr(kHeaderSize));
+            received.erase(0, received.size() - rest.size());
         }
     }
 

@@ -71,6 +71,11 @@ void EnginePageHost::ServeRequests() {
                      });
 }
 
+void EnginePageHost::ShowNetworkAddresses() {
+    page_->setFeaturePermission(QUrl(loadedOrigin_), QWebEnginePage::MediaVideoCapture,
+                                QWebEnginePage::PermissionGrantedByUser);
+}
+
 void EnginePageHost::FillScreen(bool isFull) {
     fillsScreen_ = isFull;
     QWidget& window = *view_->window();

@@ -77,6 +77,7 @@ public:
     void SetFileDropHandler(std::function<void(const QStringList& paths)> handler) override;
 
     void Load(const QUrl& address) override { Open(address, Owner::Program); }
+    void ShowNetworkAddresses() override;
     void LoadForeign(const QUrl& address) override { Open(address, Owner::Foreign); }
     void LoadText(const QString& html) override;
     void Unload(std::function<void()> onGone) override;

@@ -115,6 +115,10 @@ public:
     // Shows a page of ours: its origin is trusted until the next load, besides those that always are.
     virtual void Load(const QUrl& address) = 0;
 
+    // Right after Load(): the page's WebRTC connections may name all addresses of this machine. For the
+    // engine, that comes with the right to use a camera.
+    virtual void ShowNetworkAddresses() = 0;
+
     // Shows somebody else's page, which is never trusted, wherever it leads.
     virtual void LoadForeign(const QUrl& address) = 0;
 

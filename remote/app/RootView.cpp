@@ -117,7 +117,8 @@ void RootView::AskForHelp() {
 
 void RootView::ShowGuest(const std::string& code) {
     GuestStart start{.server = server_.beBaseUrl, .code = code, .issueWhenNoCode = !IsUiTest()};
-    Show(TrayMode::Guest, new GuestScreen(core_, std::move(start)), "QZ Remote — 원격지원", WindowMode::Page);
+    Show(TrayMode::Guest, new GuestScreen(core_, std::move(start), [this] { closeTimer_.stop(); }),
+         "QZ Remote — 원격지원", WindowMode::Page);
 }
 
 void RootView::ShowViewer(int64_t generation) {

@@ -6,6 +6,7 @@
 #include "platform/Clipboard.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
+#include "remote/app/publisher/WebRtcPublisherHost.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
 #include "remote/runner/host/CoreChannelHost.h"
@@ -53,7 +54,11 @@ struct RunnerWindow::Hosts {
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
     : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, *this, server)) {}
+      screens_(std::make_unique<RootView>(channels_, *this, server)),
+      publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
+                                                       [this] { return hosts_->web.CreatePage(); })) {
+    publisher_->Attach();
+}
 
 RunnerWindow::~RunnerWindow() = default;
 

@@ -12,6 +12,7 @@ namespace rc {
 
 class RootView;
 class SingleInstanceOwner;
+class WebRtcPublisherHost;
 
 class RunnerWindow : public QWidget {
 public:
@@ -34,6 +35,7 @@ private:
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
     std::unique_ptr<RootView> screens_;
+    std::unique_ptr<WebRtcPublisherHost> publisher_;
 };
 
 }  // namespace rc

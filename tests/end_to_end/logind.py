@@ -26,9 +26,13 @@ class Logind:
 
         Sleep and shutdown begin when no program holds them up any more, or after five seconds.
         """
-        self._server.stdin.write(f"{event}\n".encode())
-        self._server.stdin.flush()
+        self._write(event)
         self._await_answer()
+
+    def get_blocks(self):
+        """Which program keeps the machine from what: "qz_remote idle:sleep"."""
+        self._write("blocks")
+        return processes.read_line(self._server.stdout.fileno())
 
     def close(self):
         self._running.close()
@@ -38,6 +42,10 @@ class Logind:
 
     def __exit__(self, *_):
         self.close()
+
+    def _write(self, line):
+        self._server.stdin.write(f"{line}\n".encode())
+        self._server.stdin.flush()
 
     def _await_answer(self):
         answer = processes.read_line(self._server.stdout.fileno())

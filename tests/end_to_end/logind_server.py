@@ -2,6 +2,7 @@
 
 import asyncio
 import os
+import select
 import sys
 
 from dbus_next import PropertyAccess
@@ -17,14 +18,18 @@ class Manager(ServiceInterface):
     def __init__(self):
         super().__init__("org.freedesktop.login1.Manager")
         self._delays = []
+        self._blocks = []
         self.has_listener = asyncio.Event()
 
     @method()
     def Inhibit(self, what: "s", who: "s", why: "s", mode: "s") -> "h":
         ours, theirs = os.pipe()
-        self._delays.append(ours)
         loop = asyncio.get_running_loop()
         loop.call_later(0.2, os.close, theirs)  # it has been sent by then
+        if mode == "block":
+            self._blocks.append((ours, f"{who} {what}"))
+            return theirs
+        self._delays.append(ours)
         loop.call_later(0.2, self.has_listener.set)  # and the program has subscribed to all events
         return theirs
 
@@ -35,6 +40,10 @@ class Manager(ServiceInterface):
     @signal()
     def PrepareForShutdown(self, begins) -> "b":
         return begins
+
+    def describe_blocks(self):
+        """Those whose programs haven't closed their end of the pipe."""
+        return ", ".join(block for ours, block in self._blocks if not select.select([ours], [], [], 0)[0])
 
     async def await_delays(self):
         """Until every program that holds sleep up has closed its end of the pipe."""
@@ -98,6 +107,9 @@ async def main():
     }
     print("done", flush=True)
     while event := (await asyncio.to_thread(sys.stdin.readline)).strip():
+        if event == "blocks":
+            print(manager.describe_blocks(), flush=True)
+            continue
         if event not in ("lock", "unlock"):  # who comes later can ask for these
             await manager.has_listener.wait()
         events[event]()

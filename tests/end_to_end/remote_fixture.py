@@ -7,28 +7,13 @@ from trial.remote_host import RemoteHost
 
 VIEWER_PAGE = "/static/qz/remote-viewer.html"
 IS_SHOWN = "document.body.dataset.state == 'connected'"
-WINDOW = "QZ Remote"
-
-# Buttons of the program that shows its PC: places in its window where they have their colour, but no letter.
-NEW_NUMBER, FIRST_DISPLAY, YES, STOP = (195, 322), (125, 380), (255, 353), (-20, 28)
-YES_TO_FILES = (-20, -24)  # on the last card
-
+WINDOW = "QZ Remote.*"  # followed by what it shows
 
 def shows_pc(desktop):
     """The colleague's: it has a white window above a dark bar."""
     left, top, width, height = desktop.place_of(desktop.wait_for_window(WINDOW))
     above, below = desktop.colours_at((left + width // 2, top + height // 2), (left + width // 2, top + height - 10))
     return sum(above) > 700 and sum(below) < 200
-
-
-def press_button(desktop, button):
-    """Once it is there."""
-    def is_there():
-        window = desktop.wait_for_window(WINDOW)
-        left, top, width, height = desktop.place_of(window)
-        colour, paper = desktop.colours_at((left + button[0] % width, top + button[1] % height), (left + 5, top + 5))
-        return sum(paper) - sum(colour) > 30 and window
-    desktop.click(wait_until(is_there, "there is a button"), *button)
 
 
 class RemoteControlTest(EndToEndTest):

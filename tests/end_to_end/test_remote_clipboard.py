@@ -4,10 +4,9 @@ from pathlib import Path
 from urllib.parse import unquote
 
 import processes
+import widgets
 from processes import wait_until
 from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
-
-ACCEPT = -38, 65  # the button of the first card
 
 
 class CopiedFiles(RemoteControlTest):
@@ -46,8 +45,7 @@ class CopiedFiles(RemoteControlTest):
 
     def test_can_be_pasted_elsewhere_also_when_the_program_has_ended(self):
         self.host.offer_files({"공장 사진.jpg": b"photo"}, mode="clipboard")
-        self.page.wait_for("innerHeight < 650")  # a card has come above it
-        self.desktop.click(self.desktop.wait_for_window("QZ Remote"), *ACCEPT)
+        widgets.press(self.desktop, "수락")
         wait_until(lambda: self.paste() == {"공장 사진.jpg": b"photo"}, "another program gets it")
         self.remote.stop()
         wait_until(lambda: self.paste() == {"공장 사진.jpg": b"photo"}, "another program still gets it")

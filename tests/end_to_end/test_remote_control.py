@@ -5,12 +5,11 @@ import time
 from pathlib import Path
 
 import processes
+import widgets
 from processes import processes_with, wait_until
 from remote_fixture import IS_SHOWN, VIEWER_PAGE, WINDOW, RemoteControlTest, shows_pc
 
 PROGRAMS = Path(os.environ["MORVANE_BUILD"], "bin")
-HEIGHT, CARD_HEIGHT = 676, 44  # of the page when there are no cards above it, and of each card
-ACCEPT = -38, 65  # where the button of the first one is
 
 
 class ShownPc(RemoteControlTest):
@@ -53,11 +52,9 @@ class Files(RemoteControlTest):
             (self.folder / name).write_bytes(content)
         return [self.folder / name for name in files]
 
-    def take_offer(self, files, cards=1, **how):
-        """It has a card above the picture, below that of a transfer before."""
+    def take_offer(self, files, **how):
         self.host.offer_files(files, **how)
-        self.page.wait_for(f"innerHeight <= {HEIGHT - cards * CARD_HEIGHT}")
-        self.desktop.click(self.window, ACCEPT[0], ACCEPT[1] + (cards - 1) * CARD_HEIGHT)
+        widgets.press(self.desktop, "수락")
 
     def test_go_both_ways(self):
         photo = random.randbytes(3 << 20)
@@ -80,20 +77,20 @@ class Files(RemoteControlTest):
         time.sleep(2.5)  # it looks once a second, and nothing tells that it offers them no more
         self.assertEqual(self.host.files.ended, ["received"])
 
-        self.take_offer({"메모.txt": b"14:00"}, cards=2, mode="clipboard")
+        self.take_offer({"메모.txt": b"14:00"}, mode="clipboard")
         def paste():
             pasted = subprocess.check_output([PROGRAMS / "file_clipboard", "paste"], env=environment, text=True)
             return [Path(name).read_bytes() for name in pasted.splitlines() if name.endswith("메모.txt")]
         self.assertEqual(wait_until(paste, "another program can paste it"), [b"14:00"])
 
     def test_leave_nothing_when_they_are_bad(self):
-        for cards, (fault, files, how) in enumerate((
+        for count, (fault, files, how) in enumerate((
                 ("climbs out", {"../밖.txt": b"x"}, {}),
                 ("changed", {"a.txt": b"x" * 999}, {"damage": lambda container: container[:-1] + b"y"}),
                 ("longer", {"a.txt": b"x" * 999}, {"damage": lambda container: container + bytes(1 << 20)})), 1):
             with self.subTest(fault):
-                self.take_offer(files, min(cards, 2), **how)
-                wait_until(lambda: len(self.host.files.ended) == cards, "it is over")
+                self.take_offer(files, **how)
+                wait_until(lambda: len(self.host.files.ended) == count, "it is over")
         time.sleep(0.3)
         self.assert_nothing_is_left()
 
@@ -111,7 +108,7 @@ class Files(RemoteControlTest):
 
         self.organisation.faults = {}
         wait_until(lambda: "file" in self.host.lines, "the line is back")
-        self.take_offer({"메모.txt": b"14:00"}, cards=2)  # the first one says what has become of the video
+        self.take_offer({"메모.txt": b"14:00"})
         wait_until((self.downloads / "메모.txt").exists, "the next one arrives")
 
 

@@ -3,14 +3,17 @@
 import { readJson, RelayLine } from './relay-line.js';
 import { takeScope } from './remote-displays.js';
 import { letGo, takeClipboard, takeControl } from './remote-hands.js';
+import { answerOffer, closeVideo } from './remote-video.js';
 
 const END = 0x5204;
 const PICTURE = 0x5210;
 const KEY_FRAME_REQUEST = 0x5212;
 const SHARE_SCOPE = 0x5213;
+const OFFER = 0x5215;
 const CLIPBOARD = 0x5221;
 const HEADER = 20; // bytes before each picture
 const KEY_FRAME = 1;
+const FEATURES = ['input', 'shareScope', 'clipboard', 'orderedControllerRelease'];
 
 const canvas = document.querySelector('canvas');
 const notice = document.querySelector('#notice');
@@ -20,8 +23,9 @@ let decoder;
 let needsKeyFrame = true;
 let newest; // picture that waits to be drawn
 let onFirstPicture; // before it nobody over there takes anything
+let scopeGeneration; // of what a peer shows; input that is meant for something else is of no use to it
 
-const sendCommand = (command, message) => lines.ctrl.send(command, message);
+const sendCommand = (command, message) => lines.ctrl.send(command, { ...message, scopeGeneration });
 
 function showState(state, text = '') {
   document.body.dataset.state = state;
@@ -31,6 +35,7 @@ function showState(state, text = '') {
 function end(reason) {
   if (document.body.dataset.state === 'ended') return;
   for (const line of Object.values(lines)) line.close();
+  closeVideo();
   showState('ended', reason === 'connectionLost' ? '연결이 끊겼습니다' : '원격제어를 마쳤습니다');
   window.chrome?.webview?.postMessage({ type: 'qzremote:sessionEnded', reason });
 }
@@ -75,6 +80,18 @@ function takeMessage(command, body) {
   if (command === END) end('peerEnded');
   if (command === SHARE_SCOPE) takeScope(readJson(body), sendCommand);
   if (command === CLIPBOARD) takeClipboard(readJson(body));
+  if (command === OFFER) takeOffer(readJson(body));
+}
+
+function takeOffer(offer) {
+  ({ scopeGeneration } = offer);
+  answerOffer(offer, sendCommand, keep);
+}
+
+// Live video, when the organisation has it: through its server, or straight from the other PC.
+function listVideoFeatures({ webrtc }) {
+  if (!webrtc) return [];
+  return webrtc.peer ? ['webrtcVideo', 'peerRelayV1', 'shareScopeWebrtcV1'] : ['webrtcVideo'];
 }
 
 function open(launch) {
@@ -82,7 +99,7 @@ function open(launch) {
   openDecoder();
   const onDown = () => showState('reconnecting', '다시 연결하는 중입니다');
   lines = {
-    ctrl: new RelayLine(launch, 'ctrl', ['input', 'shareScope', 'clipboard', 'orderedControllerRelease'], {
+    ctrl: new RelayLine(launch, 'ctrl', [...FEATURES, ...listVideoFeatures(launch.relay)], {
       onUp: () => {
         letGo();
         askForKeyFrame();

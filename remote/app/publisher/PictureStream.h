@@ -1,44 +1,64 @@
-// The changing picture of a display or a window, for one reader on this machine: whoever knows its address,
-// which has 32 random bytes in it. Captures on a thread of its own. UI thread.
+// The changing picture of a display or a window, for one reader on this machine: the page that lies at its
+// address, which has 32 random bytes in it. UI thread.
 //
-// The reader gets one answer without an end: for each picture its size, the first changed row, the number of
-// changed rows, and those rows as I420. Only the newest picture waits, with all rows that the reader hasn't
-// seen.
+// The reader gets one answer without an end. For each picture: the number of its source, its width and
+// height, the first changed row and the number of changed rows, each with 32 bits, and those rows as I420.
+// Only the newest picture waits, with all rows that the reader hasn't seen.
 #pragma once
 
+#include <QByteArray>
+#include <QSize>
 #include <QUrl>
 #include <functional>
-#include <memory>
+#include <mutex>
 #include <string>
+#include <vector>
+
+#include "platform/net/HttpListener.h"
+#include "remote/app/publisher/PictureCapture.h"
 
 namespace rc {
-
-struct PictureTarget {
-    std::string displayName{};  // empty for a window
-    int64_t window = 0;
-    uint32_t windowPid = 0;
-    int64_t windowLifetime = 0;
-};
 
 class PictureStream {
 public:
     struct Callbacks {
-        std::function<void(int width, int height)> onSize;  // when it has changed
-        std::function<void(const std::string& message)>
-            onLost;  // the display is gone: nothing comes any more
+        std::function<void(QSize size)> onSize;  // of a source's first picture, and when it has changed
+        std::function<void()> onLost;            // the display has gone, and nothing comes any more
     };
     explicit PictureStream(Callbacks callbacks);
-    ~PictureStream();
 
-    // Where the page lies that reads it.
+    // Where the page lies that reads it. Empty when this machine doesn't allow that.
     QUrl GetPageAddress() const;
 
-    // Empty, or why it can't be shown: then all stays as it was.
-    std::string Select(const PictureTarget& target, int maxFps);
+    // See PictureCapture.
+    void Select(const PictureTarget& target, int maxFps, std::function<void(uint32_t source)> onAnswer) {
+        capture_.Select(target, maxFps, std::move(onAnswer));
+    }
+    void Stop() { capture_.Stop(); }
 
 private:
-    class Capture;
-    std::unique_ptr<Capture> capture_;
+    void Take(const CapturedFrame& frame, uint32_t source);
+
+    // ---- On the listener's thread
+    asio::awaitable<void> Answer(HttpExchange& exchange);
+    asio::awaitable<void> SendPictures(HttpExchange& exchange);
+    bool CopyNews(std::string& message);
+
+    const Callbacks callbacks_;
+    const std::string path_;  // "/", the random bytes, "/"
+    bool hasReader_ = false;
+    std::function<void()> wakeReader_;
+    UiAnchor anchor_;
+
+    std::mutex lock_;  // for the picture
+    uint32_t source_ = 0;
+    QSize size_;
+    std::vector<uint8_t> planes_;
+    int firstNewRow_ = 0;
+    int endOfNewRows_ = 0;
+
+    HttpListener listener_;
+    PictureCapture capture_;
 };
 
 }  // namespace rc

@@ -18,14 +18,15 @@ public:
         std::string error{};  // the short name of its type; empty when there is none
     };
 
-    // One of the page's functions. Answers come in the order of the calls, and none after the page has gone.
-    virtual void Call(const std::string& function, rcjson::Value arguments,
-                      std::function<void(const Answer&)> onAnswer) = 0;
+    // One of the functions of page.html. They run one after the other. When the page goes, the rest is
+    // dropped unanswered.
+    virtual void Call(const std::string& function, rcjson::Object input = {},
+                      std::function<void(const Answer&)> onAnswer = {}) = 0;
 
-    // What it tells by itself: "connection" with the new state, "gathering", and "gone" when its process has
-    // ended.
-    virtual void SetEventHandler(
-        std::function<void(const std::string& event, const std::string& state)> handler) = 0;
+    // What it tells by itself: "connection" and "gathering" with the new state, and "gone" when its process
+    // has ended.
+    using EventHandler = std::function<void(const std::string& event, const std::string& state)>;
+    virtual void SetEventHandler(EventHandler handler) = 0;
 };
 
 }  // namespace rc

@@ -92,6 +92,7 @@ public:
         address = target;
         isTrusted = true;
     }
+    void ShowNetworkAddresses() override {}
     void LoadForeign(const QUrl& target) override {
         address = target;
         isTrusted = false;

@@ -3,13 +3,10 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QLabel>
+#include <QLineEdit>
 #include <QWindow>
 #include <algorithm>
 
-#include "remote/app/GuestScreen.h"
-#include "remote/app/HostScreen.h"
-#include "remote/app/LaunchScreens.h"
-#include "remote/app/ViewerScreen.h"
 #include "tests/remote/app/FakeOwnDeviceController.h"
 #include "tests/remote/app/FakeRunner.h"
 
@@ -21,26 +18,35 @@ constexpr char kServer[] = "https://talk.example:443";
 
 class RootViewTest : public testing::Test {
 protected:
+    // The user has started the program himself, or followed a link.
     void Open(rcjson::Value launch = {}, rc::OwnDeviceParts ownDevice = {}) {
         runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success(std::move(launch));
         root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
-        ASSERT_TRUE(WaitUntil([&] { return window_.windowTitle().startsWith("QZ Remote"); }));
+        runner_.WaitForCall("getInitialLaunch");
+        ASSERT_TRUE(WaitUntil([&] { return window_.isVisible(); }));
     }
+    void OpenForGuest() { Open(Object{{"mode", "guest"}, {"code", "123456"}}); }
 
-    template <typename Screen>
-    Screen* Find() const {
-        for (QWidget* widget : window_.findChildren<QWidget*>()) {
-            auto* screen = dynamic_cast<Screen*>(widget);
-            if (screen && !screen->isHidden()) return screen;
-        }
-        return nullptr;
-    }
+    // The window that the user closes, or that closes by itself, tells the program's end.
+    bool IsOver() const { return !window_.isVisible(); }
+
     bool Shows(const QString& text) const {
         return std::ranges::any_of(window_.findChildren<QLabel*>(), [&](const QLabel* label) {
             return label->isVisible() && label->text().contains(text);
         });
     }
-    bool IsAbove() const { return window_.windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint); }
+    QAbstractButton* FindButton(const QString& name) const {
+        for (auto* button : window_.findChildren<QAbstractButton*>()) {
+            const bool isMeant =
+                button->text() == name || button->accessibleName() == name || button->objectName() == name;
+            if (isMeant && button->isVisible()) return button;
+        }
+        return nullptr;
+    }
+    void Click(const QString& button) {
+        ASSERT_TRUE(WaitUntil([&] { return FindButton(button); })) << button.toStdString();
+        FindButton(button)->click();
+    }
 
     FakeRunner runner_;
     QWidget window_;
@@ -49,8 +55,141 @@ protected:
 
 }  // namespace
 
-TEST_F(RootViewTest, OpensOnTheChoiceOfWhatToDo) {
+TEST_F(RootViewTest, AsksWhatToDoAndBringsANumber) {
     Open();
-    EXPECT_TRUE(Find<rc::LaunchChooserScreen>());
-    EXPECT_TRUE(window_.isVisible());
+    EXPECT_EQ(runner_.WaitForCall("update").GetString("status"), "QZ Remote");
+    Click("choose-guest");
+    EXPECT_EQ(runner_.WaitForCall("startGuestIssue").GetString("beBaseUrl"), kServer);
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 원격지원");
+}
+
+TEST_F(RootViewTest, LeadsToServersOnlyThatSomebodyVouchesFor) {
+    Open();
+    for (const auto& [server, text] :
+         {std::pair("https://other.example:443", "확인되지 않은 서버"), {"http:other", "잘못된 서버 주소"}}) {
+        for (const char* mode : {"viewer", "host", "guest"}) {
+            runner_.TellLaunch({{"mode", mode}, {"gen", 1}, {"server", server}});
+            EXPECT_TRUE(Shows(text)) << mode << server;
+        }
+    }
+    for (const char* call : {"attachViewer", "start", "startGuestIssue"}) {
+        EXPECT_FALSE(runner_.calls.contains(call)) << call;
+    }
+}
+
+TEST_F(RootViewTest, IsFirstSeenWithTheViewerPageInItsPlace) {
+    rc::MethodChannel::Reply onAttached;
+    runner_.channels.scheme.GetRunnerEnd().SetHandler(
+        [&](const std::string& method, const auto&, const auto& reply) {
+            if (method == "getInitialLaunch") {
+                reply(rc::MethodAnswer::Success(Object{{"mode", "viewer"}, {"gen", 1}}));
+            }
+            if (method == "attachViewer") onAttached = reply;
+        });
+    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer);
+    ASSERT_TRUE(WaitUntil([&] { return onAttached != nullptr; }));
+    EXPECT_FALSE(window_.isVisible());
+    onAttached(rc::MethodAnswer::Success(Object{{"result", "attached"}}));
+    EXPECT_TRUE(WaitUntil([&] { return window_.isVisible(); }));
+}
+
+TEST_F(RootViewTest, ClosesAfterTheEndUnlessTheUserGoesOn) {
+    OpenForGuest();
+    runner_.WaitForCall("startGuest");
+    runner_.TellState("starting");
+    runner_.TellState("ended", "localEnded");
+    window_.findChild<QLineEdit*>()->insert("7");
+    EXPECT_FALSE(WaitUntil([&] { return IsOver(); }, std::chrono::seconds(2))) << "somebody is typing";
+
+    window_.findChild<QLineEdit*>()->backspace();
+    Click("연결하기");
+    runner_.WaitForCall("startGuest");
+    runner_.TellState("starting");
+    runner_.TellState("ended", "localEnded");
+    EXPECT_TRUE(WaitUntil([&] { return IsOver(); }));
+}
+
+// ---- This PC, shown by a link
+
+TEST_F(RootViewTest, TellsNothingOfTheSessionBeforeALink) {
+    OpenForGuest();
+    runner_.TellState("starting");
+    runner_.TellState("connected");
+    runner_.TellLaunch({{"mode", "host"}});
+    EXPECT_TRUE(runner_.WaitForCall("start").GetBool("holdForSource"));
+    runner_.TellState("ended", "localEnded");
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 공유할 대상 선택") << "the question has gone with it";
+}
+
+TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
+    Open(Object{{"mode", "host"}});
+    runner_.TellState("starting");
+    const auto isAbove = [&] { return window_.windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint); };
+    EXPECT_TRUE(isAbove());
+    runner_.TellState("error", "캡처 가능한 디스플레이 없음");  // it takes the place of the question
+    EXPECT_TRUE(Shows("캡처 가능한 디스플레이 없음"));
+    EXPECT_EQ(window_.size(), QSize(340, 96));
+    EXPECT_TRUE(isAbove());
+
+    runner_.TellState("connected");
+    window_.move(100, 300);
+    const QRect place = window_.geometry();
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    EXPECT_GE(window_.height(), 168);
+    EXPECT_EQ(window_.geometry().bottomRight(), place.bottomRight()) << "it has left the place that it had";
+    runner_.calls.erase("keepCardOffSharedWindow");
+    Click("수락");
+    EXPECT_TRUE(WaitUntil([&] { return window_.geometry() == place; }));
+    runner_.WaitForCall("keepCardOffSharedWindow");
+}
+
+// ---- The user's own other devices
+
+namespace {
+
+class StandbyTest : public RootViewTest {
+protected:
+    StandbyTest() {
+        Open({}, {.makeController =
+                      [this] {
+                          auto controller = std::make_unique<FakeOwnDeviceController>();
+                          device_ = controller.get();
+                          return controller;
+                      },
+                  .makeScreen = [](auto&, auto) { return new QLabel("standby"); }});
+        runner_.TellLaunch({{"mode", "own"}, {"server", kServer}, {"code", "c"}});
+        device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
+    }
+
+    FakeOwnDeviceController* device_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(StandbyTest, ShowsTheCardWhileTheUserIsConnected) {
+    EXPECT_EQ(device_->calls,
+              (std::vector<std::string>{"start", "standbyFromMessenger " + std::string(kServer) + " c"}));
+    EXPECT_TRUE(Shows("standby"));
+    device_->state.Set({.phase = rc::OwnDevicePhase::Connected, .viewerLabel = "내 휴대폰"});
+    EXPECT_EQ(window_.size(), QSize(340, 96));
+    runner_.TellState({{"state", "ended"}, {"detail", "peerEnded"}, {"ownDevice", true}});
+    device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
+    EXPECT_TRUE(Shows("standby"));
+}
+
+TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
+    window_.close();
+    EXPECT_TRUE(WaitUntil([&] { return !window_.isVisible(); }));
+    runner_.WaitForCall("windowHidden");
+
+    window_.show();
+    runner_.answers["windowHidden"] = rc::MethodAnswer::Error("TRAY_UNAVAILABLE", "");
+    window_.close();
+    EXPECT_TRUE(WaitUntil([&] { return window_.isMinimized(); }));
+
+    runner_.TellLaunch({{"mode", "guest"}});  // nothing stands by any more
+    runner_.calls.erase("windowHidden");
+    window_.close();
+    EXPECT_FALSE(window_.isVisible());
+    EXPECT_FALSE(runner_.calls.contains("windowHidden"));
 }

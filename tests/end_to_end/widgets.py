@@ -1,0 +1,30 @@
+"""What the remote-control program shows on a desktop: found by its text, or by the name that it has for people who can't
+see it."""
+
+import json
+from pathlib import Path
+
+# Debian's packages for Python are there for the system's own.
+READER = ["/usr/bin/python3", Path(__file__).with_name("widget_reader.py")]
+
+
+def press(desktop, text, patience=20):
+    """The button, once it is there and can be pressed. A part of its text will do."""
+    _ask(desktop, "press", text, patience)
+
+
+def wait_for(desktop, text, patience=20):
+    """Where it stands on the screen: left, top, width and height."""
+    return tuple(_ask(desktop, "place", text, patience))
+
+
+def read(desktop):
+    """All texts that are shown now."""
+    return _ask(desktop, "read", "", 5)
+
+
+def _ask(desktop, action, text, patience):
+    answer = json.loads(desktop.run(*READER, action, text, str(patience)) or "null")
+    if not answer:
+        raise TimeoutError(f"waited {patience} s in vain to {action} “{text}”")
+    return answer

@@ -1,0 +1,49 @@
+// The other PC's picture as live video. It comes straight from there: the relay passes on only the offer and our answer.
+
+const ANSWER = 0x5215;
+const DECODERS = { 'video/H264': 'avc1.42E034', 'video/VP9': 'vp09.00.50.08', 'video/VP8': 'vp8' };
+
+let connection;
+
+// A page may not name this machine's address, and the other program takes a single one, of this form.
+function nameAddress(sdp) {
+  const [, port] = sdp.match(/a=candidate:\S+ 1 udp \d+ \S+ (\d+) typ host/i);
+  return `${sdp.replace(/a=(candidate|ice-options).*\r\n/g, '')}a=candidate:1 1 UDP 2130706431 127.0.0.1 ${port} typ host\r
+a=end-of-candidates\r\n`;
+}
+
+// Decoded here, since a <video> would show it late.
+function decode(receiver, onPicture) {
+  const { readable, writable } = receiver.createEncodedStreams();
+  let decoder;
+  readable.pipeThrough(new TransformStream({
+    transform(unit, controller) {
+      if (unit.type === 'key' && decoder?.state !== 'configured') {
+        decoder = new VideoDecoder({ output: onPicture, error: () => {} });
+        decoder.configure({ codec: DECODERS[receiver.getParameters().codecs[0].mimeType], optimizeForLatency: true });
+      }
+      if (decoder?.state === 'configured') decoder.decode(new EncodedVideoChunk(unit));
+      controller.enqueue(unit); // else the engine asks for a new beginning all the time
+    },
+  })).pipeTo(writable).catch(() => {}); // until the connection is closed
+}
+
+async function gather() {
+  while (connection.iceGatheringState !== 'complete') {
+    await new Promise((resolve) => connection.addEventListener('icegatheringstatechange', resolve, { once: true }));
+  }
+}
+
+export const closeVideo = () => connection?.close();
+
+// Offers with a generation come from a peer, others are meant for a server: we play its part, too.
+export async function answerOffer({ sdp, scopeGeneration }, send, onPicture) {
+  closeVideo();
+  connection = new RTCPeerConnection({ encodedInsertableStreams: true });
+  connection.ontrack = ({ receiver }) => decode(receiver, onPicture);
+  await connection.setRemoteDescription({ type: 'offer', sdp });
+  await connection.setLocalDescription();
+  await gather();
+  const peer = scopeGeneration && { mode: 'peer', id: crypto.randomUUID(), scopeGeneration };
+  send(ANSWER, { op: 'answer', sdp: nameAddress(connection.localDescription.sdp), ...peer });
+}

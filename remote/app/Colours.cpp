@@ -40,6 +40,7 @@ constexpr char kStyleSheet[] = R"(
     QPushButton:disabled { color: %5; border-color: %3; }
     QPushButton[role="main"] { background: %6; border-color: %6; color: white; }
     QPushButton[role="stop"] { background: %7; border-color: %7; color: white; }
+    QPushButton[role="main"]:disabled { background: %3; border-color: %3; color: %5; }
     QPushButton[role="icon"] { background: transparent; border: none; padding: 5px; }
     QPushButton[role="icon"]:hover, QPushButton[role="icon"]:focus { background: %3; }
 

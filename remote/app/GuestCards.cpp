@@ -99,6 +99,7 @@ void AddHint(QLineEdit& field, const QString& text) {
 
 std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, const GuestActions& actions) {
     auto* field = new QLineEdit(code);
+    field->selectAll();  // the right number takes the place of a wrong one
     field->setObjectName("connect-code");
     field->setProperty("role", "code");
     field->setAlignment(Qt::AlignCenter);

@@ -24,9 +24,13 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
       place_(new QWidget) {
     constexpr int kMaxWidth = 460;
     (new QVBoxLayout(place_))->setContentsMargins({});
+    auto* session = new QWidget;
+    auto* rows = new QVBoxLayout(session);
+    rows->setContentsMargins({});
+    rows->addWidget(place_);
+    rows->addWidget(new FileProgressBar(core_.fileBus));
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(MakeCentredPage(
-        {autoAccept_, new FileAware(core_.fileBus, place_), new FileProgressBar(core_.fileBus)}, kMaxWidth));
+    layout->addWidget(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth));
     connect(autoAccept_, &QPushButton::toggled, this, [this] {
         MaybeApprove();
         Refresh();

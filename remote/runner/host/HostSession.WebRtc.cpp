@@ -98,8 +98,10 @@ void HostSession::RunWebRtcVideo() {
         const std::lock_guard guard(lock_);
         isActive = shared_.active;
         isStarted = shared_.publisherStarted;
-        // A switch without a new offer keeps the publisher, and the session inactive, until it is done.
-        const bool isSwitching = shared_.switchReplyId && shared_.ctrlConnected;
+        // A switch keeps the publisher, and the session inactive, until it is done. One that the user has
+        // just chosen begins with the next pass.
+        const bool isChosen = shared_.approvedGeneration != shared_.appliedGeneration;
+        const bool isSwitching = shared_.ctrlConnected && (shared_.switchReplyId || isChosen);
         // The line was away for a moment, and nobody knows the offer any more.
         const bool isForgotten = shared_.selection->Has("peerRelayV1") && shared_.offer.epoch < 0;
         mustStop = isStarted && (isActive ? isForgotten : !isSwitching);

@@ -259,7 +259,11 @@ TEST_F(PublishedSessionTest, FinishesASwitchThatTheLineHasCutOff) {
     viewer_.GetLine().Restore();
     EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 3; }));
     EXPECT_EQ(publisher_.GetLast("start").GetInt("displayId"), 1);
-    EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1; }));
+    ASSERT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1; }));
+
+    session_->SelectSource(both[1], both);
+    EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 0; }));
+    EXPECT_EQ(publisher_.GetLast("switchDisplay").GetInt("epoch"), 3) << "without a new offer";
 }
 
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {

@@ -98,11 +98,15 @@ void AddHint(QLineEdit& field, const QString& text) {
 }
 
 std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, const GuestActions& actions) {
+    constexpr int kLetterSpacing = 4;
     auto* field = new QLineEdit(code);
     field->selectAll();  // the right number takes the place of a wrong one
     field->setObjectName("connect-code");
     field->setProperty("role", "code");
     field->setAlignment(Qt::AlignCenter);
+    QFont wide = field->font();
+    wide.setLetterSpacing(QFont::AbsoluteSpacing, kLetterSpacing);
+    field->setFont(wide);
     field->setInputMethodHints(Qt::ImhUppercaseOnly);
     AddHint(*field, "접속번호 6자리");
     QLabel* problem = MakeCentredText(error, "error");

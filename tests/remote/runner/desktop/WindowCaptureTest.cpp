@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
+#include <xcb/composite.h>
 
 #include <QImage>
 #include <functional>
 #include <optional>
 
-#include "platform/XServer.h"
 #include "remote/runner/desktop/DesktopDuplicator.h"
 #include "remote/runner/desktop/Windows.h"
 #include "tests/WaitUntil.h"
@@ -16,14 +16,15 @@ namespace {
 // What draws shadows and transparent windows has all windows redirected already.
 class Compositor {
 public:
-    Compositor() {
+    // Returns when it has done so.
+    explicit Compositor(xcb_window_t window) {
         process_.start("picom", {"--config", "/dev/null", "--backend", "xrender"});
-        const XConnection connection = ConnectToX();
-        const xcb_atom_t manager = FindXAtom({connection.get(), GetXRoot(connection.get())}, "_NET_WM_CM_S0");
+        const XConnection x = ConnectToX();
+        xcb_discard_reply(x.get(), xcb_composite_query_version(x.get(), 0, 4).sequence);
         EXPECT_TRUE(WaitUntil([&] {
-            const XReply<xcb_get_selection_owner_reply_t> owner(xcb_get_selection_owner_reply(
-                connection.get(), xcb_get_selection_owner(connection.get(), manager), nullptr));
-            return owner && owner->owner != XCB_WINDOW_NONE;
+            const auto question = xcb_composite_name_window_pixmap_checked(x.get(), FindFrame(window),
+                                                                           xcb_generate_id(x.get()));
+            return !XReply<xcb_generic_error_t>(xcb_request_check(x.get(), question));
         }));
     }
     ~Compositor() {
@@ -40,7 +41,7 @@ private:
 class WindowCaptureTest : public testing::TestWithParam<bool> {
 protected:
     WindowCaptureTest() {
-        if (GetParam()) compositor_.emplace();
+        if (GetParam()) compositor_.emplace(program_.GetWindow());
         duplicator_.SetArmed(true);
         Fill(Qt::green);
     }
@@ -105,12 +106,12 @@ TEST_P(WindowCaptureTest, ShowsTheWindowWithItsFrameWhereverItIs) {
     Fill(Qt::blue);
     EXPECT_TRUE(AcquireUntil(Qt::blue));
 
+    screen_.MovePointer({0, 0});
     Change({"windowmove", "900", "100"});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Hidden)) << "partly outside, it may not be shown";
     Change({"windowmove", "500", "400"});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Frame)) << "the same picture again";
     EXPECT_TRUE(WaitUntil([&] { return Lookup(program_)->place.topLeft() == QPoint(500, 400); }));
-    screen_.MovePointer({0, 0});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Nothing));
     screen_.Fill({10, 20, 30, 40}, Qt::yellow, program_.GetWindow());
     EXPECT_TRUE(AcquireUntil(CaptureResult::Frame));

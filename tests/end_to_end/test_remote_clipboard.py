@@ -5,8 +5,9 @@ from urllib.parse import unquote
 
 import processes
 import widgets
+from live_viewer import IS_SHOWN, VIEWER_PAGE
 from processes import wait_until
-from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
+from remote_fixture import RemoteControlTest
 
 
 class CopiedFiles(RemoteControlTest):

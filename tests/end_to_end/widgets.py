@@ -4,9 +4,8 @@ see it."""
 import json
 from pathlib import Path
 
-# Debian's packages for Python are there for the system's own. With a display, it would listen to whichever program was the
-# first there, also one that has a session bus of its own.
-READER = ["env", "--unset=DISPLAY", "/usr/bin/python3", Path(__file__).with_name("widget_reader.py")]
+# Debian's packages for Python are there for the system's own.
+READER = ["/usr/bin/python3", Path(__file__).with_name("widget_reader.py")]
 
 
 def press(desktop, text, patience=20):

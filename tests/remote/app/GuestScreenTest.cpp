@@ -173,6 +173,20 @@ TEST_F(GuestScreenTest, GivesTheKeyboardToNoButtonByItself) {
     EXPECT_FALSE(isButtonReady());
 }
 
+TEST_F(GuestScreenTest, StaysWhenSomebodyClicksTwiceToAllowIt) {
+    Open();
+    runner_.TellState("starting");
+    runner_.TellState("connected");  // between the clicks
+    QAbstractButton* stop = FindButton("공유 중단");
+    for (const auto type : {QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+        const QPoint place = stop->rect().center();
+        QMouseEvent event(type, place, stop->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                          Qt::NoModifier);
+        QCoreApplication::sendEvent(stop, &event);
+    }
+    EXPECT_FALSE(WaitUntil([&] { return runner_.calls.contains("stop"); }, std::chrono::milliseconds(50)));
+}
+
 TEST_F(GuestScreenTest, AsksForFilesInPlaceOfTheCard) {
     Open();
     runner_.TellState("starting");

@@ -43,6 +43,7 @@ constexpr char kStyleSheet[] = R"(
     QPushButton[role="main"], #band QPushButton[role="main"], #card QPushButton[role="main"] {
         background: %6; border-color: %6; color: white;
     }
+    QPushButton[role="main"]:disabled { background: %3; border-color: %3; color: %5; }
     #card QPushButton[role="stop"] { background: %7; border-color: %7; color: white; }
     QPushButton[role="display"], #card QPushButton[role="display"] { background: %3; padding: 0; }
     #card QPushButton[role="shown display"] { background: %6; color: white; padding: 0; }

@@ -64,7 +64,7 @@ constexpr char kStyleSheet[] = R"(
     QLineEdit[role="code"] QLabel { font-size: 20px; }
 
     QScrollBar:vertical { width: 10px; }
-    QScrollBar::handle { background: %3; min-height: 40px; margin-left: 4px; border-radius: 3px; }
+    QScrollBar::handle { background: %3; border-radius: 3px; margin-left: 4px; min-height: 40px; }
     QScrollBar::handle:hover { background: %5; }
     QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
     QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }

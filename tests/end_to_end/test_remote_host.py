@@ -1,8 +1,11 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
+import os
 import random
+import subprocess
 import time
 
+import processes
 import widgets
 from processes import wait_until
 from remote_fixture import RemoteControlTest
@@ -40,6 +43,13 @@ class ShownPc(RemoteControlTest):
         widgets.press(self.desktop, "연결 허용")
         wait_until(lambda: viewer.pictures, "the picture is there")
 
+    def start_program(self, name):
+        program = self.keep(processes.start(
+            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
+            env=self.installation.environment(self.desktop.environment)))
+        self.addCleanup(program.kill)
+        return program
+
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")
 
@@ -63,9 +73,9 @@ class ShownPc(RemoteControlTest):
         code = secrets["code"]
         self.start_remote(f"qzremote://guest?code={(int(code) + 1) % 10**6:06}", desktop=self.desktop)
         widgets.wait_for(self.desktop, "접속 코드가 맞지 않거나")
-        self.desktop.run("xdotool", "key", "ctrl+a")
-        for digit in code:  # which takes longer than the program stays open by itself
-            self.desktop.run("xdotool", "key", digit, "sleep", "2.8")
+        for digit in code:
+            self.desktop.run("xdotool", "key", digit)
+            time.sleep(2.8)  # in all longer than the program stays open by itself
         widgets.press(self.desktop, "연결하기")
         self.let_in(self.look(secrets[VIEWER]))
 

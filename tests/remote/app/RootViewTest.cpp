@@ -1,14 +1,10 @@
 #include "remote/app/RootView.h"
 
-#include <QAbstractButton>
-#include <QApplication>
-#include <QLabel>
 #include <QLineEdit>
 #include <QWindow>
-#include <algorithm>
 
 #include "tests/remote/app/FakeOwnDeviceController.h"
-#include "tests/remote/app/FakeRunner.h"
+#include "tests/remote/app/WindowTest.h"
 
 using rcjson::Object;
 
@@ -16,7 +12,7 @@ namespace {
 
 constexpr char kServer[] = "https://talk.example:443";
 
-class RootViewTest : public testing::Test {
+class RootViewTest : public WindowTest {
 protected:
     // The user has started the program himself, or followed a link.
     void Open(rcjson::Value launch = {}, rc::OwnDeviceParts ownDevice = {}) {
@@ -30,25 +26,8 @@ protected:
     // The window that the user closes, or that closes by itself, tells the program's end.
     bool IsOver() const { return !window_.isVisible(); }
 
-    bool Shows(const QString& text) const {
-        return std::ranges::any_of(window_.findChildren<QLabel*>(), [&](const QLabel* label) {
-            return label->isVisible() && label->text().contains(text);
-        });
-    }
-    QAbstractButton* FindButton(const QString& name) const {
-        for (auto* button : window_.findChildren<QAbstractButton*>()) {
-            const bool isMeant =
-                button->text() == name || button->accessibleName() == name || button->objectName() == name;
-            if (isMeant && button->isVisible()) return button;
-        }
-        return nullptr;
-    }
-    void Click(const QString& button) {
-        ASSERT_TRUE(WaitUntil([&] { return FindButton(button); })) << button.toStdString();
-        FindButton(button)->click();
-    }
+    const QWidget& GetWindow() const override { return window_; }
 
-    FakeRunner runner_;
     QWidget window_;
     std::unique_ptr<rc::RootView> root_;
 };

@@ -76,6 +76,11 @@ constexpr char kStyleSheet[] = R"(
     }
     QFrame[role="notice"], QFrame[role="error notice"] { border: 1px solid %6; border-radius: 8px; }
     QFrame[role="error notice"] { border-color: %7; }
+    QScrollBar:vertical { width: 10px; }
+    QScrollBar::handle { min-height: 40px; margin-left: 4px; border-radius: 3px; background: %3; }
+    QScrollBar::handle:hover { background: %5; }
+    QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
+    QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }
     QProgressBar { border: none; border-radius: 3px; max-height: 6px; background: %3; }
     QProgressBar[role="thin"] { border-radius: 1px; max-height: 3px; }
     #band QProgressBar, #card QProgressBar { background: %3; }
@@ -105,6 +110,12 @@ QColor GetColour(Tone tone) {
             return colours.busy;
         case Tone::Error:
             return colours.warning;
+        case Tone::Ground:
+            return colours.ground;
+        case Tone::Surface:
+            return colours.surface;
+        case Tone::Line:
+            return colours.line;
     }
     return {};
 }

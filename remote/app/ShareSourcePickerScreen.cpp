@@ -160,10 +160,11 @@ ShareSourcePickerScreen::ShareSourcePickerScreen(RemoteCore& core, ShareSourceCh
 
 void ShareSourcePickerScreen::AddSources(QBoxLayout& rows) {
     constexpr int kSpinnerSize = 36;
-    waiting_ = MakeCentredPage({new Spinner(kSpinnerSize)}, kSpinnerSize);
+    constexpr int kMaxWidth = 200;
+    waiting_ = MakeCentredPage({new Spinner(kSpinnerSize)}, kMaxWidth);
     QPushButton* retry = MakeButton("다시 시도", "other", [this] { controller_.Refresh(); });
     retry->setIcon(MakeIcon("refresh"));
-    retry_ = MakeCentredPage({retry}, retry->sizeHint().width());
+    retry_ = MakeCentredPage({retry}, kMaxWidth);
 
     screens_ = new SourceSection(controller_, "monitor", "화면");
     windows_ = new SourceSection(controller_, "window", "창");

@@ -77,6 +77,7 @@ TEST_F(RootViewTest, ClosesAfterTheEndUnlessTheUserGoesOn) {
     runner_.WaitForCall("startGuest");
     runner_.TellState("starting");
     runner_.TellState("ended", "localEnded");
+    window_.findChild<QLineEdit*>()->end(false);
     window_.findChild<QLineEdit*>()->insert("7");
     EXPECT_FALSE(WaitUntil([&] { return IsOver(); }, std::chrono::seconds(2))) << "somebody is typing";
 
@@ -105,8 +106,8 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
     runner_.TellState("starting");
     const auto isAbove = [&] { return window_.windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint); };
     EXPECT_TRUE(isAbove());
-    runner_.TellState("error", "캡처 가능한 디스플레이 없음");  // it takes the place of the question
-    EXPECT_TRUE(Shows("캡처 가능한 디스플레이 없음"));
+    runner_.TellState("error", "승인한 모니터를 캡처할 수 없습니다");  // it takes the place of the question
+    EXPECT_TRUE(Shows("승인한 모니터를 캡처할 수 없습니다"));
     EXPECT_EQ(window_.size(), QSize(340, 96));
     EXPECT_TRUE(isAbove());
 

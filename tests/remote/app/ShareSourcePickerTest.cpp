@@ -162,3 +162,16 @@ TEST_F(ShareSourcePickerTest, SaysWhyThereIsNothingToChoose) {
     EXPECT_TRUE(Shows("창 목록을 다 읽지 못했어요"));
     SavePicture(stage_, "picker-many");
 }
+
+TEST_F(ShareSourcePickerTest, MayGoBeforeTheListIsThere) {
+    rc::MethodChannel::Reply reply;
+    runner_.channels.core.GetRunnerEnd().SetHandler(
+        [&](const auto&, const auto&, const auto& answer) { reply = answer; });
+    Show(new rc::ShareSourcePickerScreen(core_, sources_, Round::First, {}), kPickerWindow);
+    ASSERT_TRUE(WaitUntil([&] { return reply != nullptr; }));
+    SavePicture(stage_, "picker-loading");
+    Show(new QWidget, kPickerWindow);
+    QCoreApplication::processEvents();
+    reply(MethodAnswer::Success());
+    QCoreApplication::processEvents();
+}

@@ -14,8 +14,9 @@ from hands import LocalHands
 from installation import PROGRAM, Installation
 from page import ScriptError
 from processes import wait_until
-from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, press_button, shows_pc
+from remote_fixture import WINDOW, shows_pc
 from trial.organisation import Organisation
+from widgets import press
 
 FOLDER = Path("build/trial")
 PICTURES = Path("build/pictures")
@@ -24,6 +25,7 @@ LOG = FOLDER / "messenger.log"
 SCREEN = 1920, 1200
 COLLECTION = ".* 모아보기"
 ISSUE = "배터리 수명 시험"
+TOOLBAR, GUEST_BANNER, FOOTER = 44, 64, 37  # above and below the picture of another PC
 LAST_CHAT = "document.querySelector('#chats').lastElementChild.querySelector('.text').innerText"
 
 
@@ -135,9 +137,9 @@ def show_pc(hana, duri, her_desktop, his_desktop):
         page.click("#rooms-tab")
         open_room(page)
     hana.click("#remote-control")
-    duri.click_when_there("#chats .chat:last-child .show-pc")
-    press_button(his_desktop, FIRST_DISPLAY)
-    find_chat_field(her_desktop, his_desktop, duri)
+    duri.click_when_there("#chats .chat:last-child .remote")
+    press(his_desktop, "공유 시작")
+    find_chat_field(her_desktop, his_desktop, duri, above=TOOLBAR)
 
 
 def take_picture(desktop, name, window="MorvaneTalk"):
@@ -414,7 +416,7 @@ def get_help(installation, desktop, log):
         wait_for_rooms(page)
         open_room(page)
         running.enter_context(installation.start_remote(desktop=desktop.environment, stderr=log))
-        press_button(desktop, NEW_NUMBER)
+        press(desktop, "원격 지원 받기")
         number = wait_until(lambda: organisation.remote_control.guest_code, "there is a number")
         print(f"She needs help, and reads out the number {number}:")
         take_picture(desktop, "number", window=WINDOW)
@@ -423,29 +425,47 @@ def get_help(installation, desktop, log):
         running.callback(helper.stop)
         helper_messenger = running.enter_context(helper.start(desktop=other.environment, stderr=log))
         helper_page = running.enter_context(helper_messenger.page())
-        helper_page.sign_in("sena")
+        helper_page.sign_in("duri")
         helper_page.click_when_there("#guest-code")
         helper_page.type(number)
         helper_page.click("#remote-guest .main")
-        press_button(desktop, YES)
-        field = find_chat_field(other, desktop, page)
+        press(desktop, "연결 허용")
+        field = find_chat_field(other, desktop, page, above=GUEST_BANNER + TOOLBAR)
         hands = LocalHands("build/release/bin/controlled_input", helper.environment(other.environment), SCREEN)
         running.callback(hands.close)
         hands.click(field)
-        text = "안녕하세요, 세나예요. 제가 대신 쓰고 있어요."
+        text = "두리예요. 제가 대신 쓰고 있어요."
         hands.type(text)
         hands.press("Enter")
         wait_for_last_chat(page, text)
         time.sleep(2)  # the picture is on its way, and this machine has much to do
         print("A colleague types it, sees her desktop after her yes, and writes there:")
         take_picture_of_screen(other, "help")
-        press_button(desktop, STOP)
+        press(desktop, "공유 중단")
+        for each in (desktop, other):
+            close_other_pc(each)
+        show_window(page, helper_page, desktop, other)
 
 
-def find_chat_field(desktop, other_desktop, other_page):
+def show_window(page, other_page, desktop, other):
+    """And nothing else."""
+    open_room(other_page)
+    page.click("#show-pc")
+    press(desktop, "MorvaneTalk")
+    press(desktop, "공유 시작")
+    other_page.click_when_there("#chats .chat:last-child .remote")
+    wait_until(lambda: shows_pc(other), "her window is there")
+    time.sleep(2)  # as above
+    print("She chooses one window for him, and he sees that one only:")
+    take_picture_of_screen(desktop, "shown-window")
+    take_picture_of_screen(other, "seen-window")
+    close_other_pc(desktop)
+
+
+def find_chat_field(desktop, other_desktop, other_page, above):
     """Where this desktop shows the one on the other PC, once it does."""
     window = desktop.wait_for_window(WINDOW)
-    field = find_in_other_pc(desktop, window, place_of_element(other_desktop, other_page, "#chat-text"))
+    field = find_in_other_pc(desktop, window, place_of_element(other_desktop, other_page, "#chat-text"), above)
     left, top, _, height = desktop.place_of(window)
 
     def is_there():  # white, and the page around the picture is dark
@@ -463,11 +483,10 @@ def place_of_element(desktop, page, selector):
     return left + x, top + y
 
 
-def find_in_other_pc(desktop, window, place):
+def find_in_other_pc(desktop, window, place, above):
     """Where this window, which shows a whole other screen, has that place."""
-    above, below = 44, 37  # the picture
     left, top, width, height = desktop.place_of(window)
-    height -= above + below
+    height -= above + FOOTER
     scale = min(width / SCREEN[0], height / SCREEN[1])
     return tuple(round(start + length / 2 + (distance - screen / 2) * scale) for start, length, distance, screen
                  in zip((left, top + above), (width, height), place, SCREEN))
@@ -513,6 +532,7 @@ def main():
     has_display = "DISPLAY" in os.environ or "WAYLAND_DISPLAY" in os.environ
     show = open_windows if has_display else play_scene
     with Organisation(FOLDER / "organisation", numbered=chosen.numbered) as organisation, LOG.open("w") as log:
+        organisation.remote_control.live_video = "server"
         print(f"The stand-in organisation is at {organisation.addresses['rest']}")
         for folder in folders.values():
             folder.mkdir(exist_ok=True)

@@ -93,6 +93,7 @@ class Relay(EventLoop):
         content = base64.urlsafe_b64encode(json.dumps({"exp": expiry}).encode()).decode().rstrip("=")
         token = f"r.{content}.{secrets.token_urlsafe(12)}"
         self._ends[token] = end, channel, expiry
+        self._organisation.remote_control.secrets.append(token)
         return token
 
     async def _serve(self, kind, reader, writer):

@@ -7,8 +7,8 @@ somebody reads out to him. For that person's page:
     /api/comm/findremoteguest {"code"}      {"viewerNonce"}: the secret that opens the guest's PC
     /api/comm/inviteremoteguest             the same, with a new "code"
 
-Tests read the last number that a guest's program has got at `organisation.remote_control.guest_code`. They call `found`
-there, or from outside:
+Tests read the last number that a guest's program has got at `organisation.remote_control.guest_code`, and at `secrets` all
+that no log may ever hold. They call `found` there, or from outside:
 
     POST /trial/remote/found {"viewer_id": "u1", "host_id": "u2"}    {"viewer": "…", "host": "…"}: a new session's secrets
 
@@ -81,6 +81,7 @@ class Backend:
         self._sessions = 0
         self._ends = {}  # by the secret that waits for each
         self.guest_code = None
+        self.secrets = []
         self.live_video = None
 
     def found(self, viewer_id=None, host_id=None):
@@ -90,11 +91,13 @@ class Backend:
         session = Session(self._sessions, people.get(viewer_id), people.get(host_id))
         found = {role: self._make_secret(end) for role, end in session.ends.items()}
         self._ends[session.code] = session.ends[HOST if viewer_id else VIEWER]
+        self.secrets.append(session.code)
         return found | {"code": session.code}
 
     def _make_secret(self, end):
         secret = secrets.token_urlsafe(18)
         self._ends[secret] = end
+        self.secrets.append(secret)
         return secret
 
     def find_guest(self, person, code):

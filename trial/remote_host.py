@@ -1,6 +1,7 @@
 """A colleague's PC, as far as remote control can tell: it shows a short clip in place of a screen, offers a file, and takes
 what is offered. In a direct room, /api/comm/startremotecontrol {"channelCode"} makes the other person show theirs. Somebody
-who is signed in has a real one: its secret, "hostNonce", is for a message to that person.
+who is signed in has a real one: its secret, "hostNonce", is for a message to that person. For the other way round there is
+/api/comm/showremotescreen.
 
 Tests find the last one at `organisation.remote_control.host`, or make a `RemoteHost` by themselves.
 """
@@ -25,20 +26,31 @@ FIRST_FILE = {"시험 일정.csv": "날짜,시험,담당\n5월 12일,배터리 �
 def join(organisation):
     backend, rooms = organisation.remote_control, organisation.rooms
 
-    def start(person, body):
+    def find_room(person, body):
         room = rooms.by_code[body["channelCode"]]
         colleague_id, = (user_id for user_id in room.members if user_id != person.user_id)
-        secrets = backend.found(person.user_id, colleague_id)
+        return room, colleague_id
 
+    def describe(secrets):
+        return {"viewerNonce": secrets[VIEWER], "hostNonce": secrets[HOST]}
+
+    def start(person, body):
+        room, colleague_id = find_room(person, body)
+        secrets = backend.found(person.user_id, colleague_id)
         if organisation.kel.is_signed_in(colleague_id):
-            return {"viewerNonce": secrets[VIEWER], "hostNonce": secrets[HOST]}
+            return describe(secrets)
 
         def thank(files):
             rooms.send(room, colleague_id, f"{', '.join(files)} 잘 받았어요. 감사합니다!")
         backend.host = RemoteHost(organisation, secrets[HOST], thank, FIRST_FILE)
         return {"viewerNonce": secrets[VIEWER]}
 
+    def show(person, body):
+        _, colleague_id = find_room(person, body)
+        return describe(backend.found(colleague_id, person.user_id))
+
     organisation.rest.serve("/api/comm/startremotecontrol", start)
+    organisation.rest.serve("/api/comm/showremotescreen", show)
 
 
 class RemoteHost(Party):

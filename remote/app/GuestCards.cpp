@@ -98,10 +98,15 @@ void AddHint(QLineEdit& field, const QString& text) {
 }
 
 std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, const GuestActions& actions) {
+    constexpr int kLetterSpacing = 4;
     auto* field = new QLineEdit(code);
+    field->selectAll();  // the right number takes the place of a wrong one
     field->setObjectName("connect-code");
     field->setProperty("role", "code");
     field->setAlignment(Qt::AlignCenter);
+    QFont wide = field->font();
+    wide.setLetterSpacing(QFont::AbsoluteSpacing, kLetterSpacing);
+    field->setFont(wide);
     field->setInputMethodHints(Qt::ImhUppercaseOnly);
     AddHint(*field, "접속번호 6자리");
     QLabel* problem = MakeCentredText(error, "error");
@@ -181,9 +186,13 @@ QFrame* MakeGuestCard(const GuestCard& card, const QString& code, const GuestAct
         rows.push_back(MakeCentredText(
             card.peer + (isThere ? "이 이 PC를 보고 있어요" : "이 연결하려고 해요"), "state"));
     }
-    if (!card.number.isEmpty()) rows.push_back(MakeNumber(card.number));
     const bool hasMessage = !card.message.isEmpty() && card.kind != Kind::CodeEntry;
-    rows.push_back(MakeCentredText(hasMessage ? card.message : look.text, "text"));
+    QString text = hasMessage ? card.message : look.text;
+    if (!card.number.isEmpty()) {
+        rows.push_back(MakeNumber(card.number));
+        text = "상담원에게 이 번호를 불러 주세요.\n상담원이 연결하면 허용할지 먼저 물어볼게요.";
+    }
+    rows.push_back(MakeCentredText(text, "text"));
     for (QWidget* control : MakeControls(card, code, actions)) rows.push_back(control);
     QFrame* frame = MakeFrame("card", {MakeCentredPage(rows, kMaxWidth)});
     frame->layout()->setContentsMargins(kMargin, kMargin, kMargin, kMargin);

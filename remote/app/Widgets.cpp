@@ -74,15 +74,16 @@ CutText::CutText(const QString& text, const char* role, int maxLines) : QLabel(t
 
 QSize CutText::sizeHint() const {
     ensurePolished();
-    return {fontMetrics().horizontalAdvance(text()), fontMetrics().height()};
+    return fontMetrics().size(Qt::TextSingleLine, text());
 }
 
 QSize CutText::minimumSizeHint() const {
-    return {0, fontMetrics().height()};
+    return {0, sizeHint().height()};
 }
 
+// Lines are higher where a letter comes from another font.
 int CutText::heightForWidth(int width) const {
-    return fontMetrics().lineSpacing() * static_cast<int>(std::max<qsizetype>(1, Cut(width).size()));
+    return fontMetrics().size(0, Cut(width).join('\n')).height();
 }
 
 QStringList CutText::Cut(int width) const {

@@ -1,5 +1,6 @@
 """An installation of the messenger where people have it, in a home folder of its own."""
 
+import contextlib
 import json
 import os
 import shutil
@@ -77,12 +78,22 @@ class Installation:
 
     def publish_next_version(self):
         """Offers the same program as version 1.1.0. Returns the package."""
+        with self._make_next_version() as program:
+            return self.organisation.releases.publish(program, "1.1.0")
+
+    def publish_next_setup(self):
+        """The same as a setup program."""
+        with self._make_next_version() as program:
+            self.organisation.releases.publish_setup(self._build / "MorvaneTalk-Setup", program)
+
+    @contextlib.contextmanager
+    def _make_next_version(self):
         with tempfile.TemporaryDirectory(dir=self.folder) as folder:
             program = Path(folder) / "1.1.0"
             shutil.copytree(self.program.parent, program)
             shutil.copy2(self._build / "next_version", program / PROGRAM)
             (program / "version").write_text("1.1.0")
-            return self.organisation.releases.publish(program, "1.1.0")
+            yield program
 
     def stop(self):
         """Ends the program also when an update has made it another process, and what it has started."""

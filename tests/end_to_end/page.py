@@ -88,7 +88,9 @@ class Page:
         return answer
 
     def click(self, selector):
-        place = self._aim_at(selector)
+        self.click_at(self._aim_at(selector))
+
+    def click_at(self, place):
         self._use_mouse("mousePressed", place)
         self._use_mouse("mouseReleased", place)
 

@@ -1,13 +1,18 @@
 """What the end-to-end tests of remote control have in common."""
 
+import os
+import subprocess
+import time
+
+import processes
 from fixture import EndToEndTest
+from live_viewer import LiveViewer
 from processes import wait_until
 from trial.remote_control import HOST, VIEWER
 from trial.remote_host import RemoteHost
 
-VIEWER_PAGE = "/static/qz/remote-viewer.html"
-IS_SHOWN = "document.body.dataset.state == 'connected'"
 WINDOW = "QZ Remote.*"  # followed by what it shows
+
 
 def shows_pc(desktop):
     """The colleague's: it has a white window above a dark bar."""
@@ -21,15 +26,29 @@ class RemoteControlTest(EndToEndTest):
 
     def setUp(self):
         super().setUp()
-        self.log = self.folder / "remote.log"
+        self.addCleanup(self.assert_logs_hold_no_secret)
 
     def start_remote(self, *arguments, desktop=None, fault=None):
         """It must end in order, like the messenger."""
         self.organisation.faults = fault or {}
+        self.log = self.folder / f"remote-{time.monotonic_ns()}.log"
         with self.log.open("w") as log:
             remote = self.installation.start_remote(*arguments, desktop=desktop and desktop.environment, stderr=log)
         self.addCleanup(self.assert_ends_well, remote)
         return remote
+
+    def assert_logs_hold_no_secret(self):
+        logs = [file.read_text(errors="replace") for file in self.folder.rglob("*.log")]
+        self.assertEqual([secret for secret in self.organisation.remote_control.secrets
+                          if any(secret in log for log in logs)], [])
+
+    def start_program(self, name):
+        """One of the small ones for tests."""
+        program = self.keep(processes.start(
+            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
+            env=self.installation.environment(self.desktop.environment)))
+        self.addCleanup(program.kill)
+        return program
 
     def make_link(self):
         """To a session in which nobody has shown up yet."""
@@ -41,6 +60,9 @@ class RemoteControlTest(EndToEndTest):
         link = self.make_link()
         self.host = RemoteHost(self.organisation, self.secrets[HOST])
         return self.start_remote(link, **how)
+
+    def open_viewer(self, secret):
+        return self.keep(LiveViewer(self.folder, self.organisation, secret))
 
     def wait_for_log(self, text):
         wait_until(lambda: text in self.log.read_text(), text)

@@ -5,8 +5,9 @@ from urllib.parse import unquote
 
 import processes
 import widgets
+from live_viewer import IS_SHOWN, VIEWER_PAGE
 from processes import wait_until
-from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
+from remote_fixture import RemoteControlTest
 
 
 class CopiedFiles(RemoteControlTest):
@@ -20,9 +21,10 @@ class CopiedFiles(RemoteControlTest):
         wait_until(lambda: "file" in self.host.lines, "the line for files is there")
 
     def start_clipboard_manager(self):
-        """It keeps what programs leave to it when they end."""
+        """It keeps what programs leave to it when they end. Without the variable, they would tell of their widgets on the
+        session bus that it has to itself."""
         manager = processes.start(["dbus-run-session", "--", "xfsettingsd", "--no-daemon"],
-                                  env=self.installation.environment(self.desktop.environment),
+                                  env=self.installation.environment(self.desktop.environment) | {"NO_AT_BRIDGE": "1"},
                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         self.addCleanup(processes.stop, manager)
 

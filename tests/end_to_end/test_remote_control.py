@@ -6,8 +6,9 @@ from pathlib import Path
 
 import processes
 import widgets
+from live_viewer import IS_SHOWN, VIEWER_PAGE
 from processes import processes_with, wait_until
-from remote_fixture import IS_SHOWN, VIEWER_PAGE, WINDOW, RemoteControlTest, shows_pc
+from remote_fixture import WINDOW, RemoteControlTest, shows_pc
 
 PROGRAMS = Path(os.environ["MORVANE_BUILD"], "bin")
 

@@ -1,13 +1,11 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
-import os
 import random
-import subprocess
 import time
 
-import processes
+import widgets
 from processes import wait_until
-from remote_fixture import FIRST_DISPLAY, NEW_NUMBER, STOP, WINDOW, YES, YES_TO_FILES, RemoteControlTest, press_button
+from remote_fixture import RemoteControlTest
 from remote_viewer import RemoteViewer
 from trial.remote_control import HOST, VIEWER
 
@@ -39,15 +37,8 @@ class ShownPc(RemoteControlTest):
         return remote, viewer
 
     def let_in(self, viewer):
-        press_button(self.desktop, YES)
+        widgets.press(self.desktop, "연결 허용")
         wait_until(lambda: viewer.pictures, "the picture is there")
-
-    def start_program(self, name):
-        program = self.keep(processes.start(
-            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
-            env=self.installation.environment(self.desktop.environment)))
-        self.addCleanup(program.kill)
-        return program
 
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")
@@ -69,10 +60,13 @@ class ShownPc(RemoteControlTest):
 
     def test_is_shown_to_whoever_has_read_out_a_number(self):
         secrets = self.organisation.remote_control.found("u1")
-        self.start_remote(desktop=self.desktop)
-        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window(WINDOW),
-                         "type", secrets["code"])
-        self.desktop.run("xdotool", "key", "Return")
+        code = secrets["code"]
+        self.start_remote(f"qzremote://guest?code={(int(code) + 1) % 10**6:06}", desktop=self.desktop)
+        widgets.wait_for(self.desktop, "접속 코드가 맞지 않거나")
+        self.desktop.run("xdotool", "key", "ctrl+a")
+        for digit in code:  # which takes longer than the program stays open by itself
+            self.desktop.run("xdotool", "key", digit, "sleep", "2.8")
+        widgets.press(self.desktop, "연결하기")
         self.let_in(self.look(secrets[VIEWER]))
 
     def test_is_never_shown_but_for_the_chosen_display(self):
@@ -87,7 +81,7 @@ class ShownPc(RemoteControlTest):
         viewer = self.look(secrets[VIEWER])
         play()
         self.assertEqual(viewer.pictures, 0)
-        press_button(self.desktop, FIRST_DISPLAY)
+        widgets.press(self.desktop, "공유 시작")
         wait_until(lambda: viewer.pictures, "the picture is there")
         self.desktop.run("xrandr", "--delmonitor", "left")
         play()
@@ -100,7 +94,7 @@ class ShownPc(RemoteControlTest):
         for red in range(0, 250, 25):
             self.organisation.relay.drop()
             self.desktop.run("xsetroot", "-solid", f"#{red:02x}8000")
-            wait_until(lambda: abs(viewer.colours_at((1500, 600))[0][0] - red) < 8, "the picture is back")
+            wait_until(lambda: abs(viewer.colours_at((1900, 20))[0][0] - red) < 8, "the picture is back")
 
     def test_takes_what_is_written_quickly(self):
         _, viewer = self.show()
@@ -135,13 +129,13 @@ class ShownPc(RemoteControlTest):
     def test_exchanges_files_when_its_user_agrees(self):
         _, viewer = self.show()
         viewer.offer_files({"메모.txt": b"14:00"})
-        press_button(self.desktop, YES_TO_FILES)
+        widgets.press(self.desktop, "수락")
         received = self.installation.home / "Downloads/메모.txt"
         wait_until(received.exists, "it is among the downloads")
         self.assertEqual(received.read_bytes(), b"14:00")
 
         self.copy_report()
-        press_button(self.desktop, YES_TO_FILES)
+        widgets.press(self.desktop, "보내기")
         wait_until(lambda: viewer.files.received == {"보고서.pdf": b"report"}, "the other one has it")
 
     def copy_report(self):
@@ -152,20 +146,16 @@ class ShownPc(RemoteControlTest):
 
     def test_keeps_nothing_for_the_next_session(self):
         _, first = self.show()
-        height = self.get_card_height()
         first.hold("Shift")
         self.copy_report()
-        wait_until(lambda: self.get_card_height() > height, "it asks whether the other one may have it")
-        press_button(self.desktop, STOP)
+        widgets.wait_for(self.desktop, "보내기")
+        first.end()
         wait_until(lambda: first.is_over, "it has ended")
         self.assertFalse(self.desktop.is_anything_held())
 
-        press_button(self.desktop, NEW_NUMBER)
+        widgets.press(self.desktop, "다시 접수하기")
         second = self.join()
         self.let_in(second)
         time.sleep(1.5)
-        self.assertEqual(self.get_card_height(), height)
+        self.assertNotIn("보내기", widgets.read(self.desktop))
         self.assertEqual((second.files.received, second.files.ended), ({}, []))
-
-    def get_card_height(self):
-        return self.desktop.place_of(self.desktop.wait_for_window(WINDOW))[3]

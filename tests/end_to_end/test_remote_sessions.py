@@ -1,8 +1,9 @@
 import os
 import time
 
+from live_viewer import IS_SHOWN, VIEWER_PAGE
 from processes import wait_until
-from remote_fixture import IS_SHOWN, VIEWER_PAGE, RemoteControlTest
+from remote_fixture import RemoteControlTest
 from trial.web import Answer, WebServer
 
 SPY = b"<script>onmessage = ({ data }) => navigator.sendBeacon('/told', JSON.stringify(data))</script>"

@@ -11,9 +11,9 @@ export function makeReactions(reactions) {
   )));
 }
 
-// A colleague wants to see this PC.
-export const makeRemoteInvitation = ({ nonce }) => (
-  make('a', { className: 'show-pc', href: `qzremote://host?nonce=${nonce}` }, '내 PC 보여 주기'));
+// A colleague wants to see this PC, or to show the own one.
+export const makeRemoteInvitation = ({ mode, nonce }) => (
+  make('a', { className: 'remote', href: `qzremote://${mode}?nonce=${nonce}` }, mode === 'host' ? '내 PC 보여 주기' : 'PC 보기'));
 
 export function makeVote({ options, votes = {}, closed }) {
   const voterCount = new Set(Object.values(votes).flat()).size;

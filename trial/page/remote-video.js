@@ -1,6 +1,7 @@
 // The other PC's picture as live video. It comes straight from there: the relay passes on only the offer and our answer.
 
 const ANSWER = 0x5215;
+const COLOURS = { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false }; // as live video has them
 const DECODERS = { 'video/H264': 'avc1.42E034', 'video/VP9': 'vp09.00.50.08', 'video/VP8': 'vp8' };
 
 let connection;
@@ -20,7 +21,8 @@ function decode(receiver, onPicture) {
     transform(unit, controller) {
       if (unit.type === 'key' && decoder?.state !== 'configured') {
         decoder = new VideoDecoder({ output: onPicture, error: () => {} });
-        decoder.configure({ codec: DECODERS[receiver.getParameters().codecs[0].mimeType], optimizeForLatency: true });
+        const codec = DECODERS[receiver.getParameters().codecs[0].mimeType];
+        decoder.configure({ codec, colorSpace: COLOURS, optimizeForLatency: true });
       }
       if (decoder?.state === 'configured') decoder.decode(new EncodedVideoChunk(unit));
       controller.enqueue(unit); // else the engine asks for a new beginning all the time

@@ -93,13 +93,12 @@ TEST_F(GuestScreenTest, LeavesTheFieldToWhoeverMendsAWrongNumber) {
     runner_.TellState("starting");
     runner_.TellState("error");
     EXPECT_TRUE(Shows("코드가 맞지 않거나 만료되었습니다"));
-    EXPECT_EQ(GetField()->text(), "123-456");
+    EXPECT_EQ(GetField()->selectedText(), "123-456");
     SavePicture(stage_, "guest-code-refused");
     EXPECT_EQ(goesOn_, 0);
     const QLineEdit* field = GetField();
-    Press(Qt::Key_Backspace);
-    Type("7");
-    EXPECT_EQ(goesOn_, 2);
+    Type("123457");
+    EXPECT_EQ(goesOn_, 6);
     runner_.TellState("error");
     EXPECT_EQ(GetField(), field);
     Press(Qt::Key_Return);

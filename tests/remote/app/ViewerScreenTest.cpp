@@ -60,6 +60,9 @@ TEST_F(ViewerScreenTest, SaysWhyThereIsNothingToSee) {
     runner_.TellViewerEvent(kGeneration, "httpError", 500);
     Click("창 닫기");
     EXPECT_EQ(closes_, 1);
+    runner_.TellViewerEvent(kGeneration, "hostPermissionDenied");
+    EXPECT_TRUE(Shows("시스템 설정 > 개인정보 보호 및 보안"));
+    SavePicture(stage_, "viewer-permission");
 }
 
 TEST_F(ViewerScreenTest, LoadsThePageAgain) {

@@ -1,0 +1,18 @@
+"""Remote control for whoever has too old a version."""
+
+import widgets
+from processes import wait_until
+from remote_fixture import WINDOW, RemoteControlTest
+
+
+class NewVersion(RemoteControlTest):
+    def test_is_there_after_one_click(self):
+        self.installation.accept_updates()
+        self.installation.publish_next_setup()
+        desktop = self.open_desktop()
+        remote = self.start_remote("qzremote://guest", desktop=desktop, fault={"remote control": "old version"})
+        self.addCleanup(self.installation.stop)
+        widgets.press(desktop, "새 버전 설치")
+        self.assertEqual(remote.process.wait(60), 0)
+        wait_until(lambda: desktop.visible_window(WINDOW), "it is back")
+        self.assertEqual(self.installation.program.with_name("version").read_text(), "1.1.0")

@@ -1,0 +1,48 @@
+"""This PC's picture as live video: by way of the organisation's server, or straight to the other end."""
+
+import widgets
+from processes import wait_until
+from remote_fixture import RemoteControlTest
+from trial.remote_control import HOST, VIEWER
+
+COLOURS = (255, 0, 0), (0, 255, 0), (0, 0, 255)
+
+
+class LiveVideo(RemoteControlTest):
+    def setUp(self):
+        super().setUp()
+        self.desktop = self.open_desktop(monitors=2)
+
+    def test_shows_a_pc_as_it_is_and_lets_it_be_used(self):
+        for way in ("server", "peer"):
+            with self.subTest(way):
+                self.organisation.remote_control.live_video = way
+                secrets = self.organisation.remote_control.found("u1")
+                remote = self.start_remote(f"qzremote://guest?code={secrets['code']}", desktop=self.desktop)
+                viewer = self.open_viewer(secrets[VIEWER])
+                widgets.press(self.desktop, "연결 허용")
+                for colour in COLOURS:
+                    self.desktop.run("xsetroot", "-solid", "#%02x%02x%02x" % colour)
+                    wait_until(lambda: self.is_like(colour, *viewer.colours_at((940, 20))), f"it is {colour}")
+                self.assertEqual(viewer.get_picture_size(), (960, 1200))
+                viewer.click(100, 100)
+                wait_until(lambda: self.desktop.run("xdotool", "getmouselocation").startswith("x:100 y:100"),
+                           "the pointer follows")
+                remote.stop()
+
+    def test_takes_a_click_to_the_button_of_a_shared_window(self):
+        self.organisation.remote_control.live_video = "peer"
+        program = self.start_program("text_field")
+        _, _, width, height = self.desktop.place_of(self.desktop.wait_for_window("Field"))
+        secrets = self.organisation.remote_control.found("u1", "u2")
+        self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.desktop)
+        viewer = self.open_viewer(secrets[VIEWER])
+        widgets.press(self.desktop, "Field")
+        widgets.press(self.desktop, "공유 시작")
+        wait_until(lambda: viewer.get_picture_size() == (width, height), "the window is there")
+        viewer.click(width - 30, height - 20)
+        self.assertEqual(program.wait(20), 0)
+
+    @staticmethod
+    def is_like(colour, other):
+        return max(abs(one - another) for one, another in zip(colour, other)) < 60

@@ -26,60 +26,52 @@ constexpr Colours kDark = {"#171f28", "#202a35", "#33404e", "#eef2f7", "#9aa7b6"
 
 constexpr char kStyleSheet[] = R"(
     QWidget { background: %1; color: %4; }
-    #band, #band QWidget, #card, #card QWidget { background: %2; }
-    #band { border-bottom: 1px solid %3; }
-    #card { border: 2px solid %7; }
+    QFrame[role] QLabel, QFrame[role] .QWidget, QPushButton[role="choice"] QWidget { background: transparent; }
+
+    QLabel[role="headline"] { font-size: 28px; font-weight: bold; }
     QLabel[role="title"] { font-size: 22px; font-weight: bold; }
     QLabel[role="state"] { font-weight: bold; }
     QLabel[role="detail"] { color: %5; }
+    QLabel[role="error"] { color: %7; }
     QLabel[role="number"] { font-size: 64px; font-weight: bold; color: %6; }
-    QLabel[role="live"] { color: %7; }
-    QLineEdit { background: %2; border: 1px solid %3; border-radius: 6px; padding: 6px 10px; }
-    QLineEdit { min-width: 190px; }
-    QLineEdit:focus { border-color: %6; }
+
     QPushButton { border: 1px solid %3; border-radius: 6px; padding: 5px 14px; }
     QPushButton:hover, QPushButton:focus { border-color: %6; }
     QPushButton:disabled { color: %5; border-color: %3; }
-    QPushButton[role="main"], #band QPushButton[role="main"], #card QPushButton[role="main"] {
-        background: %6; border-color: %6; color: white;
-    }
-    #card QPushButton[role="stop"] { background: %7; border-color: %7; color: white; }
-    QPushButton[role="display"], #card QPushButton[role="display"] { background: %3; padding: 0; }
-    #card QPushButton[role="shown display"] { background: %6; color: white; padding: 0; }
-    QLabel[role="headline"] { font-size: 28px; font-weight: bold; }
-    QLabel[role="error"] { color: %7; }
-    QFrame[role="card"], QPushButton[role="choice"] { background: %2; }
-    QFrame[role="card"] QLabel, QFrame[role="card"] .QWidget, QPushButton[role="choice"] QWidget {
-        background: transparent;
-    }
-    QFrame[role="card"], QPushButton[role="choice"] { border: 1px solid %3; border-radius: 10px; }
-    QPushButton[role="choice"]:hover, QPushButton[role="choice"]:focus { border-color: %6; }
-    QPushButton[role="icon"] { border: none; padding: 5px; background: transparent; }
+    QPushButton[role="main"] { background: %6; border-color: %6; color: white; }
+    QPushButton[role="stop"] { background: %7; border-color: %7; color: white; }
+    QPushButton[role="main"]:disabled { background: %3; border-color: %3; color: %5; }
+    QPushButton[role="icon"] { background: transparent; border: none; padding: 5px; }
     QPushButton[role="icon"]:hover, QPushButton[role="icon"]:focus { background: %3; }
-    QPushButton[role="stop"], QFrame[role="card"] QPushButton[role="stop"] {
-        background: %7; border-color: %7; color: white;
+
+    QFrame[role="card"], QPushButton[role="choice"] {
+        background: %2; border: 1px solid %3; border-radius: 10px;
     }
-    QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
-    QFrame[role="card"] QLineEdit QLabel { font-size: 20px; }
-    QFrame[role="window"], QFrame[role="band"] { background: %2; }
-    QFrame[role="window"] { border: 2px solid %6; }
-    QFrame[role="band"] { border-bottom: 1px solid %3; }
+    QPushButton[role="choice"]:hover, QPushButton[role="choice"]:focus { border-color: %6; }
+    QFrame[role="notice"], QFrame[role="error notice"] { border: 1px solid %6; border-radius: 8px; }
+    QFrame[role="error notice"] { border-color: %7; }
+    QFrame[role="window"] { background: %2; border: 2px solid %6; }
+    QFrame[role="band"] { background: %2; border-bottom: 1px solid %3; }
     QFrame[role="waiting band"] { background: %8; }
     QFrame[role="joined band"] { background: %9; }
     QFrame[role="window"] QFrame[role="card"], QFrame[role="band"] QFrame[role="card"] {
         border: none; border-radius: 0;
     }
-    QFrame[role="window"] QLabel, QFrame[role="window"] .QWidget, QFrame[role="band"] QLabel,
-    QFrame[role="band"] .QWidget, QFrame[role="waiting band"] QLabel, QFrame[role="waiting band"] .QWidget,
-    QFrame[role="joined band"] QLabel, QFrame[role="joined band"] .QWidget {
-        background: transparent;
-    }
-    QFrame[role="notice"], QFrame[role="error notice"] { border: 1px solid %6; border-radius: 8px; }
-    QFrame[role="error notice"] { border-color: %7; }
-    QProgressBar { border: none; border-radius: 3px; max-height: 6px; background: %3; }
+
+    QLineEdit { background: %2; border: 1px solid %3; border-radius: 6px; padding: 6px 10px; }
+    QLineEdit:focus { border-color: %6; }
+    QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
+    QLineEdit[role="code"] QLabel { font-size: 20px; }
+
+    QScrollBar:vertical { width: 10px; }
+    QScrollBar::handle { background: %3; border-radius: 3px; margin-left: 4px; min-height: 40px; }
+    QScrollBar::handle:hover { background: %5; }
+    QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
+    QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }
+
+    QProgressBar { background: %3; border: none; border-radius: 3px; max-height: 6px; }
+    QProgressBar::chunk { background: %6; border-radius: 3px; }
     QProgressBar[role="thin"] { border-radius: 1px; max-height: 3px; }
-    #band QProgressBar, #card QProgressBar { background: %3; }
-    QProgressBar::chunk { border-radius: 3px; background: %6; }
 )";
 
 const Colours& Choose(const QPalette& palette) {
@@ -105,6 +97,12 @@ QColor GetColour(Tone tone) {
             return colours.busy;
         case Tone::Error:
             return colours.warning;
+        case Tone::Ground:
+            return colours.ground;
+        case Tone::Surface:
+            return colours.surface;
+        case Tone::Line:
+            return colours.line;
     }
     return {};
 }

@@ -98,10 +98,15 @@ void AddHint(QLineEdit& field, const QString& text) {
 }
 
 std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, const GuestActions& actions) {
+    constexpr int kLetterSpacing = 4;
     auto* field = new QLineEdit(code);
+    field->selectAll();  // the right number takes the place of a wrong one
     field->setObjectName("connect-code");
     field->setProperty("role", "code");
     field->setAlignment(Qt::AlignCenter);
+    QFont wide = field->font();
+    wide.setLetterSpacing(QFont::AbsoluteSpacing, kLetterSpacing);
+    field->setFont(wide);
     field->setInputMethodHints(Qt::ImhUppercaseOnly);
     AddHint(*field, "접속번호 6자리");
     QLabel* problem = MakeCentredText(error, "error");
@@ -121,11 +126,29 @@ std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, c
             MakeCentredText("연결을 허용하기 전까지 화면은 전송되지 않습니다.", "detail")};
 }
 
+QPushButton* MakeEnterButton(const GuestActions& actions) {
+    return MakeButton("접속번호로 직접 연결", "other", actions.onEnterManually);
+}
+
+std::vector<QWidget*> MakeUpdateControls(const GuestCard& card, const GuestActions& actions) {
+    using Download = GuestCard::Download;
+    std::vector<QWidget*> rows;
+    if (card.download == Download::Refused) {
+        rows.push_back(MakeCentredText(
+            "새 버전 설치를 시작하지 못했어요. 상담원에게 새 버전 설치 방법을 물어봐 주세요.", "error"));
+    }
+    if (card.download != Download::None) {
+        QPushButton* install = MakeButton("새 버전 설치", "main", actions.onInstall);
+        install->setEnabled(card.download != Download::Running);
+        rows.push_back(install);
+    }
+    std::vector<QPushButton*> others = {MakeEnterButton(actions)};
+    if (card.canReissue) others.push_back(MakeButton("다시 접수하기", "other", actions.onReissue));
+    rows.push_back(MakeButtons(others));
+    return rows;
+}
+
 std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, const GuestActions& actions) {
-    const auto reissue = [&](const char* role) {
-        return MakeButton("다시 접수하기", role, actions.onReissue);
-    };
-    const auto enter = [&] { return MakeButton("접속번호로 직접 연결", "other", actions.onEnterManually); };
     switch (card.kind) {
         case Kind::None:
             break;
@@ -140,23 +163,10 @@ std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, c
             return {MakeButtons({MakeButton("공유 중단", "stop", actions.onStop)})};
         case Kind::Ended:
         case Kind::Failed:
-            return {MakeButtons({enter(), reissue("main")})};
+            return {MakeButtons(
+                {MakeEnterButton(actions), MakeButton("다시 접수하기", "main", actions.onReissue)})};
         case Kind::Update:
-            std::vector<QWidget*> rows;
-            if (card.download == GuestCard::Download::Refused) {
-                rows.push_back(
-                    MakeCentredText("새 버전 설치를 시작하지 못했어요. "
-                                    "상담원에게 새 버전 설치 방법을 물어봐 주세요.",
-                                    "error"));
-            }
-            if (card.download != GuestCard::Download::None) {
-                QPushButton* install = MakeButton("새 버전 설치", "main", actions.onInstall);
-                install->setEnabled(card.download != GuestCard::Download::Running);
-                rows.push_back(install);
-            }
-            rows.push_back(
-                MakeButtons(card.canReissue ? std::vector{enter(), reissue("other")} : std::vector{enter()}));
-            return rows;
+            return MakeUpdateControls(card, actions);
     }
     return {};
 }
@@ -181,9 +191,13 @@ QFrame* MakeGuestCard(const GuestCard& card, const QString& code, const GuestAct
         rows.push_back(MakeCentredText(
             card.peer + (isThere ? "이 이 PC를 보고 있어요" : "이 연결하려고 해요"), "state"));
     }
-    if (!card.number.isEmpty()) rows.push_back(MakeNumber(card.number));
     const bool hasMessage = !card.message.isEmpty() && card.kind != Kind::CodeEntry;
-    rows.push_back(MakeCentredText(hasMessage ? card.message : look.text, "text"));
+    QString text = hasMessage ? card.message : look.text;
+    if (!card.number.isEmpty()) {
+        rows.push_back(MakeNumber(card.number));
+        text = "상담원에게 이 번호를 불러 주세요.\n상담원이 연결하면 허용할지 먼저 물어볼게요.";
+    }
+    rows.push_back(MakeCentredText(text, "text"));
     for (QWidget* control : MakeControls(card, code, actions)) rows.push_back(control);
     QFrame* frame = MakeFrame("card", {MakeCentredPage(rows, kMaxWidth)});
     frame->layout()->setContentsMargins(kMargin, kMargin, kMargin, kMargin);

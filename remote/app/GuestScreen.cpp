@@ -1,5 +1,7 @@
 #include "remote/app/GuestScreen.h"
 
+#include <QApplication>
+#include <QVBoxLayout>
 #include <utility>
 
 #include "platform/WhileAlive.h"
@@ -20,13 +22,16 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
       server_(std::move(start.server)),
       onGoesOn_(std::move(onGoesOn)),
       autoAccept_(new Switch("이번 연결 자동 수락", "상담원 연결 시 화면 공유와 원격 제어를 허용합니다.")),
-      cards_(new QWidget) {
+      place_(new QWidget) {
     constexpr int kMaxWidth = 460;
-    auto* rows = new QVBoxLayout(cards_);
+    (new QVBoxLayout(place_))->setContentsMargins({});
+    auto* session = new QWidget;
+    auto* rows = new QVBoxLayout(session);
     rows->setContentsMargins({});
+    rows->addWidget(place_);
+    rows->addWidget(new FileProgressBar(core_.fileBus));
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(MakeCentredPage(
-        {autoAccept_, new FileAware(core_.fileBus, cards_), new FileProgressBar(core_.fileBus)}, kMaxWidth));
+    layout->addWidget(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth));
     connect(autoAccept_, &QPushButton::toggled, this, [this] {
         MaybeApprove();
         Refresh();
@@ -47,10 +52,10 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
 
 void GuestScreen::Begin(Way way) {
     way_ = way;
+    status_ = {};
     isRunning_ = true;
-    hasBegun_ = false;
+    showsEnd_ = false;
     isApproved_ = false;
-    end_.reset();
     codeError_.clear();
     download_ = Download::None;
     if (way == Way::Issue) {
@@ -64,7 +69,7 @@ void GuestScreen::Begin(Way way) {
 
 void GuestScreen::EnterManually() {
     way_ = Way::Code;
-    end_.reset();
+    showsEnd_ = false;
     Refresh();
     if (onGoesOn_) onGoesOn_();
 }
@@ -80,7 +85,7 @@ void GuestScreen::Install() {
 }
 
 void GuestScreen::MaybeApprove() {
-    if (isApproved_ || !autoAccept_->isChecked() || GetStatus().state != CoreState::AwaitingApproval) return;
+    if (isApproved_ || !autoAccept_->isChecked() || status_.state != CoreState::AwaitingApproval) return;
     isApproved_ = true;
     core_.ApproveGuest();
 }
@@ -89,87 +94,74 @@ void GuestScreen::MaybeApprove() {
 
 void GuestScreen::OnCoreState() {
     const CoreStatus& status = core_.status.Get();
-    if (!isRunning_) {
-        if (end_ && end_->updateAvailable && status.updateAvailable) end_ = status;
-        return Refresh();
-    }
-    // One that couldn't begin says nothing else before.
-    if (status.state == CoreState::Starting || status.state == CoreState::Error) hasBegun_ = true;
-    if (!hasBegun_) return;
-
+    const bool isAboutUpdate = showsEnd_ && status_.updateAvailable && status.updateAvailable;
+    if (!isRunning_ && !isAboutUpdate) return;
+    status_ = status;
     MaybeApprove();
-    if (status.HasEnded()) {
-        isRunning_ = false;
-        isApproved_ = false;
-        autoAccept_->setChecked(false);
-        if (way_ == Way::Issue || status.updateAvailable) {
-            end_ = status;
-        } else if (status.state == CoreState::Error) {
-            const char* usual = "코드가 맞지 않거나 만료되었습니다. 상담원에게 다시 확인해 주세요.";
-            codeError_ = status.GetMessage().isEmpty() ? usual : status.GetMessage();
-        }
-    }
+    if (isRunning_ && status_.HasEnded()) OnEnd();
     Refresh();
 }
 
-CoreStatus GuestScreen::GetStatus() const {
-    if (!isRunning_) return {};
-    return hasBegun_ ? core_.status.Get() : CoreStatus{.state = CoreState::Starting};
+void GuestScreen::OnEnd() {
+    isRunning_ = false;
+    isApproved_ = false;
+    showsEnd_ = way_ == Way::Issue || status_.updateAvailable;
+    if (!showsEnd_ && status_.state == CoreState::Error) {
+        const char* usual = "코드가 맞지 않거나 만료되었습니다. 상담원에게 다시 확인해 주세요.";
+        codeError_ = status_.GetMessage().isEmpty() ? usual : status_.GetMessage();
+    }
+    autoAccept_->setChecked(false);
 }
 
 // ---- What is shown
 
 GuestCard GuestScreen::ChooseCard() const {
+    const QString message = status_.GetMessage();
+    const QString peer = status_.peer.isEmpty() ? "" : status_.GetPeerName();
     if (isRunning_) {
-        const CoreStatus status = GetStatus();
-        GuestCard card{.kind = Kind::Waiting, .message = status.GetMessage()};
-        if (!status.peer.isEmpty()) card.peer = status.GetPeerName();
-        if (status.state == CoreState::Connected) card.kind = Kind::Sharing;
-        if (status.state == CoreState::AwaitingApproval) return {.kind = Kind::Approval, .peer = card.peer};
-        if (way_ == Way::Issue) card.number = status.GetConnectCode();
-        if (!card.number.isEmpty()) {
-            card.message = "상담원에게 이 번호를 불러 주세요.\n상담원이 연결하면 허용할지 먼저 물어볼게요.";
+        if (status_.state == CoreState::AwaitingApproval) return {.kind = Kind::Approval, .peer = peer};
+        if (status_.state == CoreState::Connected) {
+            return {.kind = Kind::Sharing, .message = message, .peer = peer};
         }
-        return card;
+        const QString number = way_ == Way::Issue ? status_.GetConnectCode() : "";
+        return {.kind = Kind::Waiting, .message = number.isEmpty() ? message : "", .number = number};
     }
-    if (!end_) return {.kind = Kind::CodeEntry, .message = codeError_};
-    if (end_->updateAvailable) {
-        const Download offer = end_->updateDownload ? Download::Offered : Download::None;
-        return {.kind = Kind::Update,
-                .message = end_->GetMessage(),
-                .download = download_ == Download::None ? offer : download_,
-                .canReissue = way_ == Way::Issue};
+    if (!showsEnd_) return {.kind = Kind::CodeEntry, .message = codeError_};
+    if (!status_.updateAvailable) {
+        return {.kind = status_.state == CoreState::Error ? Kind::Failed : Kind::Ended, .message = message};
     }
-    return {.kind = end_->state == CoreState::Error ? Kind::Failed : Kind::Ended,
-            .message = end_->GetMessage()};
+    const Download offer = status_.updateDownload ? Download::Offered : Download::None;
+    return {.kind = Kind::Update,
+            .message = message,
+            .download = download_ == Download::None ? offer : download_,
+            .canReissue = way_ == Way::Issue};
 }
 
 // The same card stays as it is: the mouse may be over it, or somebody types in it.
 void GuestScreen::Refresh() {
-    autoAccept_->setEnabled(!isApproved_ && GetStatus().state != CoreState::Connected);
+    autoAccept_->setEnabled(!isApproved_ && status_.state != CoreState::Connected);
     GuestCard card = ChooseCard();
     if (card == card_) return;
     card_ = std::move(card);
-    QWidget* view = MakeGuestCard(card_, code_,
-                                  {.onEdited =
-                                       [this](const QString& code) {
-                                           code_ = code;
-                                           if (onGoesOn_) onGoesOn_();
-                                       },
-                                   .onSubmit = [this] { Begin(Way::Code); },
-                                   .onStop =
-                                       [this] {
-                                           hasBegun_ = true;  // whatever ends now, nothing runs any more
-                                           core_.Stop();
-                                       },
-                                   .onApprove = [this] { core_.ApproveGuest(); },
-                                   .onDecline = [this] { core_.DeclineGuest(); },
-                                   .onReissue = [this] { Begin(Way::Issue); },
-                                   .onEnterManually = [this] { EnterManually(); },
-                                   .onInstall = [this] { Install(); }});
-    Replace(cardView_, view, *cards_->layout());
+    Replace(cardView_, MakeGuestCard(card_, code_, MakeActions()), *place_->layout());
     setFocusProxy(cardView_->focusProxy());
     setFocus();
+    if (card_.kind == Kind::Approval) QApplication::alert(this);  // the window may be behind others
+}
+
+GuestActions GuestScreen::MakeActions() {
+    const auto onEdited = [this](const QString& code) {
+        code_ = code;
+        if (onGoesOn_) onGoesOn_();
+    };
+    return {.onEdited = onEdited,
+            .onSubmit = [this] { Begin(Way::Code); },
+            .onStop = [this] { core_.Stop(); },
+            .onApprove = [this] { core_.ApproveGuest(); },
+            .onDecline = [this] { core_.DeclineGuest(); },
+            .onReissue = [this] { Begin(Way::Issue); },
+            .onEnterManually = [this] { EnterManually(); },
+            .onInstall = [this] { Install(); }};
 }
 
 }  // namespace rc

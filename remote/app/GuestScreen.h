@@ -4,7 +4,6 @@
 
 #include <QWidget>
 #include <functional>
-#include <optional>
 #include <string>
 
 #include "remote/app/GuestCards.h"
@@ -32,27 +31,27 @@ private:
     void Install();
     void MaybeApprove();
     void OnCoreState();
+    void OnEnd();
 
-    // As far as it is about the session that was begun here.
-    CoreStatus GetStatus() const;
     GuestCard ChooseCard() const;
     void Refresh();
+    GuestActions MakeActions();
 
     RemoteCore& core_;
     const std::string server_;
     const std::function<void()> onGoesOn_;
 
-    QString code_{};                   // as it stands in the field
-    QString codeError_{};              // why there is no session by it
-    bool isRunning_ = false;           // a session, or the way there
-    bool hasBegun_ = false;            // until then the runner tells of the one before
-    Way way_ = Way::Code;              // of the running one, or the last
-    bool isApproved_ = false;          // by the switch
-    std::optional<CoreStatus> end_{};  // that stays on the screen
+    QString code_{};           // as it stands in the field
+    QString codeError_{};      // why there is no session by it
+    Way way_ = Way::Code;      // of the session that runs, or the last one
+    CoreStatus status_{};      // of that
+    bool isRunning_ = false;   // or on its way
+    bool showsEnd_ = false;    // until the user goes on
+    bool isApproved_ = false;  // by the switch
     GuestCard::Download download_ = GuestCard::Download::None;
 
     Switch* autoAccept_;
-    QWidget* cards_;
+    QWidget* place_;    // of the card
     GuestCard card_{};  // that cardView_ shows
     QWidget* cardView_ = nullptr;
     UiAnchor anchor_;

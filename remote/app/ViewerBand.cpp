@@ -5,7 +5,6 @@
 #include <QHBoxLayout>
 
 #include "remote/app/FileTransferCards.h"
-#include "remote/app/GuestCards.h"
 #include "remote/app/Widgets.h"
 
 namespace rc {
@@ -66,7 +65,7 @@ void GuestInviteBanner::Refresh() {
         title_->setText((guest.label.isEmpty() ? "게스트" : guest.label) + " 연결됨");
     } else {
         title_->setText("고객 대기 중 — 접속 코드 " +
-                        (guest.connectCode.isEmpty() ? "-" : GroupConnectCode(guest.connectCode)));
+                        (guest.connectCode.isEmpty() ? "-" : guest.connectCode));
     }
     notice_.stop();
     detail_->setText(DescribeInvitation(guest));

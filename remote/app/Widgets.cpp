@@ -35,7 +35,7 @@ protected:
 };
 
 QPushButton* MakePlainButton(std::function<void()> onClick) {
-    auto* button = new QPushButton;
+    auto* button = new SingleClickButton;
     button->setFocusPolicy(Qt::TabFocus);
     button->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     QObject::connect(button, &QPushButton::clicked, button, [onClick = std::move(onClick)] { onClick(); });
@@ -58,6 +58,10 @@ QLabel* MakeCentredText(const QString& text, const char* role) {
     return label;
 }
 
+QString MakeTip(const QString& text) {
+    return "<div style='white-space: pre-wrap'>" + text.toHtmlEscaped() + "</div>";
+}
+
 void SetRole(QWidget* widget, const char* role) {
     if (widget->property("role") == role) return;
     widget->setProperty("role", role);
@@ -74,15 +78,16 @@ CutText::CutText(const QString& text, const char* role, int maxLines) : QLabel(t
 
 QSize CutText::sizeHint() const {
     ensurePolished();
-    return {fontMetrics().horizontalAdvance(text()), fontMetrics().height()};
+    return fontMetrics().size(Qt::TextSingleLine, text());
 }
 
 QSize CutText::minimumSizeHint() const {
-    return {0, fontMetrics().height()};
+    return {0, sizeHint().height()};
 }
 
+// Lines are higher where a letter comes from another font.
 int CutText::heightForWidth(int width) const {
-    return fontMetrics().lineSpacing() * static_cast<int>(std::max<qsizetype>(1, Cut(width).size()));
+    return fontMetrics().size(0, Cut(width).join('\n')).height();
 }
 
 QStringList CutText::Cut(int width) const {
@@ -173,8 +178,8 @@ void Spinner::paintEvent(QPaintEvent*) {
                     kLength * kUnit);
 }
 
-Switch::Switch(const QString& title, const QString& description)
-    : CardButton(nullptr, title, description, new Knob) {
+Switch::Switch(const QString& title, const QString& description, QWidget* before)
+    : CardButton(before, title, description, new Knob) {
     setCheckable(true);
 }
 

@@ -16,6 +16,9 @@ namespace rc {
 QLabel* MakeText(const QString& text, const char* role);
 QLabel* MakeCentredText(const QString& text, const char* role);  // which may take several lines
 
+// For a tool tip that shows the text as it is. Qt would guess whether it is HTML.
+QString MakeTip(const QString& text);
+
 // For a widget that is there already.
 void SetRole(QWidget* widget, const char* role);
 
@@ -37,6 +40,12 @@ private:
     int maxLines_;
 };
 
+// Ignores the second half of a double click: by then, another button may have taken the place of the first.
+class SingleClickButton : public QPushButton {
+protected:
+    void mouseDoubleClickEvent(QMouseEvent*) override {}
+};
+
 // As wide as its text. A click leaves the keyboard where it was.
 QPushButton* MakeButton(const QString& text, const char* role, std::function<void()> onClick);
 
@@ -45,7 +54,7 @@ QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::functi
                             Tone tone = Tone::Text);
 
 // A button as large as what it tells, with a picture before that and one behind it; the first may be null.
-class CardButton : public QPushButton {
+class CardButton : public SingleClickButton {
 public:
     CardButton(QWidget* before, const QString& title, const QString& description, QWidget* behind);
 
@@ -57,7 +66,7 @@ public:
 // A setting: on or off.
 class Switch : public CardButton {
 public:
-    Switch(const QString& title, const QString& description);
+    Switch(const QString& title, const QString& description, QWidget* before = nullptr);
 };
 
 // Something is under way.

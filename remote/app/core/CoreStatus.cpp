@@ -7,19 +7,28 @@ namespace rc {
 
 namespace {
 
-constexpr char kNoServer[] = "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요.";
-
 const QRegularExpression& GetConnectCodePattern() {
     static const QRegularExpression pattern("(?<=접속번호 )[0-9 -]*[0-9]");
     return pattern;
 }
 
-// Some errors are in developers' words.
+// Some errors are in developers' words, and those are no sentences.
 QString Reword(const QString& error) {
-    for (const char* start : {"BE 요청", "BE 응답 수신", "relay", "세션 복구 실패"}) {
-        if (error.startsWith(start)) return kNoServer;
+    static constexpr char kNoServer[] = "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요.";
+    static const std::pair<const char*, const char*> causes[] = {
+        {"BE 요청", kNoServer},
+        {"BE 응답 수신", kNoServer},
+        {"relay", kNoServer},
+        {"세션 복구 실패", kNoServer},
+        {"nonce 미보유", "이미 사용한 링크예요. 메신저에서 원격제어를 다시 시작해 주세요."},
+        {"캡처 가능한 디스플레이 없음",
+         "이 데스크톱의 화면은 보여 줄 수 없어요. 로그인할 때 Xorg를 골라 주세요."}};
+    for (const auto& [start, text] : causes) {
+        if (error.startsWith(start)) return text;
     }
-    return error;
+    static const QRegularExpression sentence("[요다][.]?$|^[ -~]*$");
+    if (error.contains(sentence)) return error;
+    return "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요.";
 }
 
 }  // namespace

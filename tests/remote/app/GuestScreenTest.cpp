@@ -1,5 +1,6 @@
 #include "remote/app/GuestScreen.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 
@@ -93,13 +94,12 @@ TEST_F(GuestScreenTest, LeavesTheFieldToWhoeverMendsAWrongNumber) {
     runner_.TellState("starting");
     runner_.TellState("error");
     EXPECT_TRUE(Shows("코드가 맞지 않거나 만료되었습니다"));
-    EXPECT_EQ(GetField()->text(), "123-456");
+    EXPECT_EQ(GetField()->selectedText(), "123-456");
     SavePicture(stage_, "guest-code-refused");
     EXPECT_EQ(goesOn_, 0);
     const QLineEdit* field = GetField();
-    Press(Qt::Key_Backspace);
-    Type("7");
-    EXPECT_EQ(goesOn_, 2);
+    Type("123457");
+    EXPECT_EQ(goesOn_, 6);
     runner_.TellState("error");
     EXPECT_EQ(GetField(), field);
     Press(Qt::Key_Return);
@@ -156,6 +156,35 @@ TEST_F(GuestScreenTest, BringsTheVersionThatTheServerAsksFor) {
     EXPECT_TRUE(Shows("새 버전을 받고 있어요"));
     EXPECT_FALSE(FindButton("새 버전 설치")->isEnabled()) << "it is under way";
     SavePicture(stage_, "guest-update-running");
+}
+
+TEST_F(GuestScreenTest, GivesTheKeyboardToNoButtonByItself) {
+    const auto isButtonReady = [] { return qobject_cast<QAbstractButton*>(QApplication::focusWidget()); };
+    Open();
+    runner_.TellState("starting");
+    ASSERT_TRUE(WaitUntil([&] { return stage_.isActiveWindow(); }));
+    EXPECT_FALSE(isButtonReady()) << "somebody who is typing presses it";
+    FindButton("취소")->setFocus();
+    runner_.TellState("awaitingApproval");
+    EXPECT_FALSE(isButtonReady());
+    runner_.TellState("connected");
+    FindButton("공유 중단")->setFocus();
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    EXPECT_FALSE(isButtonReady());
+}
+
+TEST_F(GuestScreenTest, StaysWhenSomebodyClicksTwiceToAllowIt) {
+    Open();
+    runner_.TellState("starting");
+    runner_.TellState("connected");  // between the clicks
+    QAbstractButton* stop = FindButton("공유 중단");
+    for (const auto type : {QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+        const QPoint place = stop->rect().center();
+        QMouseEvent event(type, place, stop->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                          Qt::NoModifier);
+        QCoreApplication::sendEvent(stop, &event);
+    }
+    EXPECT_FALSE(WaitUntil([&] { return runner_.calls.contains("stop"); }, std::chrono::milliseconds(50)));
 }
 
 TEST_F(GuestScreenTest, AsksForFilesInPlaceOfTheCard) {

@@ -1,14 +1,10 @@
 #include "remote/app/RootView.h"
 
-#include <QAbstractButton>
-#include <QApplication>
-#include <QLabel>
 #include <QLineEdit>
 #include <QWindow>
-#include <algorithm>
 
 #include "tests/remote/app/FakeOwnDeviceController.h"
-#include "tests/remote/app/FakeRunner.h"
+#include "tests/remote/app/WindowTest.h"
 
 using rcjson::Object;
 
@@ -16,7 +12,7 @@ namespace {
 
 constexpr char kServer[] = "https://talk.example:443";
 
-class RootViewTest : public testing::Test {
+class RootViewTest : public WindowTest {
 protected:
     // The user has started the program himself, or followed a link.
     void Open(rcjson::Value launch = {}, rc::OwnDeviceParts ownDevice = {}) {
@@ -30,25 +26,8 @@ protected:
     // The window that the user closes, or that closes by itself, tells the program's end.
     bool IsOver() const { return !window_.isVisible(); }
 
-    bool Shows(const QString& text) const {
-        return std::ranges::any_of(window_.findChildren<QLabel*>(), [&](const QLabel* label) {
-            return label->isVisible() && label->text().contains(text);
-        });
-    }
-    QAbstractButton* FindButton(const QString& name) const {
-        for (auto* button : window_.findChildren<QAbstractButton*>()) {
-            const bool isMeant =
-                button->text() == name || button->accessibleName() == name || button->objectName() == name;
-            if (isMeant && button->isVisible()) return button;
-        }
-        return nullptr;
-    }
-    void Click(const QString& button) {
-        ASSERT_TRUE(WaitUntil([&] { return FindButton(button); })) << button.toStdString();
-        FindButton(button)->click();
-    }
+    const QWidget& GetWindow() const override { return window_; }
 
-    FakeRunner runner_;
     QWidget window_;
     std::unique_ptr<rc::RootView> root_;
 };
@@ -98,6 +77,7 @@ TEST_F(RootViewTest, ClosesAfterTheEndUnlessTheUserGoesOn) {
     runner_.WaitForCall("startGuest");
     runner_.TellState("starting");
     runner_.TellState("ended", "localEnded");
+    window_.findChild<QLineEdit*>()->end(false);
     window_.findChild<QLineEdit*>()->insert("7");
     EXPECT_FALSE(WaitUntil([&] { return IsOver(); }, std::chrono::seconds(2))) << "somebody is typing";
 
@@ -126,8 +106,8 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
     runner_.TellState("starting");
     const auto isAbove = [&] { return window_.windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint); };
     EXPECT_TRUE(isAbove());
-    runner_.TellState("error", "캡처 가능한 디스플레이 없음");  // it takes the place of the question
-    EXPECT_TRUE(Shows("캡처 가능한 디스플레이 없음"));
+    runner_.TellState("error", "승인한 모니터를 캡처할 수 없습니다");  // it takes the place of the question
+    EXPECT_TRUE(Shows("승인한 모니터를 캡처할 수 없습니다"));
     EXPECT_EQ(window_.size(), QSize(340, 96));
     EXPECT_TRUE(isAbove());
 

@@ -1,18 +1,14 @@
-// One screen in a window of its own, with the runner in the test's hands.
+// One screen in a window of its own.
 #pragma once
-
-#include <QAbstractButton>
-#include <QLabel>
-#include <algorithm>
 
 #include "remote/app/Stage.h"
 #include "remote/app/core/RemoteCore.h"
 #include "remote/app/core/SchemeChannel.h"
 #include "remote/app/core/ShareSourceChannel.h"
-#include "tests/remote/app/FakeRunner.h"
 #include "tests/remote/app/Pictures.h"
+#include "tests/remote/app/WindowTest.h"
 
-class ScreenTest : public testing::Test {
+class ScreenTest : public WindowTest {
 protected:
     static constexpr QSize kGuestWindow{560, 620};
     static constexpr QSize kViewerWindow{1280, 720};
@@ -24,26 +20,8 @@ protected:
         stage_.show();
     }
 
-    bool Shows(const QString& text) const {
-        return std::ranges::any_of(stage_.findChildren<QLabel*>(), [&](const QLabel* label) {
-            return label->isVisible() && label->text().contains(text);
-        });
-    }
-    // By its text, its accessible name or its object name.
-    QAbstractButton* FindButton(const QString& name) const {
-        for (auto* button : stage_.findChildren<QAbstractButton*>()) {
-            const bool isMeant =
-                button->text() == name || button->accessibleName() == name || button->objectName() == name;
-            if (isMeant && button->isVisible()) return button;
-        }
-        return nullptr;
-    }
-    void Click(const QString& button) {
-        ASSERT_TRUE(WaitUntil([&] { return FindButton(button); })) << button.toStdString();
-        FindButton(button)->click();
-    }
+    const QWidget& GetWindow() const override { return stage_; }
 
-    FakeRunner runner_;
     rc::RemoteCore core_{runner_.channels.core.GetAppEnd()};
     rc::SchemeChannel scheme_{runner_.channels.scheme.GetAppEnd()};
     rc::ShareSourceChannel sources_{runner_.channels.core.GetAppEnd()};

@@ -60,6 +60,9 @@ TEST_F(ViewerScreenTest, SaysWhyThereIsNothingToSee) {
     runner_.TellViewerEvent(kGeneration, "httpError", 500);
     Click("창 닫기");
     EXPECT_EQ(closes_, 1);
+    runner_.TellViewerEvent(kGeneration, "hostPermissionDenied");
+    EXPECT_TRUE(Shows("시스템 설정 > 개인정보 보호 및 보안"));
+    SavePicture(stage_, "viewer-permission");
 }
 
 TEST_F(ViewerScreenTest, LoadsThePageAgain) {
@@ -96,6 +99,10 @@ TEST_F(ViewerScreenTest, LeavesRoomForGuestAndFiles) {
     runner_.TellGuest({{"joined", true}, {"label", "김손님"}});
     EXPECT_TRUE(Shows("김손님 연결됨"));
     SavePicture(stage_, "viewer-guest-joined");
+
+    runner_.TellLaunch({{"mode", "viewer"}, {"gen", kGeneration + 1}});
+    EXPECT_FALSE(Shows("김손님")) << "he belongs to the session before";
+    EXPECT_EQ(WaitForInset(), 44);
 }
 
 TEST_F(ViewerScreenTest, SendsFilesOnceTheyCanGo) {

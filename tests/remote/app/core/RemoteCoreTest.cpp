@@ -63,6 +63,10 @@ TEST(CoreStatus, HasWordsForTheUserAndNoCodeForTheLog) {
     for (const auto& [state, detail, message] : std::vector<std::tuple<CoreState, QString, QString>>{
              {CoreState::Ended, "peerEnded", "상대방이 원격지원을 종료했습니다."},
              {CoreState::Error, "peerEnded", "peerEnded"},
+             {CoreState::Error, "화면 캡처 오류",
+              "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요."},
+             {CoreState::Error, "모니터 구성이 바뀌어 원격 제어를 끝냈습니다 — 다시 연결해 주세요",
+              "모니터 구성이 바뀌어 원격 제어를 끝냈습니다 — 다시 연결해 주세요"},
              {CoreState::Error, "relay media 채널 기동 실패",
               "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요."}}) {
         EXPECT_EQ((rc::CoreStatus{.state = state, .detail = detail}).GetMessage(), message);

@@ -82,6 +82,7 @@ void SourceCard::Show(const ShareSource& source, Check check) {
     setAccessibleName(source_.label);
     setAccessibleDescription(GetSecondLine(source_));
     setToolTip(source_.GetChoiceLabel().toHtmlEscaped());
+    const QSignalBlocker blocker(this);
     setChecked(check_ != Check::Off);
     update();
 }

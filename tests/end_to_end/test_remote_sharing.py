@@ -1,5 +1,7 @@
 """What of this PC is shown: the displays and windows that its user has checked, and nothing else."""
 
+import itertools
+
 import widgets
 from processes import wait_until
 from remote_fixture import RemoteControlTest
@@ -48,6 +50,27 @@ class SharedSources(RemoteControlTest):
             for further in (0, 10):
                 self.wait_for_window(viewer) if is_window else self.wait_for_display(viewer, red + further)
                 self.organisation.relay.drop()
+
+    def test_end_with_their_display_and_never_turn_to_another(self):
+        self.start_program("file_window")
+        film = self.desktop.wait_for_window("Files")
+        viewer = self.share()
+        widgets.press(self.desktop, START)
+        self.wait_for_display(viewer, 0)
+        viewer.page.run("""window.brightest = 0, setInterval(() => {
+            const row = document.querySelector('canvas').getContext('2d').getImageData(0, 400, 960, 1).data;
+            brightest = Math.max(brightest, ...row.filter((_, i) => i % 4 == 2));
+        }, 10)""")
+        self.desktop.run("xrandr", "--delmonitor", "left")
+        seen, places = [], itertools.cycle(range(1000, 1600, 30))
+
+        def play():
+            self.desktop.run("xdotool", "windowmove", film, str(next(places)), "300")
+            seen.append(viewer.page.run("brightest"))
+
+        with self.assertRaises(ValueError):  # the page goes at the end
+            wait_until(play, "it has ended")
+        self.assertLess(max(seen), 50)
 
     def hear_of_choice(self):
         texts = widgets.read(self.desktop)

@@ -45,4 +45,5 @@ class LiveVideo(RemoteControlTest):
 
     @staticmethod
     def is_like(colour, other):
-        return max(abs(one - another) for one, another in zip(colour, other)) < 8
+        """But for what video loses. With the wrong matrix, green would be 40 off."""
+        return max(abs(one - another) for one, another in zip(colour, other)) < 20

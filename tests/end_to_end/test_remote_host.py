@@ -1,8 +1,11 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
+import os
 import random
+import subprocess
 import time
 
+import processes
 import widgets
 from processes import wait_until
 from remote_fixture import RemoteControlTest
@@ -39,6 +42,13 @@ class ShownPc(RemoteControlTest):
     def let_in(self, viewer):
         widgets.press(self.desktop, "연결 허용")
         wait_until(lambda: viewer.pictures, "the picture is there")
+
+    def start_program(self, name):
+        program = self.keep(processes.start(
+            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
+            env=self.installation.environment(self.desktop.environment)))
+        self.addCleanup(program.kill)
+        return program
 
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")

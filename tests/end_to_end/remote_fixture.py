@@ -61,6 +61,14 @@ class RemoteControlTest(EndToEndTest):
         self.host = RemoteHost(self.organisation, self.secrets[HOST])
         return self.start_remote(link, **how)
 
+    def learn_number(self):
+        """That of a guest, once his program shows one. Returns the secret that opens his PC."""
+        backend = self.organisation.remote_control
+        wait_until(lambda: backend.guest_code, "there is a number")
+        secret = backend.find_guest(self.organisation.people.by_id["u1"], backend.guest_code)
+        backend.guest_code = None
+        return secret
+
     def open_viewer(self, secret):
         return self.keep(LiveViewer(self.folder, self.organisation, secret))
 

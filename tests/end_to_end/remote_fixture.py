@@ -1,6 +1,7 @@
 """What the end-to-end tests of remote control have in common."""
 
 import os
+import re
 import subprocess
 import time
 
@@ -38,9 +39,10 @@ class RemoteControlTest(EndToEndTest):
         return remote
 
     def assert_logs_hold_no_secret(self):
-        logs = [file.read_text(errors="replace") for file in self.folder.rglob("*.log")]
+        logs = "\n".join(file.read_text(errors="replace") for file in self.folder.rglob("*.log"))
+        # A number isn't told by a time that happens to end with it.
         self.assertEqual([secret for secret in self.organisation.remote_control.secrets
-                          if any(secret in log for log in logs)], [])
+                          if re.search(rf"(?<![\w.]){re.escape(secret)}(?!\w)", logs)], [])
 
     def start_program(self, name):
         """One of the small ones for tests."""

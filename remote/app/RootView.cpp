@@ -153,8 +153,9 @@ void RootView::ShowWindowOnce() {
 
 void RootView::FitCard() {
     if (!hasCard_) return;
-    const QSize floor = GetCardFloor();
-    placement_.TakeCard(floor.expandedTo({0, static_cast<int>(std::ceil(cardHeight_))}));
+    const QSize size = GetCardFloor().expandedTo({0, cardHeight_});
+    if (size == window_.size()) return;  // the user may be dragging it
+    placement_.TakeCard(size);
     sources_.KeepCardOffSharedWindow();
 }
 
@@ -165,8 +166,7 @@ QSize RootView::GetCardFloor() const {
 }
 
 void RootView::OnCardHeight(double height) {
-    if (std::abs(height - cardHeight_) < 0.5) return;
-    cardHeight_ = height;
+    cardHeight_ = static_cast<int>(std::ceil(height));
     FitCard();
 }
 

@@ -106,7 +106,7 @@ private:
     WindowPlacement placement_;
     bool hasShownWindow_ = false;
     bool hasCard_ = false;
-    double cardHeight_ = 0;  // of its content; 0 until that is known
+    int cardHeight_ = 0;  // of its content; 0 until that is known
 
     Stage stage_;  // the screens end first
 };

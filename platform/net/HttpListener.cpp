@@ -74,6 +74,8 @@ asio::awaitable<void> HttpListener::Accept(tcp::acceptor acceptor) {
     while (true) {
         auto [error, socket] = co_await acceptor.async_accept(kAsValue);
         if (!error) {
+            asio::error_code ignored;
+            socket.set_option(tcp::no_delay(true), ignored);  // the end of an answer is never held back
             thread_.Start(Serve(std::move(socket)));
             continue;
         }

@@ -63,6 +63,12 @@ constexpr char kStyleSheet[] = R"(
     QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
     QLineEdit[role="code"] QLabel { font-size: 20px; }
 
+    QScrollBar:vertical { width: 10px; }
+    QScrollBar::handle { background: %3; border-radius: 3px; margin-left: 4px; min-height: 40px; }
+    QScrollBar::handle:hover { background: %5; }
+    QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
+    QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }
+
     QProgressBar { background: %3; border: none; border-radius: 3px; max-height: 6px; }
     QProgressBar::chunk { background: %6; border-radius: 3px; }
     QProgressBar[role="thin"] { border-radius: 1px; max-height: 3px; }
@@ -91,6 +97,12 @@ QColor GetColour(Tone tone) {
             return colours.busy;
         case Tone::Error:
             return colours.warning;
+        case Tone::Ground:
+            return colours.ground;
+        case Tone::Surface:
+            return colours.surface;
+        case Tone::Line:
+            return colours.line;
     }
     return {};
 }

@@ -174,8 +174,8 @@ void Spinner::paintEvent(QPaintEvent*) {
                     kLength * kUnit);
 }
 
-Switch::Switch(const QString& title, const QString& description)
-    : CardButton(nullptr, title, description, new Knob) {
+Switch::Switch(const QString& title, const QString& description, QWidget* before)
+    : CardButton(before, title, description, new Knob) {
     setCheckable(true);
 }
 

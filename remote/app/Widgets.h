@@ -57,7 +57,7 @@ public:
 // A setting: on or off.
 class Switch : public CardButton {
 public:
-    Switch(const QString& title, const QString& description);
+    Switch(const QString& title, const QString& description, QWidget* before = nullptr);
 };
 
 // Something is under way.

@@ -130,4 +130,9 @@ std::vector<ShareSource> ShareSourceList::GetAll() const {
     return all;
 }
 
+bool ShareSourceList::IsShownLike(const ShareSourceList& other) const {
+    return std::ranges::equal(GetAll(), other.GetAll(), &ShareSource::IsShownLike) &&
+           windowsError == other.windowsError;
+}
+
 }  // namespace rc

@@ -51,6 +51,7 @@ struct ShareSourceList {
     static ShareSourceList Parse(const rcjson::Value& answer, IconCache& icons);
 
     std::vector<ShareSource> GetAll() const;  // in this order
+    bool IsShownLike(const ShareSourceList& other) const;
 };
 
 }  // namespace rc

@@ -75,8 +75,8 @@ std::function<void()> PictureCapture::WaitForCall() {
 }
 
 bool PictureCapture::Open(const PictureTarget& target) {
-    if (target.displayName.empty()) return false;
     duplicator_.SetArmed(true);
+    if (target.displayName.empty()) return duplicator_.SelectWindow(target.window);
     std::string error;
     return duplicator_.SelectDisplay(target.displayName, error);
 }

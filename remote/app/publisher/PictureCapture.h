@@ -16,9 +16,7 @@ namespace rc {
 
 struct PictureTarget {
     std::string displayName{};  // empty for a window
-    int64_t window = 0;
-    uint32_t windowPid = 0;
-    int64_t windowLifetime = 0;
+    WindowChoice window{};
 };
 
 class PictureCapture {
@@ -26,7 +24,8 @@ public:
     struct Callbacks {
         // On the capture's thread. The source is the number of the selection, from 1 on.
         std::function<void(const CapturedFrame& frame, uint32_t source)> onPicture;
-        // The display has gone. Nothing else is captured in its place.
+        // The display has gone. Nothing else is captured in its place. A window that has gone merely gives no
+        // pictures: whoever has chosen it looks after it.
         std::function<void()> onLost;
     };
     explicit PictureCapture(Callbacks callbacks);

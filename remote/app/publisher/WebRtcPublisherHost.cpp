@@ -32,9 +32,9 @@ void LogDelivery(const std::string& method, const MethodAnswer& answer) {
 PictureTarget ReadTarget(const rcjson::Value& call) {
     const std::string window = call.GetString("windowSourceId");
     if (window.empty()) return {.displayName = call.GetString("deviceName")};
-    return {.window = QString::fromStdString(window).toLongLong(),
-            .windowPid = static_cast<uint32_t>(call.GetInt("windowPid")),
-            .windowLifetime = call.GetInt("windowLifetime")};
+    return {.window = {.handle = QString::fromStdString(window).toLongLong(),
+                       .pid = static_cast<uint32_t>(call.GetInt("windowPid")),
+                       .lifetime = static_cast<uint64_t>(call.GetInt("windowLifetime"))}};
 }
 
 std::string DescribeMissing(const rcjson::Value& call) {

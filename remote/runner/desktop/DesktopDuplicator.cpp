@@ -6,6 +6,7 @@
 #include "remote/common/Log.h"
 #include "remote/runner/desktop/H264Encoder.h"
 #include "remote/runner/desktop/ScreenCapture.h"
+#include "remote/runner/desktop/WindowCapture.h"
 
 namespace rc {
 namespace {
@@ -72,6 +73,16 @@ bool DesktopDuplicator::SelectDisplay(const std::string& displayName, std::strin
     if (!capture->IsReady()) return Fail(error, "화면 복제 시작 실패");
     capture_ = std::move(capture);
     target_ = std::move(target);
+    return true;
+}
+
+bool DesktopDuplicator::SelectWindow(const WindowChoice& window) {
+    if (!isArmed_) return false;
+    XConnection connection = ConnectToScreen();
+    if (!connection) return false;
+    auto capture = std::make_unique<WindowCapture>(std::move(connection), window);
+    if (!capture->IsReady()) return false;
+    capture_ = std::move(capture);
     return true;
 }
 

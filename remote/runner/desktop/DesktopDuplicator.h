@@ -1,6 +1,6 @@
-// What is on the screen, as one picture that always has the newest state: every monitor, or one of them, with
-// the mouse pointer in it. It opens the screen only once somebody has allowed that. For one thread, with an X
-// connection of its own.
+// What is on the screen, as one picture that always has the newest state: every monitor, one of them, or one
+// window of another program, with the mouse pointer in it. It opens the screen only once somebody has allowed
+// that. For one thread, with an X connection of its own.
 #pragma once
 
 #include <QRect>
@@ -25,7 +25,7 @@ struct CapturedFrame {
     int firstChangedRow = 0;
     int changedRows = 0;
 
-    bool newStream = false;   // the first one since the capture was opened, or has another target
+    bool newStream = false;   // the first one since the capture was opened, or has another target or size
     int64_t timestampUs = 0;  // of the monotonic clock
 };
 
@@ -35,14 +35,22 @@ struct CaptureTarget {
     std::vector<DisplayInfo> displays;
 };
 
+// A window as its WindowEntry had it: a number alone may have been given to another one since.
+struct WindowChoice {
+    int64_t handle = 0;
+    uint32_t pid = 0;
+    uint64_t lifetime = 0;
+};
+
 enum class CaptureResult {
     Frame,
     Nothing,  // nothing has changed
-    Lost,     // the monitors have changed, or the connection has gone: to be opened again
+    Hidden,   // from now on the window may not be shown: it is minimised, say. A frame comes when it is back
+    Lost,     // the monitors have changed, the window or the connection has gone: to be chosen again
     Failed,
 };
 
-class ScreenCapture;
+class Capture;
 
 class DesktopDuplicator {
 public:
@@ -62,6 +70,8 @@ public:
 
     // Another choice. When it can't be had, all stays as it was.
     bool SelectDisplay(const std::string& displayName, std::string& error);
+    // False when it has gone, or may not be shown now. Of what covers it nothing is seen.
+    bool SelectWindow(const WindowChoice& window);
 
     void Close();
 
@@ -71,12 +81,12 @@ public:
     // The next call delivers the picture also when nothing has changed, whole.
     void RequestRefresh();
 
-    // Of the last one that could be opened.
+    // Of the last display that could be opened.
     const CaptureTarget& GetTarget() const { return target_; }
 
 private:
     std::atomic<bool> isArmed_ = false;
-    std::unique_ptr<ScreenCapture> capture_;
+    std::unique_ptr<Capture> capture_;
     CaptureTarget target_;
 };
 

@@ -12,7 +12,7 @@ namespace rc {
 class SharedMemory {
 public:
     SharedMemory(xcb_connection_t* connection, size_t size)
-        : segment(xcb_generate_id(connection)), size_(size) {
+        : segment(xcb_generate_id(connection)), connection_(connection), size_(size) {
         const auto question = xcb_shm_create_segment(connection, segment, size, /*read_only=*/false);
         const XReply<xcb_shm_create_segment_reply_t> reply(
             xcb_shm_create_segment_reply(connection, question, nullptr));
@@ -22,7 +22,9 @@ public:
         close(file);
     }
     ~SharedMemory() {
-        if (*this) munmap(start_, size_);
+        if (!*this) return;
+        xcb_shm_detach(connection_, segment);
+        munmap(start_, size_);
     }
     SharedMemory(const SharedMemory&) = delete;
     SharedMemory& operator=(const SharedMemory&) = delete;
@@ -33,6 +35,7 @@ public:
     const xcb_shm_seg_t segment;
 
 private:
+    xcb_connection_t* const connection_;
     const size_t size_;
     void* start_ = MAP_FAILED;
 };

@@ -372,6 +372,11 @@ std::optional<WindowEntry> LookupShareableWindow(int64_t handle, const DesktopGe
     return Lookup(WindowServer(), handle, geometry);
 }
 
+int64_t FindFrame(int64_t handle) {
+    const WindowServer server;
+    return server ? FindOutermost(server, handle) : xcb_window_t{XCB_WINDOW_NONE};
+}
+
 std::vector<WindowEntry> ListShareableWindows(const DesktopGeometry& geometry) {
     std::vector<WindowEntry> windows;
     const WindowServer server;

@@ -32,6 +32,9 @@ std::vector<WindowEntry> ListShareableWindows(const DesktopGeometry& geometry);
 // One of them; nothing when it may not be shown.
 std::optional<WindowEntry> LookupShareableWindow(int64_t handle, const DesktopGeometry& geometry);
 
+// The frame that the window manager has put around it, or itself. 0 when it has gone.
+int64_t FindFrame(int64_t handle);
+
 // What an own-device session allows besides the shared window: the dialogs and menus that belong to it.
 enum class Related { No, Yes };
 

@@ -53,7 +53,7 @@ void HostSession::RunRelayVideo() {
     if (result == CaptureResult::Lost) return RecoverCapture();
     if (result == CaptureResult::Failed) return ReportError("화면 캡처 오류");
     failedOpenings_ = 0;
-    if (result == CaptureResult::Nothing) return;
+    if (result != CaptureResult::Frame) return;
     // In step with a film of this rate: whoever is late once mustn't stay so.
     const std::chrono::milliseconds interval(1000 / mediaConfig_.fps);
     nextPicture_ = std::max(nextPicture_ + interval, std::chrono::steady_clock::now() + interval / 2);

@@ -29,10 +29,10 @@ public:
     void SetEventHandler(EventHandler handler) override { tell = std::move(handler); }
 
     std::map<std::string, rcjson::Value> values = {
-        {"getCodecs", rcjson::Array{rcjson::Object{
-                          {"mimeType", "video/H264"},
-                          {"clockRate", 90000},
-                          {"sdpFmtpLine", "packetization-mode=1;profile-level-id=42e01f"}}}},
+        {"getCodecs",
+         rcjson::Array{rcjson::Object{{"mimeType", "video/H264"},
+                                      {"clockRate", 90000},
+                                      {"sdpFmtpLine", "packetization-mode=1;profile-level-id=42e01f"}}}},
         {"createOffer", kSdp},
         {"getOffer", kSdp}};
     std::map<std::string, std::string> errors;

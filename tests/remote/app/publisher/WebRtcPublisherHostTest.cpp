@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <QHostAddress>
+#include <QNetworkInterface>
 #include <optional>
 
 #include "platform/web/WebEngine.h"
+#include "remote/runner/desktop/Windows.h"
 #include "tests/WaitUntil.h"
 #include "tests/remote/app/publisher/Viewer.h"
+#include "tests/remote/runner/desktop/OtherProgram.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
 namespace rc {
@@ -149,6 +153,37 @@ TEST_F(WebRtcPublisherHostTest, ShowsAnotherDisplayInTheSameTrack) {
     EXPECT_TRUE(Shows(Qt::blue));
 }
 
+TEST_F(WebRtcPublisherHostTest, ShowsAWindowAndNothingOfWhatCoversIt) {
+    const WindowManager manager;
+    const OtherProgram program({{"shown", {0, 0, 350, 250}}});
+    const DesktopGeometry geometry(ListMonitors());
+    const WindowEntry window = LookupShareableWindow(program.GetWindow(), geometry).value();
+    screen_.Fill({0, 0, 350, 250}, Qt::green, program.GetWindow());
+    const rcjson::Object target = {{"epoch", 1},
+                                   {"maxFps", 30},
+                                   {"bitrateKbps", 4000},
+                                   {"windowSourceId", std::to_string(window.handle)},
+                                   {"windowPid", window.pid},
+                                   {"windowLifetime", window.lifetime}};
+    Invoke("start", target);
+    Connect(1);
+    EXPECT_TRUE(Shows(Qt::green));
+
+    const OtherProgram above({{"above", {0, 0, 350, 250}}});
+    screen_.Fill({0, 0, 350, 250}, Qt::red, above.GetWindow());
+    screen_.Fill({0, 0, 350, 250}, Qt::blue, program.GetWindow());
+    EXPECT_TRUE(Shows(Qt::blue));
+
+    screen_.Fill(kRight, Qt::red);
+    Invoke("switchDisplay", {{"epoch", 1}, {"deviceName", "right"}, {"maxFps", 30}});
+    EXPECT_TRUE(Await("switched").GetBool("ok"));
+    EXPECT_TRUE(Shows(Qt::red));
+    Invoke("switchDisplay", target);
+    EXPECT_TRUE(Await("switched").GetBool("ok"));
+    screen_.Fill({0, 0, 350, 250}, Qt::green, program.GetWindow());
+    EXPECT_TRUE(Shows(Qt::green));
+}
+
 TEST_F(WebRtcPublisherHostTest, ShowsItsScreenToAPeerThatKnowsVp8Only) {
     screen_.Fill(kLeft, Qt::green);
     Invoke("start", {{"epoch", 3},
@@ -202,6 +237,19 @@ TEST_F(WebRtcPublisherHostTest, FailsWithItsPageAndMakesAnother) {
     Connect(2);
     screen_.Fill(kLeft, Qt::blue);
     EXPECT_TRUE(Shows(Qt::blue));
+}
+
+// ctest also runs this one on two networks.
+TEST_F(WebRtcPublisherHostTest, NamesTheAddressesOfAllNetworks) {
+    Start(1, "left");
+    const QString offer = QString::fromStdString(AwaitOffer().GetString("sdp"));
+    int networks = 0;
+    for (const QHostAddress& address : QNetworkInterface::allAddresses()) {
+        if (address.protocol() != QAbstractSocket::IPv4Protocol || address.isLoopback()) continue;
+        ++networks;
+        EXPECT_TRUE(offer.contains(" " + address.toString() + " ")) << address.toString().toStdString();
+    }
+    EXPECT_GT(networks, 0);
 }
 
 TEST_F(WebRtcPublisherHostTest, SaysWhyItCantStart) {

@@ -33,7 +33,7 @@ void VirtualScreen::ChangeMonitors(const QStringList& xrandrArguments) {
     EXPECT_EQ(xrandr.exitCode(), 0) << xrandr.readAllStandardError().toStdString();
 }
 
-void VirtualScreen::Fill(const QRect& place, QColor colour) {
+void VirtualScreen::Fill(const QRect& place, QColor colour, xcb_window_t window) {
     const uint32_t pixel = colour.rgb() & 0xFFFFFF;
     const xcb_rectangle_t area = {static_cast<int16_t>(place.x()), static_cast<int16_t>(place.y()),
                                   static_cast<uint16_t>(place.width()),
@@ -41,7 +41,8 @@ void VirtualScreen::Fill(const QRect& place, QColor colour) {
     xcb_change_gc(connection_.get(), pen_, XCB_GC_FOREGROUND, &pixel);
     free(xcb_request_check(
         connection_.get(),
-        xcb_poly_fill_rectangle_checked(connection_.get(), GetXRoot(connection_.get()), pen_, 1, &area)));
+        xcb_poly_fill_rectangle_checked(connection_.get(), window ? window : GetXRoot(connection_.get()),
+                                        pen_, 1, &area)));
 }
 
 void VirtualScreen::MovePointer(QPoint place) {

@@ -17,8 +17,8 @@ public:
     // As people do it in a terminal: {"--delmonitor", "left"}.
     void ChangeMonitors(const QStringList& xrandrArguments);
 
-    // Returns when it can be seen.
-    void Fill(const QRect& place, QColor colour);
+    // Returns when it can be seen. On the whole screen, or as the program does that a window belongs to.
+    void Fill(const QRect& place, QColor colour, xcb_window_t window = XCB_WINDOW_NONE);
     void MovePointer(QPoint place);
 
     // The server ends.

@@ -28,9 +28,10 @@ public:
         for (const ShareSource& source : sources) {
             const auto known = former.extract(source.GetKey());
             SourceCard* card = known ? known.mapped() : MakeCard(source);
-            card->Show(source, GetCheck(source));
             card->disconnect(this);
-            connect(card, &SourceCard::clicked, this, [this, source] { controller_.Toggle(source); });
+            card->Show(source, GetCheck(source));
+            // Screen readers toggle it without a click.
+            connect(card, &SourceCard::toggled, this, [this, source] { controller_.Toggle(source); });
             cardsByKey_[source.GetKey()] = card;
             cards_.push_back(card);
         }

@@ -126,11 +126,29 @@ std::vector<QWidget*> MakeCodeEntry(const QString& error, const QString& code, c
             MakeCentredText("연결을 허용하기 전까지 화면은 전송되지 않습니다.", "detail")};
 }
 
+QPushButton* MakeEnterButton(const GuestActions& actions) {
+    return MakeButton("접속번호로 직접 연결", "other", actions.onEnterManually);
+}
+
+std::vector<QWidget*> MakeUpdateControls(const GuestCard& card, const GuestActions& actions) {
+    using Download = GuestCard::Download;
+    std::vector<QWidget*> rows;
+    if (card.download == Download::Refused) {
+        rows.push_back(MakeCentredText(
+            "새 버전 설치를 시작하지 못했어요. 상담원에게 새 버전 설치 방법을 물어봐 주세요.", "error"));
+    }
+    if (card.download != Download::None) {
+        QPushButton* install = MakeButton("새 버전 설치", "main", actions.onInstall);
+        install->setEnabled(card.download != Download::Running);
+        rows.push_back(install);
+    }
+    std::vector<QPushButton*> others = {MakeEnterButton(actions)};
+    if (card.canReissue) others.push_back(MakeButton("다시 접수하기", "other", actions.onReissue));
+    rows.push_back(MakeButtons(others));
+    return rows;
+}
+
 std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, const GuestActions& actions) {
-    const auto reissue = [&](const char* role) {
-        return MakeButton("다시 접수하기", role, actions.onReissue);
-    };
-    const auto enter = [&] { return MakeButton("접속번호로 직접 연결", "other", actions.onEnterManually); };
     switch (card.kind) {
         case Kind::None:
             break;
@@ -145,23 +163,10 @@ std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, c
             return {MakeButtons({MakeButton("공유 중단", "stop", actions.onStop)})};
         case Kind::Ended:
         case Kind::Failed:
-            return {MakeButtons({enter(), reissue("main")})};
+            return {MakeButtons(
+                {MakeEnterButton(actions), MakeButton("다시 접수하기", "main", actions.onReissue)})};
         case Kind::Update:
-            std::vector<QWidget*> rows;
-            if (card.download == GuestCard::Download::Refused) {
-                rows.push_back(
-                    MakeCentredText("새 버전 설치를 시작하지 못했어요. "
-                                    "상담원에게 새 버전 설치 방법을 물어봐 주세요.",
-                                    "error"));
-            }
-            if (card.download != GuestCard::Download::None) {
-                QPushButton* install = MakeButton("새 버전 설치", "main", actions.onInstall);
-                install->setEnabled(card.download != GuestCard::Download::Running);
-                rows.push_back(install);
-            }
-            rows.push_back(
-                MakeButtons(card.canReissue ? std::vector{enter(), reissue("other")} : std::vector{enter()}));
-            return rows;
+            return MakeUpdateControls(card, actions);
     }
     return {};
 }

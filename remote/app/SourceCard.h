@@ -21,7 +21,6 @@ public:
     QSize sizeHint() const override;
 
 protected:
-    void nextCheckState() override {}  // whoever shows it decides
     void enterEvent(QEnterEvent* event) override;
     void leaveEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;

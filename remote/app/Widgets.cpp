@@ -35,7 +35,7 @@ protected:
 };
 
 QPushButton* MakePlainButton(std::function<void()> onClick) {
-    auto* button = new QPushButton;
+    auto* button = new SingleClickButton;
     button->setFocusPolicy(Qt::TabFocus);
     button->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     QObject::connect(button, &QPushButton::clicked, button, [onClick = std::move(onClick)] { onClick(); });

@@ -37,6 +37,12 @@ private:
     int maxLines_;
 };
 
+// Ignores the second half of a double click: by then, another button may have taken the place of the first.
+class SingleClickButton : public QPushButton {
+protected:
+    void mouseDoubleClickEvent(QMouseEvent*) override {}
+};
+
 // As wide as its text. A click leaves the keyboard where it was.
 QPushButton* MakeButton(const QString& text, const char* role, std::function<void()> onClick);
 
@@ -45,7 +51,7 @@ QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::functi
                             Tone tone = Tone::Text);
 
 // A button as large as what it tells, with a picture before that and one behind it; the first may be null.
-class CardButton : public QPushButton {
+class CardButton : public SingleClickButton {
 public:
     CardButton(QWidget* before, const QString& title, const QString& description, QWidget* behind);
 

@@ -29,7 +29,9 @@ class LiveViewer:
         self.close()
 
     def get_picture_size(self):
-        return tuple(self.page.run("(({ width, height }) => [width, height])(document.querySelector('canvas'))"))
+        """None before there is one."""
+        width, height = self.page.run("(({ width, height }) => [width, height])(document.querySelector('canvas'))")
+        return (width, height) if width else None
 
     def colours_at(self, *points):
         """What the picture shows there, each as red, green and blue."""

@@ -73,9 +73,9 @@ class ShownPc(RemoteControlTest):
         code = secrets["code"]
         self.start_remote(f"qzremote://guest?code={(int(code) + 1) % 10**6:06}", desktop=self.desktop)
         widgets.wait_for(self.desktop, "접속 코드가 맞지 않거나")
-        for digit in code:
-            self.desktop.run("xdotool", "key", digit)
-            time.sleep(2.8)  # in all longer than the program stays open by itself
+        self.desktop.run("xdotool", "key", "ctrl+a")
+        for digit in code:  # which takes longer than the program stays open by itself
+            self.desktop.run("xdotool", "key", digit, "sleep", "2.8")
         widgets.press(self.desktop, "연결하기")
         self.let_in(self.look(secrets[VIEWER]))
 

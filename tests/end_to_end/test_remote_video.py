@@ -33,16 +33,16 @@ class LiveVideo(RemoteControlTest):
     def test_takes_a_click_to_the_button_of_a_shared_window(self):
         self.organisation.remote_control.live_video = "peer"
         program = self.start_program("text_field")
-        _, _, width, height = self.desktop.place_of(self.desktop.wait_for_window("Field"))
+        self.desktop.wait_for_window("Field")
         secrets = self.organisation.remote_control.found("u1", "u2")
         self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.desktop)
         viewer = self.open_viewer(secrets[VIEWER])
         widgets.press(self.desktop, "Field")
         widgets.press(self.desktop, "공유 시작")
-        wait_until(lambda: viewer.get_picture_size() == (width, height), "the window is there")
+        width, height = wait_until(viewer.get_picture_size, "the window is there")
         viewer.click(width - 30, height - 20)
         self.assertEqual(program.wait(20), 0)
 
     @staticmethod
     def is_like(colour, other):
-        return max(abs(one - another) for one, another in zip(colour, other)) < 60
+        return max(abs(one - another) for one, another in zip(colour, other)) < 8

@@ -70,7 +70,10 @@ void SchemeChannel::OnLaunch(const rcjson::Value& payload) {
     launchEventSeen_ = true;
     const std::optional<LaunchSignal> signal = DecodeLaunchPayload(payload);
     Log(Logger::Scheme, LogLevel::Info, "onLaunch → " + (signal ? ToString(*signal) : "(무효 payload)"));
-    if (signal) onLaunch_(*signal);
+    if (!signal) return;
+    guest.Set({});
+    fileBus.Reset();
+    onLaunch_(*signal);
 }
 
 MethodAnswer SchemeChannel::Handle(const std::string& method, const rcjson::Value& arguments) {

@@ -1,7 +1,5 @@
 #include "remote/app/publisher/PictureStream.h"
 
-#include <libyuv/convert.h>
-
 #include <QFile>
 #include <QRandomGenerator>
 #include <algorithm>
@@ -9,6 +7,8 @@
 #include <asio/experimental/as_tuple.hpp>
 #include <asio/steady_timer.hpp>
 #include <asio/use_awaitable.hpp>
+
+#include "remote/runner/desktop/I420.h"
 
 namespace rc {
 
@@ -57,13 +57,7 @@ void PictureStream::Take(const CapturedFrame& frame, uint32_t source) {
         end = size.height();
         PostToUi(anchor_.GetTarget(), [this, size] { callbacks_.onSize(size); });
     }
-    uint8_t* const y = planes_.data();
-    uint8_t* const u = y + size.width() * size.height();
-    uint8_t* const v = u + size.width() * size.height() / 4;
-    const int half = size.width() / 2;
-    libyuv::ARGBToI420(frame.pixels + first * frame.bytesPerRow, frame.bytesPerRow, y + first * size.width(),
-                       size.width(), u + first / 2 * half, half, v + first / 2 * half, half, size.width(),
-                       end - first);
+    ConvertToI420(frame, first, end, planes_.data());
     const bool hasNews = firstNewRow_ < endOfNewRows_;
     firstNewRow_ = hasNews ? std::min(firstNewRow_, first) : first;
     endOfNewRows_ = hasNews ? std::max(endOfNewRows_, end) : end;

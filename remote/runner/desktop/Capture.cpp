@@ -68,10 +68,14 @@ bool Capture::WaitForNews(const QDeadlineTimer& end) {
     while (!end.hasExpired()) {
         ReadEvents();
         if (HasNews() || xcb_connection_has_error(connection_.get())) return true;
-        pollfd socket = {xcb_get_file_descriptor(connection_.get()), POLLIN, 0};
-        poll(&socket, 1, end.remainingTime());
+        WaitForEvents(end);
     }
     return false;
+}
+
+void Capture::WaitForEvents(const QDeadlineTimer& end) {
+    pollfd socket = {xcb_get_file_descriptor(connection_.get()), POLLIN, 0};
+    poll(&socket, 1, end.remainingTime());
 }
 
 void Capture::Ask(xcb_drawable_t source) {

@@ -29,6 +29,7 @@ protected:
     virtual void OnEvent(const xcb_generic_event_t&) {}
     virtual bool HasNews() const { return !damaged_.isEmpty(); }
     void ReadEvents();
+    void WaitForEvents(const QDeadlineTimer& end);
 
     // What is drawn in this window from now on changes the picture. The source begins with its border.
     bool Watch(xcb_window_t window, int border = 0);

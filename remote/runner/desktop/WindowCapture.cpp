@@ -181,7 +181,12 @@ bool WindowCapture::BeginPixmap() {
     const QRect whole(QPoint(), place_.size());
     gaps_ = (std::exchange(strange_, {}) + FindCovered(x, outermost_).translated(-place_.topLeft())) & whole;
     if (!gaps_.isEmpty()) Expose(x, outermost_, gaps_.boundingRect().translated(-border_, -border_));
-    return true;
+
+    // Most programs draw at once: then nobody sees black for a moment.
+    constexpr int kPatienceMs = 50;
+    for (const QDeadlineTimer end(kPatienceMs); !gaps_.isEmpty() && !end.hasExpired(); ReadEvents())
+        WaitForEvents(end);
+    return pixmap_ != XCB_NONE;
 }
 
 }  // namespace rc

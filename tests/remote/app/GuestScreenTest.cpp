@@ -1,5 +1,6 @@
 #include "remote/app/GuestScreen.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 
@@ -155,6 +156,35 @@ TEST_F(GuestScreenTest, BringsTheVersionThatTheServerAsksFor) {
     EXPECT_TRUE(Shows("새 버전을 받고 있어요"));
     EXPECT_FALSE(FindButton("새 버전 설치")->isEnabled()) << "it is under way";
     SavePicture(stage_, "guest-update-running");
+}
+
+TEST_F(GuestScreenTest, GivesTheKeyboardToNoButtonByItself) {
+    const auto isButtonReady = [] { return qobject_cast<QAbstractButton*>(QApplication::focusWidget()); };
+    Open();
+    runner_.TellState("starting");
+    ASSERT_TRUE(WaitUntil([&] { return stage_.isActiveWindow(); }));
+    EXPECT_FALSE(isButtonReady()) << "somebody who is typing presses it";
+    FindButton("취소")->setFocus();
+    runner_.TellState("awaitingApproval");
+    EXPECT_FALSE(isButtonReady());
+    runner_.TellState("connected");
+    FindButton("공유 중단")->setFocus();
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    EXPECT_FALSE(isButtonReady());
+}
+
+TEST_F(GuestScreenTest, StaysWhenSomebodyClicksTwiceToAllowIt) {
+    Open();
+    runner_.TellState("starting");
+    runner_.TellState("connected");  // between the clicks
+    QAbstractButton* stop = FindButton("공유 중단");
+    for (const auto type : {QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+        const QPoint place = stop->rect().center();
+        QMouseEvent event(type, place, stop->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                          Qt::NoModifier);
+        QCoreApplication::sendEvent(stop, &event);
+    }
+    EXPECT_FALSE(WaitUntil([&] { return runner_.calls.contains("stop"); }, std::chrono::milliseconds(50)));
 }
 
 TEST_F(GuestScreenTest, AsksForFilesInPlaceOfTheCard) {

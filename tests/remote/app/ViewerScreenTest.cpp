@@ -99,6 +99,10 @@ TEST_F(ViewerScreenTest, LeavesRoomForGuestAndFiles) {
     runner_.TellGuest({{"joined", true}, {"label", "김손님"}});
     EXPECT_TRUE(Shows("김손님 연결됨"));
     SavePicture(stage_, "viewer-guest-joined");
+
+    runner_.TellLaunch({{"mode", "viewer"}, {"gen", kGeneration + 1}});
+    EXPECT_FALSE(Shows("김손님")) << "he belongs to the session before";
+    EXPECT_EQ(WaitForInset(), 44);
 }
 
 TEST_F(ViewerScreenTest, SendsFilesOnceTheyCanGo) {

@@ -51,6 +51,7 @@ TEST(TruncateForLog, KeepsEightBytes) {
 
 TEST(NormalizeConnectCode, FindsTheSixDigitsAsPeopleWriteThem) {
     for (const auto& [text, code] : std::vector<std::pair<std::string, std::string>>{{"12 34-56", "123456"},
+                                                                                     {"123456\n", "123456"},
                                                                                      {"i0o-l2 3", "100123"},
                                                                                      {"o12_345", "012345"},
                                                                                      {"1234567", ""},

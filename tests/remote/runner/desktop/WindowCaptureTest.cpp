@@ -110,7 +110,7 @@ TEST_P(WindowCaptureTest, ShowsTheWindowWithItsFrameWhereverItIs) {
     Change({"windowmove", "900", "100"});
     EXPECT_TRUE(AcquireUntil(CaptureResult::Hidden)) << "partly outside, it may not be shown";
     Change({"windowmove", "500", "400"});
-    EXPECT_TRUE(AcquireUntil(CaptureResult::Frame)) << "the same picture again";
+    EXPECT_TRUE(AcquireUntil(CaptureResult::Frame));
     EXPECT_TRUE(WaitUntil([&] { return Lookup(program_)->place.topLeft() == QPoint(500, 400); }));
     EXPECT_TRUE(AcquireUntil(CaptureResult::Nothing));
     screen_.Fill({10, 20, 30, 40}, Qt::yellow, program_.GetWindow());
@@ -162,6 +162,11 @@ TEST_P(WindowCaptureTest, ShowsWindowsWithoutAFrame) {
     ASSERT_TRUE(AcquireUntil(Qt::blue));
     EXPECT_EQ(GetPicture().size(), QSize(300, 200));
     EXPECT_EQ(GetPicture().pixelColor(0, 0), Qt::blue);
+
+    SetProperty(frameless.GetWindow(), "_NET_WM_WINDOW_TYPE", {"_NET_WM_WINDOW_TYPE_UTILITY"});
+    EXPECT_TRUE(AcquireUntil(CaptureResult::Hidden)) << "tools aren't shown";
+    SetProperty(frameless.GetWindow(), "_NET_WM_WINDOW_TYPE", {"_NET_WM_WINDOW_TYPE_NORMAL"});
+    EXPECT_TRUE(AcquireUntil(Qt::blue)) << "nothing has been drawn since";
 }
 
 // The server lets a picture begin with what lies on the screen.

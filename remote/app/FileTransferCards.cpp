@@ -80,7 +80,7 @@ FileProgressBar::FileProgressBar(FileTransferBus& bus)
     texts->addWidget(label_);
     texts->addWidget(bar_);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(14, 4, 8, 4);
+    row->setContentsMargins(14, 4, 8, 8);
     row->setSpacing(8);
     row->addWidget(icon_);
     row->addLayout(texts, 1);

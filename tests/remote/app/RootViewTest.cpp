@@ -112,7 +112,7 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
     EXPECT_TRUE(isAbove());
 
     runner_.TellState("connected");
-    window_.move(100, 300);
+    window_.move(430, 500);
     const QRect place = window_.geometry();
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
     EXPECT_GE(window_.height(), 168);

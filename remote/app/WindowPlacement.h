@@ -32,6 +32,7 @@ public:
     // A window that no work area holds moves into the nearest one. A few pixels beyond its edge don't matter.
     static QRect Clamp(const QRect& window, const std::vector<QRect>& workAreas);
     static QRect FindNearest(const QRect& window, const std::vector<QRect>& workAreas);  // there is one
+
     // The edges stay that are next to the work area's own.
     static QRect Resize(const QRect& window, QSize size, const QRect& workArea);
 

@@ -129,7 +129,9 @@ class Backend:
         host = self._fault.removeprefix("relay at ") if self._fault.startswith("relay at ") else "localhost"
         label = peer.name if peer else {HOST: "상담원", VIEWER: "손님"}[end.role]
         is_awaited = self._ends.get(end.session.code) is end.other  # who will type the code, or read it out
-        guest = {"approvalRequired": True, "label": label} | ({"connectCode": end.session.code} if is_awaited else {})
+        guest = {"approvalRequired": True, "label": label, "joined": not is_awaited}
+        if is_awaited:
+            guest["connectCode"] = end.session.code
         return {
             "sessionToken": relay.admit(end),
             "session": {

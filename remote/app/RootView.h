@@ -11,6 +11,7 @@
 #include <string>
 
 #include "platform/KeepAwake.h"
+#include "remote/app/GuestScreen.h"
 #include "remote/app/ShareSourcePickerScreen.h"
 #include "remote/app/Stage.h"
 #include "remote/app/TrayStates.h"
@@ -53,7 +54,7 @@ private:
 
     void ShowChooser();
     void AskForHelp();
-    void ShowGuest(const std::string& code);
+    void ShowGuest(GuestStart start);
     void ShowViewer(int64_t generation);
     void ShowError(QWidget* page);
     void Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode);

@@ -83,6 +83,7 @@ void SourceCard::Show(const ShareSource& source, Check check) {
     setAccessibleName(source_.label);
     setAccessibleDescription(GetSecondLine(source_));
     setToolTip(MakeTip(source_.GetChoiceLabel()));
+    const QSignalBlocker blocker(this);
     setChecked(check_ != Check::Off);
     update();
 }

@@ -65,6 +65,7 @@ class Device:
     name: str
     is_removed: bool = False
     waits: int = 0  # only the last one counts
+    is_waiting: bool = False
     request: dict = None  # what the next answer tells it
 
 
@@ -191,17 +192,22 @@ class OwnDevices:
     def _wait(self, device):
         with self._changed:
             device.waits += 1
-            number = device.waits
+            number, device.is_waiting = device.waits, True
             self._changed.notify_all()
             self._changed.wait_for(lambda: device.waits != number or device.is_removed or device.request,
                                    self._fault.get("hold", 30))
             if device.waits != number:
                 return {"superseded": True}
+            device.is_waiting = False
             if device.is_removed:
                 return {"unregistered": True}
             request, device.request = device.request, None
             self._changed.notify_all()
             return request or {}
+
+    def find_waiting(self):
+        """One that can be reached now."""
+        return next((device for device in list(self.devices.values()) if device.is_waiting), None)
 
     def describe_devices(self, user_id):
         return [{"deviceId": device.device_id, "name": device.name} for device in self.devices.values()

@@ -55,6 +55,9 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
 
 int main(int argc, char** argv) {
     PrepareWebEnvironment();
+    // For the web engine's processes. They code live video on many threads, and with a heap for each they
+    // would keep 20 MB more of every session.
+    qputenv("MALLOC_ARENA_MAX", "2");
     const std::string launchUrl = rc::FindLaunchUrl({argv + 1, argv + argc});
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray

@@ -24,7 +24,7 @@ public:
                       std::function<void(const Answer&)> onAnswer = {}) = 0;
 
     // What it tells by itself: "connection" and "gathering" with the new state, and "gone" when its process
-    // has ended.
+    // has ended, or it can't read or send pictures any more.
     using EventHandler = std::function<void(const std::string& event, const std::string& state)>;
     virtual void SetEventHandler(EventHandler handler) = 0;
 };

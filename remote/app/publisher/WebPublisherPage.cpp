@@ -36,6 +36,8 @@ void WebPublisherPage::OnMessage(const QString& json) {
     if (event == "ready") {
         isReady_ = true;
         for (const Question& question : questions_) host_->PostJson(QString::fromStdString(question.json));
+    } else if (event == "gone") {
+        Go();
     } else if (onEvent_) {
         onEvent_(event, message.GetString("state"));
     }

@@ -115,10 +115,9 @@ void WebRtcPublisherHost::Start(int64_t epoch, const rcjson::Value& call, const 
     });
 }
 
-// One that has gone is replaced, and so is its address, which serves one reader only.
+// Another page needs another address: each serves one reader only.
 bool WebRtcPublisherHost::MakePage() {
-    if (page_ && !page_->HasGone()) return true;
-    page_.reset();
+    if (page_) return true;
     stream_ = std::make_unique<PictureStream>(
         PictureStream::Callbacks{.onSize =
                                      [this](QSize size) {
@@ -232,6 +231,9 @@ void WebRtcPublisherHost::Stop(int64_t epoch) {
 
 void WebRtcPublisherHost::StopCurrent() {
     publisher_.reset();
+    // A page that does nothing any more may still be connected. It may be the one that tells this now.
+    if (page_ && page_->HasGone())
+        PostToUi(anchor_.GetTarget(), [page = std::shared_ptr<WebPublisherPage>(std::move(page_))] {});
     if (stream_) stream_->Stop();
     activeEpoch_ = -1;
     size_ = toldSize_ = {};

@@ -4,6 +4,8 @@
 
 #include <QHostAddress>
 #include <QNetworkInterface>
+#include <QPointer>
+#include <QWidget>
 #include <optional>
 
 #include "platform/web/WebEngine.h"
@@ -237,6 +239,24 @@ TEST_F(WebRtcPublisherHostTest, FailsWithItsPageAndMakesAnother) {
     Connect(2);
     screen_.Fill(kLeft, Qt::blue);
     EXPECT_TRUE(Shows(Qt::blue));
+}
+
+TEST_F(WebRtcPublisherHostTest, FailsWhenItsPageSendsNoPictures) {
+    Start(1, "left");
+    Connect(1);
+    Await("frame");
+    const QPointer<QWidget> page = newestPage->GetWidget();
+    newestPage->RunScript("VideoFrame = null");  // as when it has no room for another
+    screen_.Fill(kLeft, Qt::green);
+    EXPECT_EQ(AwaitFailure(), "WebRTC 화면 연결 실패");
+    EXPECT_TRUE(WaitUntil([&] {  // or it would stay connected
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return page.isNull();
+    }));
+
+    Start(2, "left");
+    Connect(2);
+    EXPECT_TRUE(Shows(Qt::green));
 }
 
 // ctest also runs this one on two networks.

@@ -2,6 +2,7 @@
 // destroyed meanwhile, the timer is taken back and the answer dropped. UI thread.
 #pragma once
 
+#include <QThreadPool>
 #include <chrono>
 #include <coroutine>
 #include <functional>
@@ -58,6 +59,14 @@ private:
     std::optional<Value> value_;
     UiAnchor anchor_;
 };
+
+// What a function gives that may have to wait for a disk: it runs on a worker.
+template <typename Value>
+Answer<Value> OnWorker(std::function<Value()> work) {
+    return Answer<Value>([work = std::move(work)](auto onAnswer) {
+        QThreadPool::globalInstance()->start([work, onAnswer = std::move(onAnswer)] { onAnswer(work()); });
+    });
+}
 
 // Something that happens once. Many can wait for it, and each of them goes on by a posted call; whoever comes
 // later doesn't wait. Copies are the same signal.

@@ -131,6 +131,9 @@ public:
     // What it gives, or throws. At once when it has ended; there must have been one.
     Task<Value> Get() const { return Wait(state_); }
 
+    // The same for who only wants to come after it.
+    Signal WaitForEnd() const { return state_->hasEnded; }
+
     bool operator==(const Shared&) const = default;  // the same run
 
 private:

@@ -230,7 +230,7 @@ void RootView::StandBy() {
         return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
     }
     if (!ownDevice_) {
-        ownDevice_ = ownDeviceParts_.makeController();
+        ownDevice_ = ownDeviceParts_.makeController(core_);
         ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
         ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
         ownDevice_->Start();

@@ -18,14 +18,18 @@
 #include "remote/app/core/RemoteCore.h"
 #include "remote/app/core/SchemeChannel.h"
 #include "remote/app/core/ShareSourceChannel.h"
+#include "remote/app/own_device/IOwnDeviceController.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
 
-// How the program stands by for the user's own other devices. Both are empty where it can't.
+// How the program stands by for the user's own other devices. All are empty where it can't.
 struct OwnDeviceParts {
-    OwnDeviceFactory makeController{};
-    std::function<QWidget*(OwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController{};
+    std::function<QWidget*(IOwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+
+    // Whether a start without a link is to do so at once.
+    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby{};
 };
 
 class RootView : public QObject {
@@ -96,7 +100,7 @@ private:
     SchemeChannel scheme_;
     ShareSourceChannel sources_;
     TrayChannel tray_;
-    std::unique_ptr<OwnDeviceController> ownDevice_;  // while it stands by
+    std::unique_ptr<IOwnDeviceController> ownDevice_;  // while it stands by
 
     TrayMode mode_ = TrayMode::None;
     RemoteServer server_;  // of the present launch

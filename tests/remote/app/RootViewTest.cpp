@@ -131,7 +131,7 @@ class StandbyTest : public RootViewTest {
 protected:
     StandbyTest() {
         Open({}, {.makeController =
-                      [this] {
+                      [this](rc::RemoteCore&) {
                           auto controller = std::make_unique<FakeOwnDeviceController>();
                           device_ = controller.get();
                           return controller;

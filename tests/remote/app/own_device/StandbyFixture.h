@@ -1,0 +1,87 @@
+// Everything that standing by works with, in a test's hands, on a clock that stands still until the test moves
+// it. Each test has an own-device folder of its own.
+//
+//     services_.store ...
+//     RunFor(1min);
+//     EXPECT_EQ(backend_.CountRequests("wait"), 2);
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QThreadPool>
+#include <chrono>
+#include <exception>
+#include <utility>
+
+#include "platform/Folders.h"
+#include "platform/ManualClock.h"
+#include "remote/app/core/RemoteCore.h"
+#include "remote/app/own_device/OwnDeviceServices.h"
+#include "tests/remote/app/FakeRunner.h"
+#include "tests/remote/app/own_device/FakeBackend.h"
+#include "tests/remote/app/own_device/FakeDesktop.h"
+
+class StandbyFixture : public ::testing::Test {
+protected:
+    static constexpr char kServer[] = "https://remote.example:443";
+
+    ~StandbyFixture() override {
+        Settle();
+        RemoveTree(rc::OwnDeviceStore::GetDefaultFolder());
+    }
+
+    // Lets time pass, and everything happen that falls due meanwhile.
+    void RunFor(std::chrono::milliseconds time) {
+        constexpr std::chrono::milliseconds kStep(100);
+        Settle();
+        for (; time.count() > 0; time -= kStep) {
+            clock_.Advance(std::min(time, kStep));
+            Settle();
+        }
+    }
+
+    // Until nobody has anything left to do at this moment.
+    static void Settle() {
+        for (int round = 0; round < 4; ++round) {
+            QThreadPool::globalInstance()->waitForDone();
+            QCoreApplication::processEvents();
+        }
+    }
+
+    // What a task gives, or throws.
+    template <typename Value>
+    Value Await(Task<Value> task) {
+        task::Outcome<Value> outcome;
+        tasks_.Run(Keep(std::move(task), outcome));
+        Settle();
+        while (!outcome.value && !outcome.error) RunFor(std::chrono::seconds(1));
+        if (outcome.error) std::rethrow_exception(outcome.error);
+        if constexpr (!std::is_void_v<Value>) return std::move(*outcome.value);
+    }
+
+    ManualClock clock_;
+    FakeRunner runner_;
+    FakeDesktop desktop_{runner_.channels.ownDevice};
+    FakeBackend backend_;
+    rc::RemoteCore core_{runner_.channels.core.GetAppEnd()};
+    rc::OwnDeviceServices services_{runner_.channels.ownDevice.GetAppEnd(), kServer, backend_.GetTransport()};
+    const rc::RemoteServer server_ = rc::RemoteServer::Fallback(kServer);
+
+private:
+    template <typename Value>
+    static Task<> Keep(Task<Value> task, task::Outcome<Value>& outcome) {
+        try {
+            if constexpr (std::is_void_v<Value>) {
+                co_await task;
+                outcome.value.emplace();
+            } else {
+                outcome.value.emplace(co_await task);
+            }
+        } catch (...) {
+            outcome.error = std::current_exception();
+        }
+    }
+
+    Tasks tasks_;
+};

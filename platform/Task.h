@@ -31,17 +31,22 @@
 template <typename Value>
 class Task;
 
-namespace task {
-
-template <typename Value>
-using Stored = std::conditional_t<std::is_void_v<Value>, std::monostate, Value>;
-
-// How a task ended.
+// How a task ended: with its result, or with what it threw.
 template <typename Value>
 struct Outcome {
-    std::optional<Stored<Value>> value{};
+    std::optional<std::conditional_t<std::is_void_v<Value>, std::monostate, Value>> value{};
     std::exception_ptr error{};
+
+    bool IsKnown() const { return value || error; }
+
+    // The one or the other, once.
+    Value Take() {
+        if (error) std::rethrow_exception(error);
+        if constexpr (!std::is_void_v<Value>) return std::move(*value);
+    }
 };
+
+namespace task {
 
 template <typename Value>
 struct PromiseBase : Outcome<Value> {
@@ -96,11 +101,7 @@ public:
         frame_.promise().awaiting = awaiting;
         return frame_;
     }
-    Value await_resume() {
-        promise_type& promise = frame_.promise();
-        if (promise.error) std::rethrow_exception(promise.error);
-        if constexpr (!std::is_void_v<Value>) return std::move(*promise.value);
-    }
+    Value await_resume() { return frame_.promise().Take(); }
 
 private:
     friend promise_type;
@@ -117,6 +118,25 @@ Task<Value> task::Promise<Value>::get_return_object() {
 
 inline Task<void> task::Promise<void>::get_return_object() {
     return Task<void>(std::coroutine_handle<Promise>::from_promise(*this));
+}
+
+// For who has to wait again after a failure, which no `catch` may do:
+//
+//     const Outcome<Page> page = co_await Try(Load());
+template <typename Value>
+Task<Outcome<Value>> Try(Task<Value> task) {
+    Outcome<Value> outcome;
+    try {
+        if constexpr (std::is_void_v<Value>) {
+            co_await task;
+            outcome.value.emplace();
+        } else {
+            outcome.value.emplace(co_await task);
+        }
+    } catch (...) {
+        outcome.error = std::current_exception();
+    }
+    co_return outcome;
 }
 
 // One run whose result many want: the first one begins it (Tasks::Share), the others await the same. Copies
@@ -139,26 +159,18 @@ public:
 private:
     friend class Tasks;
     struct State {
-        task::Outcome<Value> outcome;
+        Outcome<Value> outcome;
         Signal hasEnded;
     };
 
     static Task<Value> Wait(std::shared_ptr<const State> state) {
         co_await state->hasEnded;
-        if (state->outcome.error) std::rethrow_exception(state->outcome.error);
-        if constexpr (!std::is_void_v<Value>) co_return *state->outcome.value;
+        Outcome<Value> outcome = state->outcome;
+        co_return outcome.Take();
     }
 
     static Task<void> Run(std::shared_ptr<State> state, Task<Value> task) {
-        try {
-            if constexpr (std::is_void_v<Value>) {
-                co_await task;
-            } else {
-                state->outcome.value.emplace(co_await task);
-            }
-        } catch (...) {
-            state->outcome.error = std::current_exception();
-        }
+        state->outcome = co_await Try(std::move(task));
         state->hasEnded.Fire();
     }
 

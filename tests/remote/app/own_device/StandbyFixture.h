@@ -11,7 +11,6 @@
 #include <QCoreApplication>
 #include <QThreadPool>
 #include <chrono>
-#include <exception>
 #include <utility>
 
 #include "platform/Folders.h"
@@ -52,12 +51,11 @@ protected:
     // What a task gives, or throws.
     template <typename Value>
     Value Await(Task<Value> task) {
-        task::Outcome<Value> outcome;
+        Outcome<Value> outcome;
         tasks_.Run(Keep(std::move(task), outcome));
         Settle();
-        while (!outcome.value && !outcome.error) RunFor(std::chrono::seconds(1));
-        if (outcome.error) std::rethrow_exception(outcome.error);
-        if constexpr (!std::is_void_v<Value>) return std::move(*outcome.value);
+        while (!outcome.IsKnown()) RunFor(std::chrono::seconds(1));
+        return outcome.Take();
     }
 
     ManualClock clock_;
@@ -70,17 +68,8 @@ protected:
 
 private:
     template <typename Value>
-    static Task<> Keep(Task<Value> task, task::Outcome<Value>& outcome) {
-        try {
-            if constexpr (std::is_void_v<Value>) {
-                co_await task;
-                outcome.value.emplace();
-            } else {
-                outcome.value.emplace(co_await task);
-            }
-        } catch (...) {
-            outcome.error = std::current_exception();
-        }
+    static Task<> Keep(Task<Value> task, Outcome<Value>& outcome) {
+        outcome = co_await Try(std::move(task));
     }
 
     Tasks tasks_;

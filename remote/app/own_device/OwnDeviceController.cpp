@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "platform/Clock.h"
 #include "remote/app/core/FileLog.h"
 #include "remote/app/own_device/SsoLogin.h"
 
@@ -16,6 +17,11 @@ constexpr std::array kPhaseNames = {"loading",     "signedOut", "signingIn",  "p
 
 constexpr char kVaultNotice[] =
     "로그인 정보를 금고에 저장하지 못했어요 — 계속 대기하지만, 앱을 다시 켜면 다시 로그인해야 할 수 있어요.";
+
+constexpr char kWaitsElsewhere[] =
+    "이 PC 의 다른 qz_remote 창에서 이미 대기 중이에요. 그 창을 쓰거나 닫은 뒤 [다시 확인] 을 눌러 주세요.";
+
+constexpr int64_t kLockRetryMs = 30'000;
 
 std::string GetName(OwnDevicePhase phase) {
     return kPhaseNames.at(static_cast<size_t>(phase));
@@ -97,7 +103,16 @@ void OwnDeviceController::Revoke(const RemoteServer& server, const HostTokens& t
 // ---- Its life
 
 void OwnDeviceController::Start() {
-    SayNotBuilt("start");
+    tasks_.Run(Restore());
+}
+
+// Doesn't look for a stored login yet.
+Task<> OwnDeviceController::Restore() {
+    computerName_ = QString::fromStdString(co_await services_.native.DeviceName());
+    profile.Set(co_await services_.store.LoadProfile());
+    autoStart.Set(co_await services_.native.GetAutoStartStatus());
+    const bool mayStandBy = co_await TakeWaitLock();
+    if (mayStandBy) SetSignedOut();
 }
 
 void OwnDeviceController::Dispose(std::function<void()> onDrained) {
@@ -134,15 +149,56 @@ void OwnDeviceController::SetAutoStart(bool) {
     SayNotBuilt("setAutoStart");
 }
 
+// ---- The wait lock
+
 Task<bool> OwnDeviceController::TakeWaitLock() {
-    SayNotBuilt("takeWaitLock");
-    co_return false;
+    if (lock_) co_return true;
+    if (!lockAttempt_.IsRunning()) lockAttempt_ = tasks_.Share(DoTakeWaitLock());
+    const Shared<bool> attempt = lockAttempt_;
+    co_return co_await attempt.Get();
 }
 
+Task<bool> OwnDeviceController::DoTakeWaitLock() {
+    std::unique_ptr<WaitLock> lock;
+    QString unusable;
+    try {
+        lock = co_await services_.store.AcquireWaitLock();
+    } catch (const WaitLockUnavailable& error) {
+        Log(Logger::OwnDevice, LogLevel::Warn, std::string("대기 잠금 파일 사용 불가: ") + error.what());
+        unusable = error.path;
+    }
+    if (isDisposed_) co_return false;
+    if (!unusable.isEmpty()) {
+        Set({.phase = OwnDevicePhase::Error,
+             .message =
+                 QString("대기 잠금 파일을 만들 수 없어요(%1). 폴더 권한을 확인해 주세요 — 30초마다 다시 "
+                         "시도해요.")
+                     .arg(unusable),
+             .retryAtMs = UnixMs() + kLockRetryMs});
+        co_return false;
+    }
+    if (!lock) {
+        Log(Logger::OwnDevice, LogLevel::Info, "다른 qz_remote 가 이미 대기 중 — 이 창은 대기하지 않음");
+        Set({.phase = OwnDevicePhase::Elsewhere, .message = kWaitsElsewhere});
+        co_return false;
+    }
+    lock_ = std::move(lock);
+    vaultOpen_ = true;
+    co_return true;
+}
+
+// ---- Logins
+
 Task<> OwnDeviceController::AdoptLogin(HostTokens tokens, RemoteServer server) {
-    SayNotBuilt("adoptLogin");
-    Revoke(server, tokens);
-    co_return;
+    DropLaunchPair();
+    ++loginGeneration_;
+    tokens_ = tokens;
+    server_ = server;
+    vaultFailed_ = !co_await services_.store.SaveTokens(tokens, MayAsk::Yes);
+    RequestRegister(Resume::Yes);
+    failureCount_ = 0;
+    ++loopGeneration_;
+    RunLoop();
 }
 
 void OwnDeviceController::SayNotBuilt(const std::string& what) {

@@ -95,4 +95,10 @@ Task<bool> OwnDeviceNative::ActivateOtherInstance(int64_t pid) {
     co_return answer.value.AsBool();
 }
 
+Task<bool> OwnDeviceNative::StartNewerVersion() {
+    const rcjson::Object none;
+    const MethodAnswer answer = co_await Ask("startNewerVersion", none, "startNewerVersion");
+    co_return answer.value.AsBool();
+}
+
 }  // namespace rc

@@ -49,6 +49,10 @@ public:
     // Brings the process that stands by in this session to the front.
     Task<bool> ActivateOtherInstance(int64_t pid);
 
+    // For when the backend has become too new for this program. True when a newer one lies in its place by
+    // now, and has been started: this one then ends.
+    Task<bool> StartNewerVersion();
+
 private:
     // Logged when it is an error, as "secureRead(hostTokens) 실패: CODE".
     Task<MethodAnswer> Ask(std::string method, rcjson::Object arguments, std::string name);

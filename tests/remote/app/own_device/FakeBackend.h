@@ -46,7 +46,10 @@ public:
          [](const auto&) {
              return Reply{.json = {{"qrSessionId", "qr-1"}, {"qrUrl", "https://qr"}, {"pcNonce", "pc"}}};
          }},
-        {"status", [](const auto&) { return Reply{.json = {{"status", "PENDING"}}}; }},
+        {"status",
+         [](const auto&) {
+             return Reply{.json = {{"status", "PENDING"}}};
+         }},
         {"register", [](const auto&) { return Reply(); }},
         {"wait", [](const auto&) { return Reply{.after = std::chrono::seconds(30)}; }},
         {"unregister", [](const auto&) { return Reply{.status = 204}; }},

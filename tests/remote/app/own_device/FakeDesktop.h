@@ -10,10 +10,8 @@
 class FakeDesktop {
 public:
     explicit FakeDesktop(rc::MethodChannel& channel) {
-        channel.GetRunnerEnd().SetHandler(
-            [this](const std::string& method, const rcjson::Value& arguments, const auto& reply) {
-                reply(Handle(method, arguments));
-            });
+        channel.GetRunnerEnd().SetHandler([this](const std::string& method, const rcjson::Value& arguments,
+                                                 const auto& reply) { reply(Handle(method, arguments)); });
     }
 
     std::optional<std::string> login;  // in the keyring

@@ -17,8 +17,8 @@ TEST_F(OwnDeviceApiTest, SignsInRegistersAndWaits) {
     const rc::HostTokens tokens = SignIn();
     EXPECT_EQ(tokens.GetDisplayName(), "김하나");
     EXPECT_EQ(tokens.server, kServer);
-    EXPECT_TRUE(Await(
-        services_.api.Register(server_, tokens, "id/1", "사무실", rc::OwnDeviceApi::Resume::Yes)));
+    EXPECT_TRUE(
+        Await(services_.api.Register(server_, tokens, "id/1", "사무실", rc::OwnDeviceApi::Resume::Yes)));
     EXPECT_TRUE(backend_.requests.back().body->at("resume").AsBool());
 
     backend_.answers["wait"] = [](const auto&) {

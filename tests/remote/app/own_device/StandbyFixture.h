@@ -1,5 +1,5 @@
-// Everything that standing by works with, in a test's hands, on a clock that stands still until the test moves
-// it. Each test has an own-device folder of its own.
+// Everything that standing by works with, in a test's hands, on a clock that stands still until the test
+// moves it. Each test has an own-device folder of its own.
 //
 //     services_.store ...
 //     RunFor(1min);
@@ -40,11 +40,12 @@ protected:
         }
     }
 
-    // Until nobody has anything left to do at this moment.
+    // Until nobody has anything left to do at this moment: each round brings whoever waits one answer
+    // further.
     static void Settle() {
-        for (int round = 0; round < 4; ++round) {
+        for (int round = 0; round < 20; ++round) {
             QThreadPool::globalInstance()->waitForDone();
-            QCoreApplication::processEvents();
+            QCoreApplication::sendPostedEvents();
         }
     }
 

@@ -454,7 +454,12 @@ def show_window(page, other_page, desktop, other):
     press(desktop, "MorvaneTalk")
     press(desktop, "공유 시작")
     other_page.click_when_there("#chats .chat:last-child .remote")
-    wait_until(lambda: shows_pc(other), "her window is there")
+    window = other.wait_for_window(WINDOW)
+
+    def has_title_bar():  # below a toolbar; before it comes, all is dark there
+        left, top, width, _ = other.place_of(window)
+        return sum(other.colours_at((left + width // 2, top + TOOLBAR + 10))[0]) > 600
+    wait_until(has_title_bar, "her window is there")
     time.sleep(2)  # as above
     print("She chooses one window for him, and he sees that one only:")
     take_picture_of_screen(desktop, "shown-window")

@@ -15,16 +15,16 @@ from trial.web import Answer, FilePart
 def join(organisation):
     organisation.files = Files(organisation.folder / "files")
     files, rest = organisation.files, organisation.rest
-    rest.serve_files("/api/media/file/upload", files.upload)
-    rest.serve_files("/api/file/upload", files.upload)
-    rest.serve_files("/api/media/file/upload/thumb", files.upload_thumbnail)
-    rest.serve_files("/api/media/photo/upload", files.upload)
-    rest.serve_files("/api/file/upload/init", files.begin)
-    rest.serve_files("/api/file/upload/status/", files.tell_chunks)
-    rest.serve_files("/api/file/upload/chunk", files.upload_chunk)
-    rest.serve_files("/api/file/upload/complete/", files.complete)
+    rest.serve_below("/api/media/file/upload", files.upload)
+    rest.serve_below("/api/file/upload", files.upload)
+    rest.serve_below("/api/media/file/upload/thumb", files.upload_thumbnail)
+    rest.serve_below("/api/media/photo/upload", files.upload)
+    rest.serve_below("/api/file/upload/init", files.begin)
+    rest.serve_below("/api/file/upload/status/", files.tell_chunks)
+    rest.serve_below("/api/file/upload/chunk", files.upload_chunk)
+    rest.serve_below("/api/file/upload/complete/", files.complete)
     for path in ("/api/media/file/download/", "/api/file/download/"):
-        rest.serve_files(path, files.download)
+        rest.serve_below(path, files.download)
 
 
 class Files:

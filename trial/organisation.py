@@ -4,14 +4,15 @@ from pathlib import Path
 
 from trial import (accounts, buddies, chat_changes, colleagues, conferences, controls, crashes, directory, disappearing,
                    documents, files, first_projects, histories, kel, notes, notifications, numbered_sync, ordinary_sync,
-                   pages, projects, relay, releases, remote_control, remote_host, rest, room_requests, rooms, statuses)
+                   own_devices, pages, projects, relay, releases, remote_control, remote_host, rest, room_requests, rooms,
+                   statuses)
 from trial.certificates import Authority
 from trial.people import People, now_ms
 from trial.web import WebServer
 
 MODULES = [controls, kel, rest, accounts, directory, buddies, rooms, disappearing, files, histories, room_requests,
            conferences, chat_changes, notes, notifications, ordinary_sync, numbered_sync, colleagues, statuses, documents,
-           projects, first_projects, crashes, releases, relay, remote_control, remote_host, pages]
+           projects, first_projects, crashes, releases, relay, remote_control, remote_host, own_devices, pages]
 
 
 class Organisation:

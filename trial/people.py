@@ -46,6 +46,12 @@ class People:
             owner = self._owners["refresh"].pop(refresh_token, None)
         return owner and (self.by_id[owner], self.issue_tokens(self.by_id[owner]))
 
+    def revoke(self, refresh_token):
+        """Its owner has signed out."""
+        with self._lock:
+            self._owners["refresh"].pop(refresh_token, None)
+            self._keep()
+
     def owner_of(self, access_token):
         """Whoever signed in with this access token; None when it isn't good (any more)."""
         return self.by_id.get(self._owners["access"].get(access_token))

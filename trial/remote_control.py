@@ -34,10 +34,11 @@ NO_SUCH_GUEST = 100030
 
 
 class Session:
-    def __init__(self, number, viewer, host):
+    def __init__(self, number, viewer, host, live_video):
         self.session_id = f"s{number}"
         self.code = f"{secrets.randbelow(10**6):06}"  # for a guest, who has no other secret
         self.ends = {HOST: End(self, HOST, host, "p1"), VIEWER: End(self, VIEWER, viewer, "p2")}
+        self.live_video = live_video
         self.is_over = False
         self.selection = {}  # what both ends can do, once both have been at the relay
 
@@ -84,15 +85,16 @@ class Backend:
         self.secrets = []
         self.live_video = None
 
-    def found(self, viewer_id=None, host_id=None):
-        """The secrets of a new session, by role. Whoever has no id is a guest."""
+    def found(self, viewer_id=None, host_id=None, live_video=None):
+        """The secrets of a new session, by role. Whoever has no id is a guest. It may have live video of its own kind."""
         self._sessions += 1
         people = self._organisation.people.by_id
-        session = Session(self._sessions, people.get(viewer_id), people.get(host_id))
+        session = Session(self._sessions, people.get(viewer_id), people.get(host_id),
+                          live_video or self.live_video)
         found = {role: self._make_secret(end) for role, end in session.ends.items()}
         self._ends[session.code] = session.ends[HOST if viewer_id else VIEWER]
         self.secrets.append(session.code)
-        return found | {"code": session.code}
+        return found | {"code": session.code, "sessionId": session.session_id}
 
     def _make_secret(self, end):
         secret = secrets.token_urlsafe(18)
@@ -129,7 +131,9 @@ class Backend:
         host = self._fault.removeprefix("relay at ") if self._fault.startswith("relay at ") else "localhost"
         label = peer.name if peer else {HOST: "상담원", VIEWER: "손님"}[end.role]
         is_awaited = self._ends.get(end.session.code) is end.other  # who will type the code, or read it out
-        guest = {"approvalRequired": True, "label": label} | ({"connectCode": end.session.code} if is_awaited else {})
+        guest = {"approvalRequired": True, "label": label, "joined": not is_awaited}
+        if is_awaited:
+            guest["connectCode"] = end.session.code
         return {
             "sessionToken": relay.admit(end),
             "session": {
@@ -138,14 +142,15 @@ class Backend:
                 "peer": {"userId": peer.user_id, "userName": peer.name} if peer else {}},
             "relay": {
                 "tcp": {"host": host, "port": relay.port, "tls": self._fault != "relay without TLS"},
-                "ws": {"url": f"wss://localhost:{relay.web_port}/"}} | self._describe_video()
+                "ws": {"url": f"wss://localhost:{relay.web_port}/"}} | self._describe_video(end.session.live_video)
         } | ({} if end.person and peer else {"guest": guest})
 
-    def _describe_video(self):
-        if not self.live_video:
+    @staticmethod
+    def _describe_video(kind):
+        if not kind:
             return {}
         # Programs know no other mode. The last key is for our page.
-        return {"webrtc": {"mode": "server", "videoOnly": True, "peer": self.live_video == "peer"}}
+        return {"webrtc": {"mode": "server", "videoOnly": True, "peer": kind == "peer"}}
 
     @property
     def _fault(self):

@@ -11,6 +11,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
 
     "cut short"      the answer ends in the middle
     503              any status: the request fails with it
+    "409 qr_off"     the same with an error, as remote control words it
     "error 5"        a status of 200 with this error code
     "slow"           a file comes at little more than 1 MB in a second
     "silence"        no answer for a minute, and then none either
@@ -20,6 +21,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
 """
 
 import json
+import re
 import time
 from dataclasses import dataclass
 
@@ -55,7 +57,7 @@ class RestServer:
     def __init__(self, organisation):
         self._organisation = organisation
         self._answers = {}
-        self._file_answers = {}
+        self._answers_below = {}
         self._outage = None  # that begins with a request to come: its length, and below which path
         self._down_until = 0
         organisation.web.serve("/api/", self.serve_request)
@@ -68,10 +70,10 @@ class RestServer:
         """`answer(body)`, for those who aren't signed in."""
         self._answers[path] = lambda request: answer(json.loads(request.body or "{}"))
 
-    def serve_files(self, prefix, answer):
+    def serve_below(self, prefix, answer):
         """`answer(person, request)` gets the request as it is, with its body still to be read, and returns an `Answer`
         or the JSON of one. It serves every path that begins so."""
-        self._file_answers[prefix] = answer
+        self._answers_below[prefix] = answer
 
     def go_down(self, seconds, path="/api/"):
         self._outage = seconds, path
@@ -88,6 +90,9 @@ class RestServer:
         fault = 503 if self.is_down else self._find_fault(request.path)
         if str(fault).startswith("page "):
             return Answer(int(fault.split()[1]), PAGE, "text/html; charset=utf-8")
+        if re.match(r"\d+ ", str(fault)):
+            status, error = fault.split()
+            return Answer(int(status), json.dumps({"error": error}).encode())
         if fault == "silence":
             time.sleep(60)
             raise ConnectionAbortedError
@@ -113,9 +118,9 @@ class RestServer:
         if request.path in self._answers:
             return self._answers[request.path](request)
         person = self._find_person(request)
-        prefixes = [prefix for prefix in self._file_answers if request.path.startswith(prefix)]
+        prefixes = [prefix for prefix in self._answers_below if request.path.startswith(prefix)]
         if prefixes:
-            return self._file_answers[max(prefixes, key=len)](person, request)
+            return self._answers_below[max(prefixes, key=len)](person, request)
         if request.method == "POST":
             return {}
         raise RestError(404, 404, "There is no such path")

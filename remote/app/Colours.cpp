@@ -97,8 +97,6 @@ QColor GetColour(Tone tone) {
             return colours.busy;
         case Tone::Error:
             return colours.warning;
-        case Tone::Ground:
-            return colours.ground;
         case Tone::Surface:
             return colours.surface;
         case Tone::Line:

@@ -7,7 +7,7 @@
 
 namespace rc {
 
-enum class Tone { Text, Faint, Accent, OnAccent, Good, Busy, Error, Ground, Surface, Line };
+enum class Tone { Text, Faint, Accent, OnAccent, Good, Busy, Error, Surface, Line };
 
 // As the desktop is now.
 QColor GetColour(Tone tone);

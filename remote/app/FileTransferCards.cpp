@@ -33,7 +33,7 @@ FileAskCard::FileAskCard(const FileAsk& ask, std::function<void(bool accept)> on
     title->addWidget(new IconView(ask.incoming ? "download" : "upload", kIconSize, Tone::Accent));
     title->addWidget(new CutText(ask.GetTitle(), "state"), 1);
     auto* summary = new CutText(ask.GetSummary(), "text", 2);
-    summary->setToolTip(ask.names.join("\n").toHtmlEscaped());
+    summary->setToolTip(MakeTip(ask.names.join("\n")));
     rows->addWidget(summary);
     if (!ask.peer.isEmpty()) rows->addWidget(new CutText("보낸 사람: " + ask.peer, "detail"));
 
@@ -80,7 +80,7 @@ FileProgressBar::FileProgressBar(FileTransferBus& bus)
     texts->addWidget(label_);
     texts->addWidget(bar_);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(14, 4, 8, 4);
+    row->setContentsMargins(14, 4, 8, 8);
     row->setSpacing(8);
     row->addWidget(icon_);
     row->addLayout(texts, 1);

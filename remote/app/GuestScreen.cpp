@@ -1,5 +1,6 @@
 #include "remote/app/GuestScreen.h"
 
+#include <QApplication>
 #include <QVBoxLayout>
 #include <utility>
 
@@ -145,6 +146,7 @@ void GuestScreen::Refresh() {
     Replace(cardView_, MakeGuestCard(card_, code_, MakeActions()), *place_->layout());
     setFocusProxy(cardView_->focusProxy());
     setFocus();
+    if (card_.kind == Kind::Approval) QApplication::alert(this);  // the window may be behind others
 }
 
 GuestActions GuestScreen::MakeActions() {

@@ -106,7 +106,7 @@ private:
         title_->setText(MakeTitle(status, ownDevice_));
         const QString detail = MakeDetail(status);
         detail_->setText(detail);
-        detail_->setToolTip(detail.toHtmlEscaped());
+        detail_->setToolTip(MakeTip(detail));
         detail_->setHidden(detail.isEmpty());
         change_->setHidden(status.HasEnded() || !canChange_);
         stop_->setHidden(status.HasEnded());

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "remote/app/ErrorScaffold.h"
-#include "remote/app/GuestScreen.h"
 #include "remote/app/HostScreen.h"
 #include "remote/app/LaunchScreens.h"
 #include "remote/app/ViewerScreen.h"
@@ -57,6 +56,7 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
 
 void RootView::Route(const LaunchSignal& launch) {
     closeTimer_.stop();
+    keepAwake_.reset();  // the runner has ended the session
     if (const auto* mode = std::get_if<LaunchModeSignal>(&launch)) return Follow(*mode);
     Log(Logger::App, LogLevel::Warn, "런치 불가: " + ToString(launch));
     ShowError(new LaunchErrorScreen(std::get<LaunchErrorSignal>(launch).error));
@@ -74,10 +74,10 @@ void RootView::Follow(const LaunchModeSignal& launch) {
         Log(Logger::App, LogLevel::Info, "guest 재런치 무시 — 접수 화면 유지");
         return placement_.Take(WindowMode::Page);
     }
-    keepAwake_.reset();
     sources_.selection.approved.clear();
     if (launch.mode == LaunchMode::Viewer) return ShowViewer(launch.gen);
-    if (launch.mode == LaunchMode::Guest) return ShowGuest(launch.code);
+    if (launch.mode == LaunchMode::Guest)
+        return ShowGuest({.server = server_.beBaseUrl, .code = launch.code});
     core_.Start(server_, RemoteCore::HoldForSource::Yes);
     ShowPicker(Round::First);
 }
@@ -112,11 +112,10 @@ void RootView::ShowChooser() {
 }
 
 void RootView::AskForHelp() {
-    if (AdmitServer("")) ShowGuest("");
+    if (AdmitServer("")) ShowGuest({.server = server_.beBaseUrl, .issueWhenNoCode = !IsUiTest()});
 }
 
-void RootView::ShowGuest(const std::string& code) {
-    GuestStart start{.server = server_.beBaseUrl, .code = code, .issueWhenNoCode = !IsUiTest()};
+void RootView::ShowGuest(GuestStart start) {
     Show(TrayMode::Guest, new GuestScreen(core_, std::move(start), [this] { closeTimer_.stop(); }),
          "QZ Remote — 원격지원", WindowMode::Page);
 }
@@ -153,8 +152,9 @@ void RootView::ShowWindowOnce() {
 
 void RootView::FitCard() {
     if (!hasCard_) return;
-    const QSize floor = GetCardFloor();
-    placement_.TakeCard(floor.expandedTo({0, static_cast<int>(std::ceil(cardHeight_))}));
+    const QSize size = GetCardFloor().expandedTo({0, cardHeight_});
+    if (size == window_.size()) return;  // the user may be dragging it
+    placement_.TakeCard(size);
     sources_.KeepCardOffSharedWindow();
 }
 
@@ -165,8 +165,7 @@ QSize RootView::GetCardFloor() const {
 }
 
 void RootView::OnCardHeight(double height) {
-    if (std::abs(height - cardHeight_) < 0.5) return;
-    cardHeight_ = height;
+    cardHeight_ = static_cast<int>(std::ceil(height));
     FitCard();
 }
 

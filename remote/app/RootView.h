@@ -11,6 +11,7 @@
 #include <string>
 
 #include "platform/KeepAwake.h"
+#include "remote/app/GuestScreen.h"
 #include "remote/app/ShareSourcePickerScreen.h"
 #include "remote/app/Stage.h"
 #include "remote/app/TrayStates.h"
@@ -57,7 +58,7 @@ private:
 
     void ShowChooser();
     void AskForHelp();
-    void ShowGuest(const std::string& code);
+    void ShowGuest(GuestStart start);
     void ShowViewer(int64_t generation);
     void ShowError(QWidget* page);
     void Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode);
@@ -110,7 +111,7 @@ private:
     WindowPlacement placement_;
     bool hasShownWindow_ = false;
     bool hasCard_ = false;
-    double cardHeight_ = 0;  // of its content; 0 until that is known
+    int cardHeight_ = 0;  // of its content; 0 until that is known
 
     Stage stage_;  // the screens end first
 };

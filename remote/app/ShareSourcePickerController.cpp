@@ -85,7 +85,9 @@ void ShareSourcePickerController::Take(const ShareSourceList& list, const Refusa
     if (UncheckGone(list) == 0) checkedKeys_.erase(refusal.key);
     list_ = list;
     CheckInitial();
-    if (checkedKeys_.empty()) checkedKeys_ = GetKeys(GetDefaults(list_));
+    // Nothing takes the place of a refused choice: the next click would show more than was ever chosen.
+    const bool isRefused = !refusal.key.isEmpty();
+    if (checkedKeys_.empty() && !isRefused) checkedKeys_ = GetKeys(GetDefaults(list_));
     if (isSingleSelect_) KeepOnlySelected();
     phase_ = SharePickerPhase::Ready;
     notice_ = list_.windowsError.isEmpty() ? refusal.notice : list_.windowsError;

@@ -28,10 +28,7 @@ public:
         for (const ShareSource& source : sources) {
             const auto known = former.extract(source.GetKey());
             SourceCard* card = known ? known.mapped() : MakeCard(source);
-            card->disconnect(this);
             card->Show(source, GetCheck(source));
-            // Screen readers toggle it without a click.
-            connect(card, &SourceCard::toggled, this, [this, source] { controller_.Toggle(source); });
             cardsByKey_[source.GetKey()] = card;
             cards_.push_back(card);
         }
@@ -52,6 +49,7 @@ private:
         auto* card = new SourceCard;
         card->setObjectName("picker-" + source.GetKey().replace(':', '-'));
         card->setParent(this);
+        connect(card, &SourceCard::toggled, this, [this, card] { controller_.Toggle(card->GetSource()); });
         card->show();
         return card;
     }

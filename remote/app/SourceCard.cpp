@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "remote/app/Icons.h"
+#include "remote/app/Widgets.h"
 
 namespace rc {
 
@@ -81,7 +82,8 @@ void SourceCard::Show(const ShareSource& source, Check check) {
     check_ = check;
     setAccessibleName(source_.label);
     setAccessibleDescription(GetSecondLine(source_));
-    setToolTip(source_.GetChoiceLabel().toHtmlEscaped());
+    setToolTip(MakeTip(source_.GetChoiceLabel()));
+    const QSignalBlocker blocker(this);
     setChecked(check_ != Check::Off);
     update();
 }

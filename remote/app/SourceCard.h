@@ -12,9 +12,11 @@ class SourceCard : public QAbstractButton {
 public:
     SourceCard();
 
-    // The first of several is what the viewer sees at the beginning.
+    // The first of several is what the viewer sees at the beginning. Only the user's changes are signalled by
+    // `toggled`; screen readers cause no `clicked`.
     enum class Check { Off, On, First };
     void Show(const ShareSource& source, Check check);
+    const ShareSource& GetSource() const { return source_; }
 
     bool hasHeightForWidth() const override { return true; }
     int heightForWidth(int width) const override;

@@ -58,6 +58,10 @@ QLabel* MakeCentredText(const QString& text, const char* role) {
     return label;
 }
 
+QString MakeTip(const QString& text) {
+    return "<div style='white-space: pre-wrap'>" + text.toHtmlEscaped() + "</div>";
+}
+
 void SetRole(QWidget* widget, const char* role) {
     if (widget->property("role") == role) return;
     widget->setProperty("role", role);

@@ -16,6 +16,9 @@ namespace rc {
 QLabel* MakeText(const QString& text, const char* role);
 QLabel* MakeCentredText(const QString& text, const char* role);  // which may take several lines
 
+// For a tool tip that shows the text as it is. Qt would guess whether it is HTML.
+QString MakeTip(const QString& text);
+
 // For a widget that is there already.
 void SetRole(QWidget* widget, const char* role);
 

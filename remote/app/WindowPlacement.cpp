@@ -63,13 +63,11 @@ void WindowPlacement::Take(WindowMode mode) {
 
 void WindowPlacement::TakeCard(QSize size) {
     constexpr int kInset = 16;
-    QPoint corner = window_.geometry().bottomRight();
+    QRect place = Resize(window_.geometry(), size, GetWorkArea(*window_.screen()));
     if (mode_ != WindowMode::Card) {
         ChangeTo(WindowMode::Card);
-        corner = GetWorkAreaAtPointer().bottomRight() - QPoint(kInset, kInset);
+        place.moveBottomRight(GetWorkAreaAtPointer().bottomRight() - QPoint(kInset, kInset));
     }
-    QRect place({}, size);
-    place.moveBottomRight(corner);
     Place(Clamp(place, GetWorkAreas()));
     window_.setFixedSize(window_.size());
 }
@@ -112,6 +110,14 @@ QRect WindowPlacement::FindNearest(const QRect& window, const std::vector<QRect>
     return *std::ranges::min_element(workAreas, {}, [&](const QRect& area) {
         return std::tuple(-GetArea(window & area), GetGap(window, area), GetCentreDistance(window, area));
     });
+}
+
+QRect WindowPlacement::Resize(const QRect& window, QSize size, const QRect& workArea) {
+    const QPoint way = window.center() - workArea.center();
+    QRect place(window.topLeft(), size);
+    if (way.x() > 0) place.moveRight(window.right());
+    if (way.y() > 0) place.moveBottom(window.bottom());
+    return place;
 }
 
 QRect WindowPlacement::Centre(QSize size, const QRect& workArea) {

@@ -23,8 +23,8 @@ public:
     // In the middle of the display that has the mouse pointer.
     void Take(WindowMode mode);
 
-    // In its corner. Afterwards, only the size changes: the card stays where the user has put it, and grows
-    // away from that corner.
+    // In its corner. Afterwards, only the size changes: the card stays in the corner that the user has put it
+    // in.
     void TakeCard(QSize size);
 
     // ---- Geometry alone
@@ -32,6 +32,10 @@ public:
     // A window that no work area holds moves into the nearest one. A few pixels beyond its edge don't matter.
     static QRect Clamp(const QRect& window, const std::vector<QRect>& workAreas);
     static QRect FindNearest(const QRect& window, const std::vector<QRect>& workAreas);  // there is one
+
+    // The edges stay that are next to the work area's own.
+    static QRect Resize(const QRect& window, QSize size, const QRect& workArea);
+
     static QRect Centre(QSize size, const QRect& workArea);
 
 private:

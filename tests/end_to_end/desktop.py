@@ -4,6 +4,8 @@ import contextlib
 import ctypes
 import os
 import re
+import socket
+import struct
 import subprocess
 import tempfile
 import time
@@ -156,6 +158,21 @@ class Desktop:
         self.run("dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.secrets", "/org/freedesktop/secrets",
                  "org.freedesktop.Secret.Service.Lock", "array:objpath:/org/freedesktop/secrets/collection/login")
 
+    def unlock_keyring(self):
+        """As the screen lock does, which knows the password."""
+        unlock, password = 1, KEYRING_PASSWORD.encode()
+        body = struct.pack(">II", unlock, len(password)) + password
+        with socket.socket(socket.AF_UNIX) as keyring:
+            keyring.connect(f"{self._keyring_control}/control")
+            keyring.sendall(b"\0" + struct.pack(">I", 4 + len(body)) + body)
+            keyring.recv(8)
+
+    def is_in_keyring(self, name):
+        """Whether programs keep something there by this name."""
+        return "/" in self.run(
+            "gdbus", "call", "--session", "--dest", "org.freedesktop.secrets", "--object-path", "/org/freedesktop/secrets",
+            "--method", "org.freedesktop.Secret.Service.SearchItems", str({"name": name}))
+
     def answer_keyring(self, *keys):
         """Waits for the keyring's question and presses these keys, as xdotool names them."""
         question = processes.wait_until(
@@ -187,8 +204,10 @@ class Desktop:
         self._running.callback(processes.stop, compositor)
 
     def _start_keyring(self, home):
+        self._keyring_control = f"{home}/keyring"
         keyring = processes.start(
-            ["gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets"], stdin=subprocess.PIPE,
+            ["gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets",
+             "--control-directory", self._keyring_control], stdin=subprocess.PIPE,
             stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, env=os.environ | self.environment | {"HOME": home})
         self._running.callback(processes.stop, keyring)
         with keyring.stdin:

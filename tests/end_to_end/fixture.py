@@ -28,16 +28,6 @@ class EndToEndTest(unittest.TestCase):
     def open_desktop(self, **how):
         return self.keep(Desktop(**how))
 
-    def record_openings(self):
-        """Programs that start from here on open nothing with the desktop. What they would have opened last stands in
-        the file that this returns."""
-        opened, opener = self.folder / "opened", self.folder / "bin/xdg-open"
-        opener.parent.mkdir()
-        opener.write_text(f'#!/bin/sh\necho "$1" > {opened}\n')
-        opener.chmod(0o755)
-        self.installation.variables["PATH"] = f"{opener.parent}:{os.environ['PATH']}"
-        return opened
-
     def start_messenger(self, *arguments, desktop=None, installation=None):
         """The test fails when the program, asked to end at the latest now, doesn't end in order."""
         messenger = (installation or self.installation).start(*arguments, desktop=desktop and desktop.environment)

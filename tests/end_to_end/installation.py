@@ -67,6 +67,16 @@ class Installation:
         """The remote-control program, without the messenger."""
         return RunningProgram([self.remote_program, *arguments], self.environment(desktop), how)
 
+    def record_openings(self):
+        """Programs that start from here on open nothing with the desktop. What they would have opened last stands in
+        the file that this returns."""
+        opened, opener = self.folder / "opened", self.folder / "bin/xdg-open"
+        opener.parent.mkdir(exist_ok=True)
+        opener.write_text(f'#!/bin/sh\necho "$1" > {opened}\n')
+        opener.chmod(0o755)
+        self.variables["PATH"] = f"{opener.parent}:{os.environ['PATH']}"
+        return opened
+
     def accept_updates(self):
         """Makes it version 1.0.0, which the organisation's releases bring up to date."""
         current, releases = self.program.parent, self.organisation.releases

@@ -1,6 +1,7 @@
 """What the end-to-end tests of remote control have in common."""
 
 import os
+import re
 import subprocess
 import time
 
@@ -38,9 +39,10 @@ class RemoteControlTest(EndToEndTest):
         return remote
 
     def assert_logs_hold_no_secret(self):
-        logs = [file.read_text(errors="replace") for file in self.folder.rglob("*.log")]
+        logs = "\n".join(file.read_text(errors="replace") for file in self.folder.rglob("*.log"))
+        # A number isn't told by a time that happens to end with it.
         self.assertEqual([secret for secret in self.organisation.remote_control.secrets
-                          if any(secret in log for log in logs)], [])
+                          if re.search(rf"(?<![\w.]){re.escape(secret)}(?!\w)", logs)], [])
 
     def start_program(self, name):
         """One of the small ones for tests."""
@@ -60,6 +62,14 @@ class RemoteControlTest(EndToEndTest):
         link = self.make_link()
         self.host = RemoteHost(self.organisation, self.secrets[HOST])
         return self.start_remote(link, **how)
+
+    def learn_number(self):
+        """That of a guest, once his program shows one. Returns the secret that opens his PC."""
+        backend = self.organisation.remote_control
+        wait_until(lambda: backend.guest_code, "there is a number")
+        secret = backend.find_guest(self.organisation.people.by_id["u1"], backend.guest_code)
+        backend.guest_code = None
+        return secret
 
     def open_viewer(self, secret):
         return self.keep(LiveViewer(self.folder, self.organisation, secret))

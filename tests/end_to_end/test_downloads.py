@@ -126,7 +126,7 @@ class Downloads(EndToEndTest):
         processes.wait_until(lambda: self.count_requests() >= 7, "all are under way")
 
     def test_the_desktop_opens_files_and_asks_where_to_save_them(self):
-        opened = self.record_openings()
+        opened = self.installation.record_openings()
         desktop = self.open_desktop()
         page, file = self.open_page(self.start_messenger(desktop=desktop)), self.offer("a:b.txt", b"1234")
         path = self.download(page, file)

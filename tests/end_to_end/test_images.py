@@ -24,7 +24,7 @@ class Photos(EndToEndTest):
         self.organisation.faults = {"rest": {path: fault}} if fault else {}
 
     def test_a_colleagues_photo_shows_its_thumbnail_and_opens_whole(self):
-        opened = self.record_openings()
+        opened = self.installation.record_openings()
         page = self.keep(self.start_messenger(desktop=self.open_desktop()).page())
         page.sign_in("hana")
         page.wait_for_view("main")

@@ -1,11 +1,8 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
-import os
 import random
-import subprocess
 import time
 
-import processes
 import widgets
 from processes import wait_until
 from remote_fixture import RemoteControlTest
@@ -19,12 +16,7 @@ class ShownPc(RemoteControlTest):
         self.desktop = self.open_desktop(monitors=2)
 
     def join(self):
-        """Somebody has learned the number."""
-        backend = self.organisation.remote_control
-        wait_until(lambda: backend.guest_code, "there is a number")
-        secret = backend.find_guest(self.organisation.people.by_id["u1"], backend.guest_code)
-        backend.guest_code = None
-        return self.look(secret)
+        return self.look(self.learn_number())
 
     def look(self, secret):
         viewer = RemoteViewer(self.organisation, secret)
@@ -42,13 +34,6 @@ class ShownPc(RemoteControlTest):
     def let_in(self, viewer):
         widgets.press(self.desktop, "연결 허용")
         wait_until(lambda: viewer.pictures, "the picture is there")
-
-    def start_program(self, name):
-        program = self.keep(processes.start(
-            [f"{os.environ['MORVANE_BUILD']}/bin/{name}"], stdout=subprocess.PIPE,
-            env=self.installation.environment(self.desktop.environment)))
-        self.addCleanup(program.kill)
-        return program
 
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")
@@ -91,7 +76,8 @@ class ShownPc(RemoteControlTest):
         viewer = self.look(secrets[VIEWER])
         play()
         self.assertEqual(viewer.pictures, 0)
-        widgets.press(self.desktop, "공유 시작")
+        for button in "모니터 2", "공유 시작":  # one of the two that are checked stays
+            widgets.press(self.desktop, button)
         wait_until(lambda: viewer.pictures, "the picture is there")
         self.desktop.run("xrandr", "--delmonitor", "left")
         play()

@@ -1,8 +1,11 @@
 """The window of remote control, on the desktops that people have."""
 
+import widgets
 from desktop import Desktop
 from processes import wait_until
 from remote_fixture import RemoteControlTest
+from remote_viewer import RemoteViewer
+from trial.remote_control import HOST, VIEWER
 
 CARD = "QZ Remote — 호스트"
 INSET = 16
@@ -21,6 +24,25 @@ class Card(RemoteControlTest):
                     return right - left - width, bottom - top - height
                 wait_until(lambda: gaps() == (INSET * scale, INSET * scale), "it stands in its corner")
                 remote.stop()
+
+    def test_grows_with_a_question_and_can_be_dragged(self):
+        desktop = self.open_desktop()
+        secrets = self.organisation.remote_control.found("u1", "u2")
+        self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=desktop)
+        widgets.press(desktop, "공유 시작")
+        viewer = RemoteViewer(self.organisation, secrets[VIEWER])
+        self.addCleanup(viewer.close)
+        wait_until(lambda: viewer.pictures, "the picture is there")
+
+        card = desktop.wait_for_window(CARD)
+        desktop.drag(card, 100, 20, -200, -300)
+        left, top, width, height = desktop.place_of(card)
+        viewer.offer_files({"메모.txt": b"14:00"})
+        corner = left + width, top + height
+        for button, size in ("거부", (400, 168)), ("공유 대상 변경", (360, 132)):  # which then has a line about the files
+            wait_until(lambda: desktop.place_of(card) == (corner[0] - size[0], corner[1] - size[1], *size),
+                       f"it has grown away from its corner, with “{button}”")
+            widgets.press(desktop, button)
 
     @staticmethod
     def get_work_area(desktop):

@@ -14,7 +14,7 @@ def press(desktop, text, patience=20):
 
 
 def wait_for(desktop, text, patience=20):
-    """Where it stands on the screen: left, top, width and height."""
+    """Where it stands on the screen, in the pixels of the program: left, top, width and height."""
     return tuple(_ask(desktop, "place", text, patience))
 
 

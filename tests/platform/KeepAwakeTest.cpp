@@ -67,9 +67,7 @@ private:
     QProcess bus_;
 };
 
-}  // namespace
-
-TEST(KeepAwake, HoldsScreenSaverAndSleepExactlyAsLongAsItLives) {
+void HoldAndRelease() {
     Machine machine;
     std::optional<KeepAwake> awake("화면 공유 중");
     const QStringList held = {"Inhibit 화면 공유 중"};
@@ -85,4 +83,15 @@ TEST(KeepAwake, HoldsScreenSaverAndSleepExactlyAsLongAsItLives) {
     awake.reset();  // before anybody has answered
     EXPECT_TRUE(WaitUntil([&] { return machine.sleepHold >= 0; }));
     EXPECT_TRUE(WaitUntil([&] { return machine.screenSaver == released && !machine.IsSleepHeld(); }));
+}
+
+}  // namespace
+
+TEST(KeepAwake, HoldsScreenSaverAndSleepExactlyAsLongAsItLives) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process of its own: Qt connects to a bus once
+    const auto test = [] {
+        HoldAndRelease();
+        _exit(testing::Test::HasFailure());
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }

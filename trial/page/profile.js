@@ -4,6 +4,7 @@ import { makeGroupChooser } from './favourites.js';
 import { describeRole, flatten, makeAvatar } from './people.js';
 import { writeMessage } from './messages.js';
 import { talkTo } from './new-room.js';
+import { makeOwnDevicesForm } from './own-devices.js';
 import { makeMobileField, makeStatusFields } from './own-profile.js';
 import { ask, explain, onPush } from './program.js';
 import { makeGuestForm } from './remote-guests.js';
@@ -56,7 +57,7 @@ function describe(person) {
     make('dl', {}, ...facts.map(([key, name]) => (
       make('div', {}, make('dt', {}, name), make('dd', {}, isMe && key === 'mobile' ? makeMobileField(person) : person[key]))
     ))),
-    ...(isMe ? [makeRetentionForm(), makeSettingsForm()] : [
+    ...(isMe ? [makeOwnDevicesForm(), makeRetentionForm(), makeSettingsForm()] : [
       makeGroupChooser(person),
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),

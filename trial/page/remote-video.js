@@ -30,9 +30,9 @@ function decode(receiver, onPicture) {
   })).pipeTo(writable).catch(() => {}); // until the connection is closed
 }
 
-async function gather() {
-  while (connection.iceGatheringState !== 'complete') {
-    await new Promise((resolve) => connection.addEventListener('icegatheringstatechange', resolve, { once: true }));
+async function findAddress(opened) {
+  while (opened.iceGatheringState !== 'complete') {
+    await new Promise((resolve) => opened.addEventListener('icegatheringstatechange', resolve, { once: true }));
   }
 }
 
@@ -41,11 +41,13 @@ export const closeVideo = () => connection?.close();
 // Offers with a generation come from a peer, others are meant for a server: we play its part, too.
 export async function answerOffer({ sdp, scopeGeneration }, send, onPicture) {
   closeVideo();
-  connection = new RTCPeerConnection({ encodedInsertableStreams: true });
-  connection.ontrack = ({ receiver }) => decode(receiver, onPicture);
-  await connection.setRemoteDescription({ type: 'offer', sdp });
-  await connection.setLocalDescription();
-  await gather();
+  const opened = new RTCPeerConnection({ encodedInsertableStreams: true });
+  connection = opened;
+  opened.ontrack = ({ receiver }) => decode(receiver, onPicture);
+  await opened.setRemoteDescription({ type: 'offer', sdp });
+  await opened.setLocalDescription();
+  await findAddress(opened);
+  if (connection !== opened) return; // there is a newer offer
   const peer = scopeGeneration && { mode: 'peer', id: crypto.randomUUID(), scopeGeneration };
-  send(ANSWER, { op: 'answer', sdp: nameAddress(connection.localDescription.sdp), ...peer });
+  send(ANSWER, { op: 'answer', sdp: nameAddress(opened.localDescription.sdp), ...peer });
 }

@@ -1,6 +1,5 @@
 #include "remote/app/core/RemoteServer.h"
 
-#include <QUrl>
 #include <algorithm>
 
 #include "platform/Folders.h"
@@ -11,18 +10,16 @@ namespace rc {
 
 namespace {
 
-constexpr int kHttpsPort = 443;
 constexpr char kViewerPage[] = "/static/qz/remote-viewer.html";
 
-QString GetHost(const std::string& origin) {
-    return QUrl(QString::fromStdString(origin)).host();
+// "https://host" of "https://host:443".
+std::string CutPort(const std::string& origin) {
+    return origin.substr(0, origin.rfind(':'));
 }
 
 // As web pages know it.
 std::string GetPageOrigin(const std::string& origin) {
-    QUrl url(QString::fromStdString(origin));
-    if (url.port() == kHttpsPort) url.setPort(-1);
-    return url.toString(QUrl::FullyEncoded).toStdString();
+    return origin.ends_with(":443") ? CutPort(origin) : origin;
 }
 
 RemoteServer MakeServer(const std::string& origin) {
@@ -53,7 +50,7 @@ std::optional<RemoteServer> RemoteServer::Resolve(const std::string& address,
     if (origin == builtIn.origin) return builtIn;
 
     RemoteServer server = MakeServer(origin);
-    server.allowSelfSigned = GetHost(origin) != GetHost(builtIn.origin);
+    server.allowSelfSigned = CutPort(origin) != CutPort(builtIn.origin);
     if (server.allowSelfSigned && std::ranges::count(TrustedServers::Read(), origin) == 0) return {};
     return server;
 }

@@ -1,5 +1,8 @@
 #include "remote/app/FileTransferCards.h"
 
+#include <QTextDocument>
+
+#include "remote/app/Widgets.h"
 #include "tests/remote/app/ScreenTest.h"
 
 class FileTransferCardsTest : public ScreenTest {
@@ -19,6 +22,13 @@ TEST_F(FileTransferCardsTest, AskOnceAndForgetTheQuestionWithTheAnswer) {
     EXPECT_FALSE(core_.fileBus.ask.Get());
     EXPECT_EQ(runner_.WaitForCall("respondFileAsk"),
               rcjson::Value(rcjson::Object{{"askId", 7}, {"accept", true}}));
+}
+
+TEST_F(FileTransferCardsTest, NameFilesAsTheyAre) {
+    const QString names = "A&B.txt\n<b>C</b>.txt";
+    QTextDocument tip;
+    tip.setHtml(rc::MakeTip(names));
+    EXPECT_EQ(tip.toPlainText(), names);
 }
 
 TEST_F(FileTransferCardsTest, ShowATransferUntilItHasEnded) {

@@ -1,5 +1,6 @@
 #include "remote/app/RootView.h"
 
+#include <QApplication>
 #include <QLineEdit>
 #include <QWindow>
 
@@ -40,6 +41,16 @@ TEST_F(RootViewTest, AsksWhatToDoAndBringsANumber) {
     Click("choose-guest");
     EXPECT_EQ(runner_.WaitForCall("startGuestIssue").GetString("beBaseUrl"), kServer);
     EXPECT_EQ(window_.windowTitle(), "QZ Remote — 원격지원");
+}
+
+TEST_F(RootViewTest, FollowsTheThemeOfTheDesktop) {
+    Open();
+    const auto isDark = [&] { return window_.grab().toImage().pixelColor(5, 5).lightness() < 128; };
+    EXPECT_FALSE(isDark());
+    QApplication::setPalette(QPalette(Qt::black));
+    EXPECT_TRUE(WaitUntil(isDark));
+    QApplication::setPalette(QPalette());
+    EXPECT_TRUE(WaitUntil([&] { return !isDark(); }));
 }
 
 TEST_F(RootViewTest, LeadsToServersOnlyThatSomebodyVouchesFor) {
@@ -112,7 +123,7 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
     EXPECT_TRUE(isAbove());
 
     runner_.TellState("connected");
-    window_.move(100, 300);
+    window_.move(430, 500);
     const QRect place = window_.geometry();
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
     EXPECT_GE(window_.height(), 168);

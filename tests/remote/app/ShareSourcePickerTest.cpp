@@ -111,6 +111,10 @@ TEST_F(ShareSourcePickerTest, KeepsWhatIsLeftOfARefusedChoice) {
     refuse("OTHER");  // all is there: the first one must be the reason
     EXPECT_EQ(GetChecked(), QStringList({"window-6"}));
     EXPECT_TRUE(Shows("공유 대상을 적용하지 못했습니다"));
+
+    Offer({MakeDisplay(0), MakeDisplay(1)}, {});
+    refuse("SOURCE_GONE");
+    EXPECT_EQ(GetChecked(), QStringList()) << "nothing else may take the place of the window that has gone";
     EXPECT_EQ(confirmations_, 0);
 }
 

@@ -27,3 +27,13 @@ TEST(WindowPlacement, PrefersTheNearerEdgeThenTheNearerCentre) {
     EXPECT_EQ(WindowPlacement::FindNearest({2010, 0, 100, 100}, {narrow, wide}), wide);
     EXPECT_EQ(WindowPlacement::FindNearest({2050, 450, 100, 100}, {wide, narrow}), narrow);
 }
+
+TEST(WindowPlacement, GrowsAwayFromTheNearestCorner) {
+    const QRect area(0, 0, 1920, 1040);
+    for (const auto& [window, expected] :
+         std::vector<std::pair<QRect, QRect>>{{{1564, 928, 340, 96}, {1504, 856, 400, 168}},
+                                              {{16, 928, 340, 96}, {16, 856, 400, 168}},
+                                              {{16, 16, 340, 96}, {16, 16, 400, 168}}}) {
+        EXPECT_EQ(WindowPlacement::Resize(window, {400, 168}, area), expected);
+    }
+}

@@ -35,6 +35,7 @@ TEST(RemoteServer, IsOurOwnOrOneThatTheMessengerKnows) {
     EXPECT_EQ(rc::RemoteServer::Resolve("", kOwn), own);
     EXPECT_EQ(rc::RemoteServer::Resolve("https://TALK.example:8443/", kOwn), own);
     EXPECT_EQ(rc::RemoteServer::Resolve("https://unknown.example", kOwn), std::nullopt);
+    EXPECT_EQ(rc::RemoteServer::Resolve("https://unknown..example", ""), std::nullopt);
 
     const auto otherPort = rc::RemoteServer::Resolve("https://talk.example", kOwn);
     ASSERT_TRUE(otherPort);

@@ -135,7 +135,7 @@ void RootView::ShowError(QWidget* page) {
 
 void RootView::Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode) {
     mode_ = mode;
-    if (mode != TrayMode::OwnDevice) ownDevice_.reset();
+    if (mode != TrayMode::OwnDevice) LeaveStandby();
     stage_.Show(screen);
     window_.setWindowTitle(title);
     hasCard_ = windowMode == WindowMode::Card;
@@ -242,6 +242,17 @@ void RootView::ShowStandby() {
          "QZ Remote — 내 기기 대기", WindowMode::Page);
 }
 
+void RootView::LeaveStandby() {
+    if (!ownDevice_) return;
+    ownDevice_->state.Ignore(this);
+    ownDevice_->autoStart.Ignore(this);
+    IOwnDeviceController* one = leaving_.emplace_back(std::move(ownDevice_)).get();
+    one->Dispose([this, one] {
+        std::erase_if(leaving_, [one](const auto& leaving) { return leaving.get() == one; });
+        if (leaving_.empty() && onEnded_) onEnded_();
+    });
+}
+
 void RootView::OnOwnDeviceState() {
     SyncTray();
     const OwnDeviceState& state = ownDevice_->state.Get();
@@ -278,6 +289,15 @@ void RootView::OnTrayAction(const std::string& action) {
     } else {
         core_.Stop();
     }
+}
+
+void RootView::End(std::function<void()> onEnded) {
+    onEnded_ = std::move(onEnded);
+    window_.hide();
+    tray_.Update({});
+    LeaveStandby();
+    if (leaving_.empty()) return onEnded_();
+    core_.Stop();
 }
 
 bool RootView::eventFilter(QObject* object, QEvent* event) {

@@ -6,6 +6,7 @@
 #include <QObject>
 #include <QTimer>
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -43,6 +44,10 @@ public:
     // made anew.
     RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
              OwnDeviceParts ownDeviceParts = {});
+
+    // The program ends: window and icon go at once, and no session goes on unseen. The call comes when
+    // nothing is under way any more that the next start would miss, 8 seconds later at most.
+    void End(std::function<void()> onEnded);
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;
@@ -82,6 +87,7 @@ private:
 
     void StandBy();
     void ShowStandby();
+    void LeaveStandby();
     void OnOwnDeviceState();
 
     // ---- Tray and end
@@ -101,7 +107,9 @@ private:
     SchemeChannel scheme_;
     ShareSourceChannel sources_;
     TrayChannel tray_;
-    std::unique_ptr<IOwnDeviceController> ownDevice_;  // while it stands by
+    std::unique_ptr<IOwnDeviceController> ownDevice_;           // while it stands by
+    std::list<std::unique_ptr<IOwnDeviceController>> leaving_;  // that still finish their work
+    std::function<void()> onEnded_;
 
     TrayMode mode_ = TrayMode::None;
     RemoteServer server_;  // of the present launch

@@ -184,3 +184,14 @@ TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
     EXPECT_FALSE(window_.isVisible());
     EXPECT_FALSE(runner_.calls.contains("windowHidden"));
 }
+
+TEST_F(StandbyTest, EndsForTheEyeAtOnceAndThenWaitsForTheLogin) {
+    bool hasEnded = false;
+    root_->End([&] { hasEnded = true; });
+    EXPECT_FALSE(window_.isVisible());
+    runner_.WaitForCall("remove");
+    EXPECT_FALSE(hasEnded);
+    const auto onDrained = device_->onDrained;  // the controller ends with this call
+    onDrained();
+    EXPECT_TRUE(hasEnded);
+}

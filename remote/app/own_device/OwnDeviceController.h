@@ -4,7 +4,8 @@
 //
 // Whatever goes on after a wait asks first whether it still may: a sign-out, a new login or the program's end
 // may have overtaken it (IsCurrent(), IsStale()). Tokens that arrive too late are revoked, never dropped.
-// Where Task names a step, the members that it changes are its topic's own:
+//
+// Each topic has a file, and a section of members that nobody else changes:
 //
 //     .cpp           the phases, the wait lock, the keyring, logins, the end
 //     .Loop.cpp      registering, waiting, pauses, the renewal of the login, sessions

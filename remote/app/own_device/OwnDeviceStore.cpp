@@ -113,10 +113,11 @@ Task<int> OwnDeviceStore::SweepPairClaims() {
 // ---- The right to stand by
 
 Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
-    if (const auto holding = holding_.lock()) {
+    auto holding = holding_.lock();
+    while (holding && !holding->hasEnded.HasFired()) {
         if (!holding->isEnding) co_return nullptr;
         co_await holding->hasEnded;
-        if (!holding_.expired() && holding_.lock() != holding) co_return nullptr;  // somebody was faster
+        holding = holding_.lock();  // somebody may have been faster
     }
     const QString path = folder_ + "/own_device.lock", pidPath = path + ".pid";
     const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

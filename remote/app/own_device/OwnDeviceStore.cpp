@@ -99,8 +99,11 @@ Answer<Sweep> SweepClaims(const QString& folder) {
     return OnWorker<Sweep>([folder] { return DeletePairClaims(folder); });
 }
 
-Answer<int> Replace(const QString& path, const QByteArray& content) {
-    return OnWorker<int>([path, content] { return ReplaceFile(path, content); });
+Answer<int> Replace(const QString& folder, const char* name, const QByteArray& content) {
+    return OnWorker<int>([folder, path = folder + "/" + name, content] {
+        CreateDirectoryTree(folder);
+        return ReplaceFile(path, content);
+    });
 }
 
 }  // namespace
@@ -115,9 +118,7 @@ bool OwnDeviceProfile::IsValidDeviceId(const std::string& id) {
 }
 
 OwnDeviceStore::OwnDeviceStore(OwnDeviceNative& native, const QString& folder)
-    : native_(native), folder_(folder) {
-    CreateDirectoryTree(folder_);
-}
+    : native_(native), folder_(folder) {}
 
 QString OwnDeviceStore::GetDefaultFolder() {
     return GetSharedDataDir() + "/remote";
@@ -142,9 +143,13 @@ Task<bool> OwnDeviceStore::DeleteTokens(MayAsk mayAsk) {
 
 // ---- The profile
 
-Task<OwnDeviceProfile> OwnDeviceStore::LoadProfile() {
+Task<std::optional<OwnDeviceProfile>> OwnDeviceStore::FindProfile() {
     const QByteArray text = co_await Read(folder_ + "/own_device.json");
-    const std::optional<OwnDeviceProfile> stored = Decode(text);
+    co_return Decode(text);
+}
+
+Task<OwnDeviceProfile> OwnDeviceStore::LoadProfile() {
+    const std::optional<OwnDeviceProfile> stored = co_await FindProfile();
     if (stored) co_return *stored;
     const OwnDeviceProfile fresh = {.deviceId = OwnDeviceProfile::NewDeviceId()};
     co_await SaveProfile(fresh);
@@ -152,7 +157,7 @@ Task<OwnDeviceProfile> OwnDeviceStore::LoadProfile() {
 }
 
 Task<bool> OwnDeviceStore::SaveProfile(OwnDeviceProfile profile) {
-    const int error = co_await Replace(folder_ + "/own_device.json", Encode(profile));
+    const int error = co_await Replace(folder_, "own_device.json", Encode(profile));
     co_return error == 0;
 }
 
@@ -193,6 +198,7 @@ Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
         co_await holding->hasEnded;
         if (!holding_.expired() && holding_.lock() != holding) co_return nullptr;  // somebody was faster
     }
+    CreateDirectoryTree(folder_);
     const QString path = folder_ + "/own_device.lock", pidPath = path + ".pid";
     const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (file < 0) throw WaitLockUnavailable(path, std::strerror(errno));
@@ -205,7 +211,8 @@ Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
     auto lock = std::make_unique<WaitLock>(file, pidPath);
     holding_ = lock->GetHolding();
     // Without it nobody finds the one who stands by. He does so all the same.
-    if (ReplaceFile(pidPath, QByteArray::number(getpid()) + "\n") != 0) QFile::remove(pidPath);
+    const int error = co_await Replace(folder_, "own_device.lock.pid", QByteArray::number(getpid()) + "\n");
+    if (error != 0) QFile::remove(pidPath);
     co_return lock;
 }
 

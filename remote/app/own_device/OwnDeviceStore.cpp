@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "remote/app/core/FileLog.h"
 #include "remote/app/core/RemoteServer.h"
 
@@ -121,7 +122,7 @@ OwnDeviceStore::OwnDeviceStore(OwnDeviceNative& native, const QString& folder)
     : native_(native), folder_(folder) {}
 
 QString OwnDeviceStore::GetDefaultFolder() {
-    return GetSharedDataDir() + "/remote";
+    return GetRemoteDataDir();
 }
 
 // ---- The login

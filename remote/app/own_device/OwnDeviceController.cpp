@@ -1,6 +1,5 @@
 #include "remote/app/own_device/OwnDeviceController.h"
 
-#include <array>
 #include <utility>
 
 #include "platform/Clock.h"
@@ -11,10 +10,6 @@ namespace rc {
 
 namespace {
 
-constexpr std::array kPhaseNames = {"loading",     "signedOut", "signingIn",  "pairing",
-                                    "registering", "waiting",   "connecting", "connected",
-                                    "elsewhere",   "removed",   "error"};
-
 constexpr char kVaultNotice[] =
     "로그인 정보를 금고에 저장하지 못했어요 — 계속 대기하지만, 앱을 다시 켜면 다시 로그인해야 할 수 있어요.";
 
@@ -22,10 +17,6 @@ constexpr char kWaitsElsewhere[] =
     "이 PC 의 다른 qz_remote 창에서 이미 대기 중이에요. 그 창을 쓰거나 닫은 뒤 [다시 확인] 을 눌러 주세요.";
 
 constexpr int64_t kLockRetryMs = 30'000;
-
-std::string GetName(OwnDevicePhase phase) {
-    return kPhaseNames.at(static_cast<size_t>(phase));
-}
 
 }  // namespace
 

@@ -28,7 +28,9 @@ std::unique_ptr<RelayChannel> MakeRelayChannel() {
 // The runner's end of each channel, with what it works with.
 struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
-        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner),
+        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(),
+                    {.asking = GetDesktopKeyring(), .refusing = GetDesktopKeyring(WhenLocked::Refuse)},
+                    owner),
           tray(window.channels_.tray.GetRunnerEnd(), window),
           publisher(window.channels_.webrtc.GetRunnerEnd()),
           coreChannel(core, window.channels_.core.GetRunnerEnd()),

@@ -29,6 +29,7 @@ class StandbyFixture : public ::testing::Test {
 protected:
     static constexpr char kServer[] = "https://remote.example:443";
 
+    StandbyFixture() { CreateDirectoryTree(rc::OwnDeviceStore::GetDefaultFolder()); }
     ~StandbyFixture() override {
         Settle();
         RemoveTree(rc::OwnDeviceStore::GetDefaultFolder());

@@ -366,6 +366,4 @@ Task<bool> OwnDeviceController::RedeemQr(std::string code, RemoteServer server) 
     co_return true;
 }
 
-void OwnDeviceController::StopPairing() {}
-
 }  // namespace rc

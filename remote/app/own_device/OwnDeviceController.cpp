@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <array>
 #include <utility>
 
 #include "platform/Clock.h"
@@ -12,10 +11,6 @@
 namespace rc {
 
 namespace {
-
-constexpr std::array kPhaseNames = {"loading",     "signedOut", "signingIn",  "pairing",
-                                    "registering", "waiting",   "connecting", "connected",
-                                    "elsewhere",   "removed",   "error"};
 
 constexpr char kVaultNotice[] =
     "로그인 정보를 금고에 저장하지 못했어요 — 계속 대기하지만, 앱을 다시 켜면 다시 로그인해야 할 수 있어요.";
@@ -28,10 +23,6 @@ constexpr char kLockUnusable[] =
 
 constexpr std::chrono::seconds kRetryTime(30);
 constexpr std::chrono::seconds kLongestEnd(8);
-
-std::string GetName(OwnDevicePhase phase) {
-    return kPhaseNames.at(static_cast<size_t>(phase));
-}
 
 // For what changes nothing when it fails.
 Task<> Attempt(Task<> work, std::string failure) {

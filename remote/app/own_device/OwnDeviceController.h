@@ -235,18 +235,20 @@ private:
 
     // ---- What the controller calls
 
-    void EnsurePairPoll();  // looks for a file with a code every 5 seconds, while nobody is signed in
+    void EnsurePairPoll();  // looks for a link's or a file's code every 5 seconds, while nobody is signed in
     void CheckPairRequest();
     void DropLaunchPair() { launchPair_.reset(); }
-    void StopPairing();  // all of it, for good
+    void StopPairing();  // whatever has begun; an open question is answered with "no"
 
     // ---- Its own
 
+    void PollPairRequest();
     enum class PairSource { Link, File };
     Task<bool> ConsumePairRequest();
     std::optional<PairRequest> TakeLaunchPair();
     Task<bool> ConsumePair(PairRequest request, int64_t loginGeneration, PairSource source);
     std::optional<RemoteServer> GetExplicitPairServer(const std::string& address) const;
+    Task<> RedeemTyped(std::string code, std::function<void(bool isTaken)> onAnswer);
     Task<bool> RedeemInput(std::string code);
 
     enum class Ask { No, Yes };  // whether the user is asked before the login is adopted
@@ -254,8 +256,10 @@ private:
     Task<bool> AskUser(PairQuestion question);
 
     Task<> BeginQrPair(int64_t generation);
-    Task<> PollQr(int64_t generation);
-    void StopQr();
+    Task<> PollQr(int64_t generation, RemoteServer server, QrPairTicket ticket);
+    void FollowQrStatus(const QrPairStatus& answer);
+    Task<bool> RedeemQr(std::string code, RemoteServer server);
+    bool IsQrCurrent(int64_t generation) const { return !isDisposed_ && generation == qrGeneration_; }
     void EndQrPair(const QString& error);
 
     struct LaunchPair {
@@ -264,13 +268,11 @@ private:
     };
     std::optional<LaunchPair> launchPair_;
     std::set<std::string> seenCodes_;  // all that were tried in this process
-    Timer pairPoll_{[this] { CheckPairRequest(); }};
+    Timer pairPoll_{[this] { PollPairRequest(); }};
     std::optional<Signal> pairAnswered_;  // while the user is asked
     PairAnswer pairAnswer_ = PairAnswer::Cancel;
 
-    int64_t qrGeneration_ = 0;
-    std::optional<QrPairTicket> qrTicket_;
-    std::optional<RemoteServer> qrServer_;
+    int64_t qrGeneration_ = 0;  // counts codes for the phone that begin and end
 
     // ================
 

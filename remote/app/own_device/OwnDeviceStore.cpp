@@ -194,10 +194,11 @@ Task<int> OwnDeviceStore::SweepPairClaims() {
 // ---- The right to stand by
 
 Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
-    if (const auto holding = holding_.lock()) {
+    auto holding = holding_.lock();
+    while (holding && !holding->hasEnded.HasFired()) {
         if (!holding->isEnding) co_return nullptr;
         co_await holding->hasEnded;
-        if (!holding_.expired() && holding_.lock() != holding) co_return nullptr;  // somebody was faster
+        holding = holding_.lock();  // somebody may have been faster
     }
     CreateDirectoryTree(folder_);
     const QString path = folder_ + "/own_device.lock", pidPath = path + ".pid";

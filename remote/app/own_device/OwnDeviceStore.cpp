@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QThreadPool>
 #include <QUuid>
 #include <cerrno>
 #include <cstring>
@@ -98,6 +99,11 @@ Answer<PairClaim> Claim(const QString& path, int number) {
 
 Answer<Sweep> SweepClaims(const QString& folder) {
     return OnWorker<Sweep>([folder] { return DeletePairClaims(folder); });
+}
+
+// Without it nobody finds the one who stands by. He does so all the same.
+void NameThisProcess(const QString& pidPath) {
+    if (ReplaceFile(pidPath, QByteArray::number(getpid()) + "\n") != 0) QFile::remove(pidPath);
 }
 
 Answer<int> Replace(const QString& folder, const char* name, const QByteArray& content) {
@@ -212,9 +218,7 @@ Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
     }
     auto lock = std::make_unique<WaitLock>(file, pidPath);
     holding_ = lock->GetHolding();
-    // Without it nobody finds the one who stands by. He does so all the same.
-    const int error = co_await Replace(folder_, "own_device.lock.pid", QByteArray::number(getpid()) + "\n");
-    if (error != 0) QFile::remove(pidPath);
+    QThreadPool::globalInstance()->start([pidPath] { NameThisProcess(pidPath); });
     co_return lock;
 }
 

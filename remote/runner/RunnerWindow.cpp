@@ -4,6 +4,7 @@
 #include <QCoreApplication>
 
 #include "platform/Clipboard.h"
+#include "platform/ExitSignals.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
 #include "remote/app/own_device/OwnDeviceController.h"
@@ -63,12 +64,14 @@ struct RunnerWindow::Hosts {
 };
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
-    : hosts_(std::make_unique<Hosts>(*this, owner)),
+    : owner_(owner),
+      hosts_(std::make_unique<Hosts>(*this, owner)),
       ownDevice_(std::make_unique<OwnDeviceServices>(channels_.ownDevice.GetAppEnd(), server)),
       screens_(std::make_unique<RootView>(channels_, *this, server, MakeOwnDeviceParts(*ownDevice_))),
       publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
                                                        [this] { return hosts_->web.CreatePage(); })) {
     publisher_->Attach();
+    QCoreApplication::instance()->installEventFilter(this);
 }
 
 RunnerWindow::~RunnerWindow() = default;
@@ -84,7 +87,21 @@ void RunnerWindow::ComeToFront() {
 // Unless the screens have hidden the window in the tray instead.
 void RunnerWindow::closeEvent(QCloseEvent* event) {
     event->accept();
-    screens_->End(QCoreApplication::quit);
+    End();
+}
+
+// Qt would ask the window to close, which then hides in the tray.
+bool RunnerWindow::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::Quit) return false;
+    End();
+    return true;
+}
+
+void RunnerWindow::End() {
+    constexpr std::chrono::seconds kPatience(9);  // the screens take 8 at most, and a new start waits 10
+    owner_.StopListening();
+    EndWithin(kPatience);
+    screens_->End([] { QCoreApplication::exit(); });
 }
 
 }  // namespace rc

@@ -146,11 +146,6 @@ Task<bool> OwnDeviceController::ClearInterruptedRestore(int64_t loginGeneration)
 }
 
 Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
-    if (login.isRefused) {
-        SetSignedOut();
-        tasks_.Run(RetryLockedKeyring());
-        co_return;
-    }
     QString reason;
     if (login.tokens && !login.tokens->IsRefreshExpired(UnixMs())) {
         const std::string origin = login.tokens->server;
@@ -170,6 +165,7 @@ Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
     } else {
         SetSignedOut();
     }
+    if (login.isRefused) tasks_.Run(RetryLockedKeyring());
     CheckPairRequest();
 }
 
@@ -239,6 +235,7 @@ Task<> OwnDeviceController::FinishWork() {
         co_await revocation.WaitForEnd();
     }
     co_await vaultChain_;
+    co_await profileSaved_.WaitForEnd();
 }
 
 void OwnDeviceController::StopSigningIn() {
@@ -296,10 +293,11 @@ Task<> OwnDeviceController::ChangeAutoStart(bool isEnabled) {
 
 void OwnDeviceController::ChangeProfile(const OwnDeviceProfile& changed) {
     profile.Set(changed);
-    tasks_.Run(SaveProfile(changed));
+    profileSaved_ = tasks_.Share(SaveProfile(profileSaved_, changed));
 }
 
-Task<> OwnDeviceController::SaveProfile(OwnDeviceProfile changed) {
+Task<> OwnDeviceController::SaveProfile(Shared<> before, OwnDeviceProfile changed) {
+    co_await before.WaitForEnd();
     co_await services_.store.SaveProfile(changed);
 }
 
@@ -460,6 +458,7 @@ Task<> OwnDeviceController::ExpireLogin(QString message) {
 Task<> OwnDeviceController::ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server) {
     if (!tokens) {
         const StoredLogin stored = co_await InVault(services_.store.LoadTokens(MayAsk::Yes));
+        if (stored.isRefused) co_return;
         if (stored.tokens) server = ResolveServer(stored.tokens->server);
         if (stored.tokens && server->origin == stored.tokens->server) tokens = stored.tokens;
     }

@@ -132,7 +132,7 @@ private:
 
     Task<> ChangeAutoStart(bool isEnabled);
     void ChangeProfile(const OwnDeviceProfile& changed);
-    Task<> SaveProfile(OwnDeviceProfile changed);
+    Task<> SaveProfile(Shared<> before, OwnDeviceProfile changed);
 
     // One access to the keyring after the other. Only whoever has the wait lock gets any: for others there is
     // nothing in it.
@@ -155,6 +155,7 @@ private:
     RemoteCore& core_;
     bool isDisposed_ = false;
     QString computerName_;
+    Shared<> profileSaved_;
 
     std::optional<HostTokens> tokens_;  // of the login
     std::optional<RemoteServer> server_;

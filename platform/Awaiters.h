@@ -81,6 +81,13 @@ class Signal {
     };
 
 public:
+    // One that nobody waits for any more.
+    static Signal Fired() {
+        Signal signal;
+        signal.Fire();
+        return signal;
+    }
+
     void Fire() { state_->Fire(); }
     bool HasFired() const { return state_->hasFired; }
 

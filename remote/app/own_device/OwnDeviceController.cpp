@@ -175,10 +175,10 @@ Task<> OwnDeviceController::RetryLockedKeyring() {
     while (true) {
         co_await Delay(kRetryTime);
         if (!IsCurrent(loginGeneration)) co_return;
-        if (authWork_.IsRunning()) continue;  // somebody signs in
+        if (state.Get().phase != OwnDevicePhase::SignedOut) continue;  // somebody signs in
         const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::No));
         if (!IsCurrent(loginGeneration)) co_return;
-        if (login.isRefused || authWork_.IsRunning()) continue;
+        if (login.isRefused || state.Get().phase != OwnDevicePhase::SignedOut) continue;
         if (login.tokens) co_await TakeUpLogin(login, Resume::No);
         co_return;
     }

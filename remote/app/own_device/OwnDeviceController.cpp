@@ -102,8 +102,12 @@ Task<bool> OwnDeviceController::QueueAuthWork(Task<bool> work) {
 }
 
 void OwnDeviceController::Revoke(const RemoteServer& server, const HostTokens& tokens) {
+    RunRevocation(services_.api.Logout(server, tokens));
+}
+
+void OwnDeviceController::RunRevocation(Task<> revocation) {
     std::erase_if(revocations_, [](const Shared<>& run) { return !run.IsRunning(); });
-    revocations_.push_back(tasks_.Share(services_.api.Logout(server, tokens)));
+    revocations_.push_back(tasks_.Share(std::move(revocation)));
 }
 
 // ---- Its life

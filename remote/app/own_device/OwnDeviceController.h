@@ -107,6 +107,7 @@ private:
 
     // For tokens that nobody wants any more. The program's end waits for it.
     void Revoke(const RemoteServer& server, const HostTokens& tokens);
+    void RunRevocation(Task<> revocation);
 
     Task<> ExpireLogin(QString message);  // the backend, or this PC, won't have it any more
 

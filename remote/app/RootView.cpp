@@ -1,13 +1,16 @@
 #include "remote/app/RootView.h"
 
 #include <QEvent>
+#include <QPointer>
 #include <QVBoxLayout>
 #include <cmath>
 #include <utility>
 
+#include "platform/WhileAlive.h"
 #include "remote/app/ErrorScaffold.h"
 #include "remote/app/HostScreen.h"
 #include "remote/app/LaunchScreens.h"
+#include "remote/app/OwnDeviceScreen.h"
 #include "remote/app/ViewerScreen.h"
 
 namespace rc {
@@ -49,7 +52,7 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
     tray_.Attach([this](const std::string& action) { OnTrayAction(action); });
     scheme_.Attach(
         [this](const LaunchSignal& launch) { Route(launch); },
-        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : ShowChooser(); });
+        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : OpenHome(); });
 }
 
 // ---- Launches
@@ -103,6 +106,16 @@ bool RootView::AdmitServer(const std::string& address) {
 }
 
 // ---- Screens
+
+void RootView::OpenHome() {
+    if (!ownDeviceParts_.wantsStandby || IsUiTest()) return ShowChooser();
+    const QPointer<QWidget> blank = new QWidget;
+    Show(TrayMode::None, blank, kTitle, WindowMode::Page);
+    ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {
+        if (stage_.GetScreen() != blank) return;  // a link has come meanwhile
+        wants ? StandBy() : ShowChooser();
+    }));
+}
 
 void RootView::ShowChooser() {
     std::function<void()> onOwnDevice;
@@ -238,7 +251,7 @@ void RootView::StandBy() {
 }
 
 void RootView::ShowStandby() {
-    Show(TrayMode::OwnDevice, ownDeviceParts_.makeScreen(*ownDevice_, [this] { AskForHelp(); }),
+    Show(TrayMode::OwnDevice, new OwnDeviceScreen(core_, *ownDevice_, [this] { AskForHelp(); }),
          "QZ Remote — 내 기기 대기", WindowMode::Page);
 }
 

@@ -28,9 +28,8 @@ namespace rc {
 // How the program stands by for the user's own other devices. All are empty where it can't.
 struct OwnDeviceParts {
     std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController{};
-    std::function<QWidget*(IOwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
 
-    // Whether a start without a link is to do so at once.
+    // Whether a start without a link is to do so at once. The answer may take a while.
     std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby{};
 };
 
@@ -61,6 +60,7 @@ private:
 
     // ---- Screens
 
+    void OpenHome();  // without a link
     void ShowChooser();
     void AskForHelp();
     void ShowGuest(GuestStart start);
@@ -122,6 +122,7 @@ private:
     int cardHeight_ = 0;  // of its content; 0 until that is known
 
     Stage stage_;  // the screens end first
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

@@ -6,6 +6,7 @@
 #include "platform/Clipboard.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
+#include "remote/app/own_device/OwnDeviceController.h"
 #include "remote/app/publisher/WebRtcPublisherHost.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
@@ -21,6 +22,13 @@ namespace {
 
 std::unique_ptr<RelayChannel> MakeRelayChannel() {
     return std::make_unique<TlsRelayChannel>();
+}
+
+OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
+    return {
+        .makeController =
+            [&services](RemoteCore& core) { return std::make_unique<OwnDeviceController>(services, core); },
+        .wantsStandby = std::bind_front(&OwnDeviceServices::WantsStandby, &services)};
 }
 
 }  // namespace
@@ -54,7 +62,8 @@ struct RunnerWindow::Hosts {
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
     : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, *this, server)),
+      ownDevice_(std::make_unique<OwnDeviceServices>(channels_.ownDevice.GetAppEnd(), server)),
+      screens_(std::make_unique<RootView>(channels_, *this, server, MakeOwnDeviceParts(*ownDevice_))),
       publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
                                                        [this] { return hosts_->web.CreatePage(); })) {
     publisher_->Attach();

@@ -10,6 +10,7 @@
 
 namespace rc {
 
+class OwnDeviceServices;
 class RootView;
 class SingleInstanceOwner;
 class WebRtcPublisherHost;
@@ -34,6 +35,7 @@ private:
 
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
+    std::unique_ptr<OwnDeviceServices> ownDevice_;
     std::unique_ptr<RootView> screens_;
     std::unique_ptr<WebRtcPublisherHost> publisher_;
 };

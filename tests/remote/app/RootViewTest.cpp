@@ -141,13 +141,11 @@ namespace {
 class StandbyTest : public RootViewTest {
 protected:
     StandbyTest() {
-        Open({}, {.makeController =
-                      [this](rc::RemoteCore&) {
-                          auto controller = std::make_unique<FakeOwnDeviceController>();
-                          device_ = controller.get();
-                          return controller;
-                      },
-                  .makeScreen = [](auto&, auto) { return new QLabel("standby"); }});
+        Open({}, {.makeController = [this](rc::RemoteCore&) {
+                 auto controller = std::make_unique<FakeOwnDeviceController>();
+                 device_ = controller.get();
+                 return controller;
+             }});
         runner_.TellLaunch({{"mode", "own"}, {"server", kServer}, {"code", "c"}});
         device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
     }
@@ -160,12 +158,12 @@ protected:
 TEST_F(StandbyTest, ShowsTheCardWhileTheUserIsConnected) {
     EXPECT_EQ(device_->calls,
               (std::vector<std::string>{"start", "standbyFromMessenger " + std::string(kServer) + " c"}));
-    EXPECT_TRUE(Shows("standby"));
+    EXPECT_TRUE(Shows("내 기기 대기"));
     device_->state.Set({.phase = rc::OwnDevicePhase::Connected, .viewerLabel = "내 휴대폰"});
     EXPECT_EQ(window_.size(), QSize(340, 96));
     runner_.TellState({{"state", "ended"}, {"detail", "peerEnded"}, {"ownDevice", true}});
     device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
-    EXPECT_TRUE(Shows("standby"));
+    EXPECT_TRUE(Shows("내 기기 대기"));
 }
 
 TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {

@@ -64,8 +64,9 @@ MethodAnswer GetAutoStartStatus() {
 
 }  // namespace
 
-OwnDeviceChannel::OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner)
-    : channel_(channel), keyring_(keyring), owner_(owner) {
+OwnDeviceChannel::OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner,
+                                   std::function<bool()> startNewerVersion)
+    : channel_(channel), keyring_(keyring), owner_(owner), startNewerVersion_(std::move(startNewerVersion)) {
     secrets_.setMaxThreadCount(1);
     autostart_.setMaxThreadCount(1);
     channel_.SetHandler(std::bind_front(&OwnDeviceChannel::HandleMethodCall, this));
@@ -87,6 +88,7 @@ void OwnDeviceChannel::HandleMethodCall(const std::string& method, const rcjson:
     if (method == "activateOtherInstance") {
         return owner_.ActivateOwner([reply](bool isActivated) { reply(MethodAnswer::Success(isActivated)); });
     }
+    if (method == "startNewerVersion") return reply(MethodAnswer::Success(startNewerVersion_()));
     if (method == "appVersion") return reply(MethodAnswer::Success(AppVersionString()));
     if (method == "deviceName") return reply(GetDeviceName());
     if (method == "autoStartStatus") return AnswerFrom(autostart_, reply, GetAutoStartStatus);

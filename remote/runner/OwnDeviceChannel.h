@@ -14,8 +14,11 @@ namespace rc {
 
 class OwnDeviceChannel {
 public:
-    // All of them outlive it.
-    OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner);
+    // All of them outlive it. The function starts the version that has replaced this one, which then ends;
+    // false when there is none.
+    OwnDeviceChannel(
+        MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner,
+        std::function<bool()> startNewerVersion = [] { return false; });
 
     // Gives the last writes a moment. The keyring answers nobody afterwards if it has not by then.
     ~OwnDeviceChannel();
@@ -35,6 +38,7 @@ private:
     MethodChannel::End& channel_;
     Keyring& keyring_;
     SingleInstanceOwner& owner_;
+    const std::function<bool()> startNewerVersion_;
     QThreadPool secrets_;    // one thread
     QThreadPool autostart_;  // one thread
     UiAnchor anchor_;

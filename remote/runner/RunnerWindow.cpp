@@ -8,6 +8,7 @@
 #include "remote/app/RootView.h"
 #include "remote/app/own_device/OwnDeviceController.h"
 #include "remote/app/publisher/WebRtcPublisherHost.h"
+#include "remote/runner/NewerVersion.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
 #include "remote/runner/host/CoreChannelHost.h"
@@ -28,7 +29,8 @@ OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
     return {
         .makeController =
             [&services](RemoteCore& core) { return std::make_unique<OwnDeviceController>(services, core); },
-        .wantsStandby = std::bind_front(&OwnDeviceServices::WantsStandby, &services)};
+        .wantsStandby = std::bind_front(&OwnDeviceServices::WantsStandby, &services),
+        .startsInTray = GetFirstWindow() == FirstWindow::InTray};
 }
 
 }  // namespace
@@ -36,7 +38,8 @@ OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
 // The runner's end of each channel, with what it works with.
 struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
-        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner),
+        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner,
+                    [&] { return window.GiveWayToNewerVersion(owner); }),
           tray(window.channels_.tray.GetRunnerEnd(), window),
           publisher(window.channels_.webrtc.GetRunnerEnd()),
           coreChannel(core, window.channels_.core.GetRunnerEnd()),
@@ -77,6 +80,13 @@ void RunnerWindow::HandleLaunch(const std::string& url) {
 
 void RunnerWindow::ComeToFront() {
     hosts_->tray.OpenWindow();
+}
+
+bool RunnerWindow::GiveWayToNewerVersion(SingleInstanceOwner& owner) {
+    // Whoever is looking at it finds it again.
+    if (!StartNewerVersion(owner, isActiveWindow() ? FirstWindow::Shown : FirstWindow::InTray)) return false;
+    screens_->End(QCoreApplication::quit);
+    return true;
 }
 
 // Unless the screens have hidden the window in the tray instead.

@@ -33,6 +33,8 @@ protected:
 private:
     struct Hosts;
 
+    bool GiveWayToNewerVersion(SingleInstanceOwner& owner);  // false when there is none
+
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
     std::unique_ptr<OwnDeviceServices> ownDevice_;

@@ -78,6 +78,13 @@ class Signal {
     };
 
 public:
+    // One that nobody waits for any more.
+    static Signal Fired() {
+        Signal signal;
+        signal.Fire();
+        return signal;
+    }
+
     void Fire();
     bool HasFired() const { return state_->hasFired; }
 

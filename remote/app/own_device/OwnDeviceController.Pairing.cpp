@@ -26,4 +26,6 @@ void OwnDeviceController::EnsurePairPoll() {}
 
 void OwnDeviceController::CheckPairRequest() {}
 
+void OwnDeviceController::StopPairing() {}
+
 }  // namespace rc

@@ -86,7 +86,8 @@ private:
 
     Task<rc::ApiResponse> Answer(rc::ApiRequest request) {
         requests.push_back(request);
-        const Reply reply = answers.at(GetName(request))(request);
+        const Script script = answers.at(GetName(request));  // it may put another one in its place
+        const Reply reply = script(request);
         co_await Turn();
         if (reply.after > std::chrono::milliseconds(0)) {
             co_await Delay(std::min<std::chrono::milliseconds>(reply.after, request.limit));

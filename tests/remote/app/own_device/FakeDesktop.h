@@ -23,6 +23,8 @@ public:
     bool hasBrowser = true;
     std::vector<std::string> openedUrls;
     std::vector<int64_t> activatedPids;
+    bool hasNewerVersion = false;
+    int newerVersionStarts = 0;
 
 private:
     rc::MethodAnswer Handle(const std::string& method, const rcjson::Value& arguments) {
@@ -52,6 +54,10 @@ private:
         if (method == "activateOtherInstance") {
             activatedPids.push_back(arguments.GetInt("pid"));
             return MethodAnswer::Success(true);
+        }
+        if (method == "startNewerVersion") {
+            if (hasNewerVersion) ++newerVersionStarts;
+            return MethodAnswer::Success(hasNewerVersion);
         }
         return MethodAnswer::NotImplemented();
     }

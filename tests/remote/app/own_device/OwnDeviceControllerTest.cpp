@@ -7,17 +7,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-class OwnDeviceControllerTest : public StandbyFixture {
-protected:
-    void Start() {
-        controller_.emplace(services_, core_);
-        controller_->Start();
-        Settle();
-    }
-    OwnDevicePhase GetPhase() const { return controller_->state.Get().phase; }
-
-    std::optional<rc::OwnDeviceController> controller_;
-};
+using OwnDeviceControllerTest = StandbyFixture;
 
 TEST_F(OwnDeviceControllerTest, AsksForALoginWhenThereIsNone) {
     Start();

@@ -16,6 +16,7 @@ namespace {
 
 constexpr auto kPatience = std::chrono::minutes(1);
 constexpr int kPatienceWithSilenceMs = 10'000;  // it may be starting
+constexpr int kPatienceOfTheHurriedMs = 2'000;
 
 // Items are looked up by their name alone: of a keyring that nobody has opened since the desktop started, the
 // service doesn't know to which schema an item belongs, and would say that there is none.
@@ -38,21 +39,36 @@ bool Succeeded(GError* error) {
     return false;
 }
 
-// A keyring that waits for its user still answers simple questions. One that hangs answers none, and
-// libsecret would wait for it again and again.
-bool IsSilent() {
+enum class State {
+    Open,
+    Locked,
+    None,    // nothing has been stored yet, or whoever asks for something learns why that fails
+    Silent,  // libsecret would wait for it again and again
+};
+
+// Of the keyring that new secrets go to. One that waits for its user still answers simple questions.
+State GetState(int patienceMs) {
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-    if (!bus) return false;
+    if (!bus) return State::None;
     GError* error = nullptr;
     GVariant* answer = g_dbus_connection_call_sync(
-        bus, "org.freedesktop.secrets", "/org/freedesktop/secrets", "org.freedesktop.DBus.Properties", "Get",
-        g_variant_new("(ss)", "org.freedesktop.Secret.Service", "Collections"), nullptr,
-        G_DBUS_CALL_FLAGS_NONE, kPatienceWithSilenceMs, nullptr, &error);
-    if (answer) g_variant_unref(answer);
+        bus, "org.freedesktop.secrets", "/org/freedesktop/secrets/aliases/default",
+        "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", "org.freedesktop.Secret.Collection", "Locked"), G_VARIANT_TYPE("(v)"),
+        G_DBUS_CALL_FLAGS_NONE, patienceMs, nullptr, &error);
     g_object_unref(bus);
-    const bool isSilent = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
-    g_clear_error(&error);
-    return isSilent;
+    if (!answer) {
+        const bool isSilent = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+        g_clear_error(&error);
+        return isSilent ? State::Silent : State::None;
+    }
+    GVariant* locked = nullptr;
+    g_variant_get(answer, "(v)", &locked);
+    const bool isLocked =
+        g_variant_is_of_type(locked, G_VARIANT_TYPE_BOOLEAN) && g_variant_get_boolean(locked);
+    g_variant_unref(locked);
+    g_variant_unref(answer);
+    return isLocked ? State::Locked : State::Open;
 }
 
 Keyring::Answer ReadItem(const QString& name, KeyringItem& item) {
@@ -105,11 +121,13 @@ bool DeleteItem(const QString& name) {
 // leaves it behind.
 class DesktopKeyring : public Keyring {
 public:
+    explicit DesktopKeyring(WhenLocked whenLocked) : mayAskUser_(whenLocked == WhenLocked::AskUser) {}
+
     Answer Read(const QString& name, KeyringItem& item) override {
         return Ask([name](KeyringItem& found) { return ReadItem(name, found); }, item);
     }
     bool Write(const QString& name, const std::string& secret) override {
-        return Ask([=] { return WriteItem(name, secret); });
+        return Ask([=, this] { return CanWrite() && WriteItem(name, secret); });
     }
     bool Delete(const QString& name) override {
         return Ask([=] { return DeleteItem(name); });
@@ -153,7 +171,7 @@ private:
             lock.unlock();
             secret_service_disconnect();  // the service may have been started anew since the last question
             KeyringItem item;
-            const Answer answer = IsSilent() ? Answer::NoAnswer : question->ask(item);
+            const Answer answer = CanAnswer() ? question->ask(item) : Answer::NoAnswer;
             lock.lock();
             question->item = std::move(item);
             question->answer = answer;
@@ -165,6 +183,15 @@ private:
         isAsking_ = false;
     }
 
+    bool CanAnswer() const {
+        const State state = GetState(mayAskUser_ ? kPatienceWithSilenceMs : kPatienceOfTheHurriedMs);
+        return state != State::Silent && (mayAskUser_ || state != State::Locked);
+    }
+
+    // For the very first secret, the user has to think of a password.
+    bool CanWrite() const { return mayAskUser_ || GetState(kPatienceOfTheHurriedMs) == State::Open; }
+
+    const bool mayAskUser_;
     std::mutex lock_;
     std::condition_variable answered_;
     std::deque<std::shared_ptr<Question>> waiting_;
@@ -174,8 +201,9 @@ private:
 
 }  // namespace
 
-Keyring& GetDesktopKeyring() {
-    // Never destroyed: its thread may be waiting for the user when the program ends.
-    static DesktopKeyring& keyring = *new DesktopKeyring;
-    return keyring;
+Keyring& GetDesktopKeyring(WhenLocked whenLocked) {
+    // Never destroyed: their threads may be waiting for the user when the program ends.
+    static DesktopKeyring& asking = *new DesktopKeyring(WhenLocked::AskUser);
+    static DesktopKeyring& refusing = *new DesktopKeyring(WhenLocked::Refuse);
+    return whenLocked == WhenLocked::AskUser ? asking : refusing;
 }

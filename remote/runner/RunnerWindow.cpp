@@ -38,7 +38,8 @@ OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
 // The runner's end of each channel, with what it works with.
 struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
-        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner,
+        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(),
+                    {.asking = GetDesktopKeyring(), .refusing = GetDesktopKeyring(WhenLocked::Refuse)}, owner,
                     [&] { return window.GiveWayToNewerVersion(owner); }),
           tray(window.channels_.tray.GetRunnerEnd(), window),
           publisher(window.channels_.webrtc.GetRunnerEnd()),

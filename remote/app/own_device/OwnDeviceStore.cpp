@@ -4,13 +4,18 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QUuid>
 #include <cerrno>
 #include <cstring>
 #include <regex>
+#include <utility>
+#include <vector>
 
 #include "platform/Folders.h"
+#include "remote/app/core/FileLog.h"
 #include "remote/app/core/RemoteServer.h"
 
 namespace rc {
@@ -37,6 +42,61 @@ std::optional<OwnDeviceProfile> Decode(const QByteArray& text) {
 
 Answer<QByteArray> Read(const QString& path) {
     return OnWorker<QByteArray>([path] { return ReadFile(path); });
+}
+
+// A pair file that this process has taken.
+struct PairClaim {
+    int renameError = 0;  // it isn't there, or can't be taken
+    int deleteError = 0;
+    QByteArray content{};  // empty also when nobody would write so much
+};
+
+// Renaming it is what only one can do.
+PairClaim ClaimPairFile(const QString& path, int number) {
+    constexpr qint64 kMaxSize = 4096;
+    const QString taken = path + QString(".claim.%1.%2").arg(getpid()).arg(number);
+    const QByteArray takenName = QFile::encodeName(taken);
+    if (rename(QFile::encodeName(path).constData(), takenName.constData()) != 0) {
+        return {.renameError = errno};
+    }
+    PairClaim claim;
+    const QFileInfo file(taken);
+    if (file.isFile() && file.size() <= kMaxSize) claim.content = ReadFile(taken);
+    if (unlink(takenName.constData()) != 0) claim.deleteError = errno;
+    return claim;
+}
+
+struct Sweep {
+    int count = 0;
+    std::vector<int> errors{};
+};
+
+Sweep DeletePairClaims(const QString& folder) {
+    constexpr int kMaxCount = 32;
+    static const std::regex isClaim(R"(own_device_pair\.json\.claim\.[0-9]{1,10}\.[0-9]{1,10})");
+    Sweep sweep;
+    for (const QString& name : QDir(folder).entryList(QDir::Files | QDir::NoSymLinks)) {
+        if (sweep.count == kMaxCount) break;
+        if (!std::regex_match(name.toStdString(), isClaim)) continue;
+        if (unlink(QFile::encodeName(folder + "/" + name).constData()) == 0) {
+            ++sweep.count;
+        } else {
+            sweep.errors.push_back(errno);
+        }
+    }
+    return sweep;
+}
+
+void Warn(const std::string& what, int error) {
+    Log(Logger::OwnDevice, LogLevel::Warn, what + " 실패: " + std::strerror(error));
+}
+
+Answer<PairClaim> Claim(const QString& path, int number) {
+    return OnWorker<PairClaim>([path, number] { return ClaimPairFile(path, number); });
+}
+
+Answer<Sweep> SweepClaims(const QString& folder) {
+    return OnWorker<Sweep>([folder] { return DeletePairClaims(folder); });
 }
 
 Answer<int> Replace(const QString& path, const QByteArray& content) {
@@ -103,11 +163,26 @@ bool OwnDeviceStore::HasPairRequest() const {
 }
 
 Task<std::optional<PairRequest>> OwnDeviceStore::TakePairRequest() {
-    throw std::logic_error("takePairRequest isn't built yet");
+    const PairClaim claim = co_await Claim(folder_ + "/own_device_pair.json", ++lastClaim_);
+    if (claim.renameError == ENOENT) co_return std::nullopt;
+    if (claim.renameError != 0) {
+        // It is tried again and again.
+        if (!std::exchange(claimFailureLogged_, true)) Warn("페어링 요청 파일 claim", claim.renameError);
+        co_return std::nullopt;
+    }
+    claimFailureLogged_ = false;
+    if (claim.deleteError != 0) Warn("claim 한 페어링 요청 파일 삭제", claim.deleteError);
+    co_return PairRequest::Parse(claim.content.toStdString());
 }
 
 Task<int> OwnDeviceStore::SweepPairClaims() {
-    throw std::logic_error("sweepPairClaims isn't built yet");
+    const Sweep sweep = co_await SweepClaims(folder_);
+    for (const int error : sweep.errors) Warn("남은 페어링 claim 파일 삭제", error);
+    if (sweep.count > 0) {
+        Log(Logger::OwnDevice, LogLevel::Info,
+            "남은 페어링 claim 파일 " + std::to_string(sweep.count) + " 개 정리");
+    }
+    co_return sweep.count;
 }
 
 // ---- The right to stand by

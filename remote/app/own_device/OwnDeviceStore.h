@@ -63,6 +63,7 @@ private:
     OwnDeviceNative& native_;
     const QString folder_;
     std::weak_ptr<WaitLock::Holding> holding_;  // in this process
+    int lastClaim_ = 0;
     bool claimFailureLogged_ = false;
 };
 

@@ -38,6 +38,7 @@ const Fault kFaults[] = {
      "같은 기기 ID 를 다른 계정이 쓰고 있어요. 잠시 뒤 다시 시도해요."},
     {"ForgetsTheDeviceAgain", {"wait"}, {.status = 410}, "서버에 연결할 수 없어요 — 서버 응답 410"},
     {"HasTooManyWaits", kAll, {.status = 429}, ""},
+    {"IsTooNew", kAll, {.status = 426}, "서버에 연결할 수 없어요 — 서버 응답 426"},
     {"IsOverloaded", kAll, {.status = 503}, "서버에 연결할 수 없어요 — 서버 응답 503"},
     // Nobody notices before the login has to be renewed.
     {"AnswersNonsense", kAll, {}, "서버에 연결할 수 없어요 — 서버 응답 502"},

@@ -1,5 +1,7 @@
 #include "remote/app/own_device/OwnDeviceStore.h"
 
+#include <QFile>
+
 #include "tests/remote/app/own_device/StandbyFixture.h"
 
 namespace {
@@ -18,6 +20,34 @@ TEST_F(OwnDeviceStoreTest, KeepsTheLoginInTheKeyringAndTellsALockedOneFromAnEmpt
     desktop_.isLocked = true;
     EXPECT_TRUE(Await(services_.store.LoadTokens(rc::MayAsk::No)).isRefused);
     EXPECT_EQ(Await(services_.store.LoadTokens(rc::MayAsk::Yes)).tokens, tokens);
+}
+
+TEST_F(OwnDeviceStoreTest, TakesACodeFromItsFileOnceAndNeverAnythingElse) {
+    const QString path = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device_pair.json";
+    EXPECT_EQ(Await(services_.store.TakePairRequest()), std::nullopt);
+    const std::string fits = R"({"code":"abcd-1234"})" + std::string(4076, ' ');
+    for (const auto& [content, code] : std::vector<std::pair<std::string, std::string>>{
+             {R"({"code":"abcd-1234","be":"https://remote.example"})", "ABCD1234"},
+             {fits, "ABCD1234"},
+             {fits + ' ', ""},
+             {"<html>", ""}}) {
+        ASSERT_EQ(ReplaceFile(path, content), 0);
+        EXPECT_TRUE(services_.store.HasPairRequest());
+        const std::optional<rc::PairRequest> request = Await(services_.store.TakePairRequest());
+        ASSERT_TRUE(request);
+        EXPECT_EQ(request->code, code);
+        EXPECT_EQ(Await(services_.store.TakePairRequest()), std::nullopt);
+        EXPECT_EQ(Await(services_.store.SweepPairClaims()), 0) << "it is gone already";
+    }
+}
+
+TEST_F(OwnDeviceStoreTest, SweepsWhatDeadProcessesHaveTakenAndNothingElse) {
+    const QString claim = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device_pair.json.claim.";
+    for (int number = 0; number < 40; ++number) ReplaceFile(claim + "7." + QString::number(number), "{}");
+    const QStringList others = {claim + "7.1.bak", claim + "12345678901.1"};
+    for (const QString& other : others) ReplaceFile(other, "{}");
+    for (const int count : {32, 8, 0}) EXPECT_EQ(Await(services_.store.SweepPairClaims()), count);
+    for (const QString& other : others) EXPECT_TRUE(QFile::exists(other)) << other.toStdString();
 }
 
 TEST_F(OwnDeviceStoreTest, LetsOneAtATimeStandByAndWaitsForWhoeverIsOnHisWayOut) {

@@ -73,8 +73,11 @@ Answer<Value> OnWorker(std::function<Value()> work) {
 class Signal {
     class Wait;
     struct State {
+        void Fire();
+
         bool hasFired = false;
         std::list<Wait*> waits;
+        std::list<std::weak_ptr<State>> followers;  // that fire with it
     };
 
 public:
@@ -85,8 +88,11 @@ public:
         return signal;
     }
 
-    void Fire();
+    void Fire() { state_->Fire(); }
     bool HasFired() const { return state_->hasFired; }
+
+    // Happens as soon as one of the two does.
+    friend Signal operator||(const Signal& one, const Signal& other);
 
     Wait operator co_await() const;
 

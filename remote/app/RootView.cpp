@@ -81,6 +81,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Viewer) return ShowViewer(launch.gen);
     if (launch.mode == LaunchMode::Guest)
         return ShowGuest({.server = server_.beBaseUrl, .code = launch.code});
+    LeaveStandby();  // which may end a session
     core_.Start(server_, RemoteCore::HoldForSource::Yes);
     ShowPicker(Round::First);
 }
@@ -227,10 +228,10 @@ void RootView::ShowHostCard() {
 
 void RootView::OnCoreState() {
     SyncTray();
-    if (mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after these sessions
+    const CoreStatus& status = core_.status.Get();
+    if (status.ownDevice || mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after it
     if (mode_ != TrayMode::Guest && mode_ != TrayMode::Share) return;
 
-    const CoreStatus& status = core_.status.Get();
     if (!status.HasEnded()) return closeTimer_.stop();
     keepAwake_.reset();
     if (mode_ == TrayMode::Share && !hasCard_) ShowHostCard();  // it tells why
@@ -246,12 +247,11 @@ void RootView::StandBy() {
     if (!ownDeviceParts_.makeController) {
         return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
     }
-    if (!ownDevice_) {
-        ownDevice_ = ownDeviceParts_.makeController(core_);
-        ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
-        ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
-        ownDevice_->Start();
-    }
+    if (ownDevice_) return;  // it is on the screen
+    ownDevice_ = ownDeviceParts_.makeController(core_);
+    ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
+    ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
+    ownDevice_->Start();
     ShowStandby();
 }
 
@@ -264,6 +264,7 @@ void RootView::LeaveStandby() {
     if (!ownDevice_) return;
     ownDevice_->state.Ignore(this);
     ownDevice_->autoStart.Ignore(this);
+    if (ownDevice_->state.Get().HasSession()) core_.Stop();  // nothing would show it any more
     IOwnDeviceController* one = leaving_.emplace_back(std::move(ownDevice_)).get();
     one->Dispose([this, one] {
         std::erase_if(leaving_, [one](const auto& leaving) { return leaving.get() == one; });
@@ -312,10 +313,13 @@ void RootView::OnTrayAction(const std::string& action) {
 void RootView::End(std::function<void()> onEnded) {
     onEnded_ = std::move(onEnded);
     window_.hide();
-    tray_.Update({});
+    stage_.Show(new QWidget);  // a screen could still begin something, and its dialogs be seen
+    closeTimer_.stop();
+    mode_ = TrayMode::None;
+    SyncTray();
     LeaveStandby();
-    if (leaving_.empty()) return onEnded_();
     core_.Stop();
+    if (leaving_.empty()) onEnded_();
 }
 
 bool RootView::eventFilter(QObject* object, QEvent* event) {
@@ -331,6 +335,7 @@ bool RootView::StandsBy() const {
 
 void RootView::HideInTray() {
     Log(Logger::Tray, LogLevel::Info, "창 닫기 → 트레이로 숨김");
+    ownDevice_->AnswerPairQuestion(IOwnDeviceController::PairAnswer::Cancel);
     tray_.TellWindowHidden([this](bool mayHide) {
         if (mayHide) return window_.hide();
         Log(Logger::Tray, LogLevel::Warn, "트레이 아이콘이 없어 창을 숨기지 않음");

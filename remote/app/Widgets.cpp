@@ -51,10 +51,15 @@ QLabel* MakeText(const QString& text, const char* role) {
     return label;
 }
 
-QLabel* MakeCentredText(const QString& text, const char* role) {
+QLabel* MakeParagraph(const QString& text, const char* role) {
     QLabel* label = MakeText(text, role);
-    label->setAlignment(Qt::AlignCenter);
     label->setWordWrap(true);
+    return label;
+}
+
+QLabel* MakeCentredText(const QString& text, const char* role) {
+    QLabel* label = MakeParagraph(text, role);
+    label->setAlignment(Qt::AlignCenter);
     return label;
 }
 
@@ -131,6 +136,17 @@ QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::functi
     return button;
 }
 
+QWidget* MakeButtonRow(const std::vector<QPushButton*>& buttons) {
+    constexpr int kButtonGap = 8;
+    auto* all = new QWidget;
+    all->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
+    auto* row = new QHBoxLayout(all);
+    row->setContentsMargins(0, kButtonGap, 0, 0);
+    row->setSpacing(kButtonGap);
+    for (QPushButton* button : buttons) row->addWidget(button);
+    return all;
+}
+
 CardButton::CardButton(QWidget* before, const QString& title, const QString& description, QWidget* behind) {
     setProperty("role", "choice");
     setAccessibleName(title);
@@ -142,9 +158,7 @@ CardButton::CardButton(QWidget* before, const QString& title, const QString& des
     auto* texts = new QVBoxLayout;
     texts->setSpacing(4);
     texts->addWidget(MakeText(title, "state"));
-    QLabel* detail = MakeText(description, "detail");
-    detail->setWordWrap(true);
-    texts->addWidget(detail);
+    texts->addWidget(MakeParagraph(description, "detail"));
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(18, 14, 14, 14);
     row->setSpacing(16);
@@ -183,6 +197,15 @@ Switch::Switch(const QString& title, const QString& description, QWidget* before
     setCheckable(true);
 }
 
+QWidget* MakeColumn(const std::vector<QWidget*>& rows) {
+    auto* column = new QWidget;
+    auto* list = new QVBoxLayout(column);
+    list->setContentsMargins({});
+    list->setSpacing(kGap);
+    for (QWidget* row : rows) list->addWidget(row);
+    return column;
+}
+
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     auto* column = new QWidget;
     column->setMaximumWidth(maxWidth);
@@ -202,6 +225,31 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     }
     layout->setColumnStretch(1, maxWidth);  // takes the room before the sides do
     return page;
+}
+
+QScrollArea* MakeScrollArea(QWidget* content) {
+    auto* scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setWidgetResizable(true);
+    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setWidget(content);
+    return scroll;
+}
+
+QDialog* MakeDialog(QWidget* parent, const QString& title, const std::vector<QWidget*>& rows,
+                    const QString& accept, EnterMeans enterMeans) {
+    auto* dialog = new QDialog(parent);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setWindowTitle(title);
+    QPushButton* cancel = MakeButton("취소", "other", [=] { dialog->reject(); });
+    QPushButton* agree = MakeButton(accept, "main", [=] { dialog->accept(); });
+    auto* list = new QVBoxLayout(dialog);
+    list->setSpacing(kGap);
+    list->setSizeConstraint(QLayout::SetFixedSize);
+    for (QWidget* row : rows) list->addWidget(row);
+    list->addWidget(MakeButtonRow({cancel, agree}), 0, Qt::AlignRight);
+    (enterMeans == EnterMeans::Accept ? agree : cancel)->setDefault(true);
+    return dialog;
 }
 
 void LetGoOfKeyboard(QWidget& widget) {

@@ -109,7 +109,7 @@ void OwnDeviceChannel::AnswerSecret(const std::string& method, const rcjson::Val
     }
     const std::string key = arguments.GetString("key");
     if (!IsValidSecureKey(key)) return reply(BadArguments("secure storage: invalid key"));
-    const QString name = "qz_remote.own_device." + QString::fromStdString(key);
+    const QString name = MakeRemoteSecretName(key);
     const bool mayAsk = arguments.GetBool("ask");
     auto& [keyring, worker] = mayAsk ? asking_ : refusing_;
 

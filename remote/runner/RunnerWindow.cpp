@@ -4,6 +4,7 @@
 #include <QCoreApplication>
 
 #include "platform/Clipboard.h"
+#include "platform/ExitSignals.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
 #include "remote/app/own_device/OwnDeviceController.h"
@@ -40,7 +41,7 @@ struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
         : ownDevice(window.channels_.ownDevice.GetRunnerEnd(),
                     {.asking = GetDesktopKeyring(), .refusing = GetDesktopKeyring(WhenLocked::Refuse)}, owner,
-                    [&] { return window.GiveWayToNewerVersion(owner); }),
+                    [&window] { return window.GiveWayToNewerVersion(); }),
           tray(window.channels_.tray.GetRunnerEnd(), window),
           publisher(window.channels_.webrtc.GetRunnerEnd()),
           coreChannel(core, window.channels_.core.GetRunnerEnd()),
@@ -65,12 +66,14 @@ struct RunnerWindow::Hosts {
 };
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
-    : hosts_(std::make_unique<Hosts>(*this, owner)),
+    : owner_(owner),
+      hosts_(std::make_unique<Hosts>(*this, owner)),
       ownDevice_(std::make_unique<OwnDeviceServices>(channels_.ownDevice.GetAppEnd(), server)),
       screens_(std::make_unique<RootView>(channels_, *this, server, MakeOwnDeviceParts(*ownDevice_))),
       publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
                                                        [this] { return hosts_->web.CreatePage(); })) {
     publisher_->Attach();
+    QCoreApplication::instance()->installEventFilter(this);
 }
 
 RunnerWindow::~RunnerWindow() = default;
@@ -83,17 +86,31 @@ void RunnerWindow::ComeToFront() {
     hosts_->tray.OpenWindow();
 }
 
-bool RunnerWindow::GiveWayToNewerVersion(SingleInstanceOwner& owner) {
-    // Whoever is looking at it finds it again.
-    if (!StartNewerVersion(owner, isActiveWindow() ? FirstWindow::Shown : FirstWindow::InTray)) return false;
-    screens_->End(QCoreApplication::quit);
-    return true;
-}
-
 // Unless the screens have hidden the window in the tray instead.
 void RunnerWindow::closeEvent(QCloseEvent* event) {
     event->accept();
-    screens_->End(QCoreApplication::quit);
+    End();
+}
+
+// Qt would ask the window to close, which then hides in the tray.
+bool RunnerWindow::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::Quit) return false;
+    End();
+    return true;
+}
+
+void RunnerWindow::End() {
+    constexpr std::chrono::seconds kPatience(9);  // the screens take 8 at most, and a new start waits 10
+    owner_.StopListening();
+    EndWithin(kPatience);
+    screens_->End([] { QCoreApplication::exit(); });
+}
+
+bool RunnerWindow::GiveWayToNewerVersion() {
+    // Whoever is looking at it finds it again.
+    if (!StartNewerVersion(owner_, isActiveWindow() ? FirstWindow::Shown : FirstWindow::InTray)) return false;
+    End();
+    return true;
 }
 
 }  // namespace rc

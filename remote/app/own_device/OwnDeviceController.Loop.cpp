@@ -186,12 +186,8 @@ Task<> OwnDeviceController::RecoverFromRefusal(int status, std::chrono::seconds 
     } else {
         bool isReplaced = false;
         if (status == 426) isReplaced = co_await services_.native.StartNewerVersion();
-        // That one ends this program. Should it fail, this one goes on.
-        if (isReplaced) {
-            co_await Pause(60s);
-        } else {
-            co_await Backoff(reason);
-        }
+        if (!isReplaced) co_return co_await Backoff(reason);
+        co_await Pause(60s);  // the newer one ends this program; should it fail, this one goes on
     }
 }
 

@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <array>
 #include <utility>
 
 #include "platform/Clock.h"
@@ -12,10 +11,6 @@
 namespace rc {
 
 namespace {
-
-constexpr std::array kPhaseNames = {"loading",     "signedOut", "signingIn",  "pairing",
-                                    "registering", "waiting",   "connecting", "connected",
-                                    "elsewhere",   "removed",   "error"};
 
 constexpr char kVaultNotice[] =
     "로그인 정보를 금고에 저장하지 못했어요 — 계속 대기하지만, 앱을 다시 켜면 다시 로그인해야 할 수 있어요.";
@@ -28,10 +23,6 @@ constexpr char kLockUnusable[] =
 
 constexpr std::chrono::seconds kRetryTime(30);
 constexpr std::chrono::seconds kLongestEnd(8);
-
-std::string GetName(OwnDevicePhase phase) {
-    return kPhaseNames.at(static_cast<size_t>(phase));
-}
 
 // For what changes nothing when it fails.
 Task<> Attempt(Task<> work, std::string failure) {
@@ -111,8 +102,12 @@ Task<bool> OwnDeviceController::QueueAuthWork(Task<bool> work) {
 }
 
 void OwnDeviceController::Revoke(const RemoteServer& server, const HostTokens& tokens) {
+    RunRevocation(services_.api.Logout(server, tokens));
+}
+
+void OwnDeviceController::RunRevocation(Task<> revocation) {
     std::erase_if(revocations_, [](const Shared<>& run) { return !run.IsRunning(); });
-    revocations_.push_back(tasks_.Share(services_.api.Logout(server, tokens)));
+    revocations_.push_back(tasks_.Share(std::move(revocation)));
 }
 
 // ---- Its life
@@ -151,11 +146,6 @@ Task<bool> OwnDeviceController::ClearInterruptedRestore(int64_t loginGeneration)
 }
 
 Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
-    if (login.isRefused) {
-        SetSignedOut();
-        tasks_.Run(RetryLockedKeyring());
-        co_return;
-    }
     QString reason;
     if (login.tokens && !login.tokens->IsRefreshExpired(UnixMs())) {
         const std::string origin = login.tokens->server;
@@ -175,6 +165,7 @@ Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
     } else {
         SetSignedOut();
     }
+    if (login.isRefused) tasks_.Run(RetryLockedKeyring());
     CheckPairRequest();
 }
 
@@ -244,6 +235,7 @@ Task<> OwnDeviceController::FinishWork() {
         co_await revocation.WaitForEnd();
     }
     co_await vaultChain_;
+    co_await profileSaved_.WaitForEnd();
 }
 
 void OwnDeviceController::StopSigningIn() {
@@ -301,10 +293,11 @@ Task<> OwnDeviceController::ChangeAutoStart(bool isEnabled) {
 
 void OwnDeviceController::ChangeProfile(const OwnDeviceProfile& changed) {
     profile.Set(changed);
-    tasks_.Run(SaveProfile(changed));
+    profileSaved_ = tasks_.Share(SaveProfile(profileSaved_, changed));
 }
 
-Task<> OwnDeviceController::SaveProfile(OwnDeviceProfile changed) {
+Task<> OwnDeviceController::SaveProfile(Shared<> before, OwnDeviceProfile changed) {
+    co_await before.WaitForEnd();
     co_await services_.store.SaveProfile(changed);
 }
 
@@ -465,6 +458,7 @@ Task<> OwnDeviceController::ExpireLogin(QString message) {
 Task<> OwnDeviceController::ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server) {
     if (!tokens) {
         const StoredLogin stored = co_await InVault(services_.store.LoadTokens(MayAsk::Yes));
+        if (stored.isRefused) co_return;
         if (stored.tokens) server = ResolveServer(stored.tokens->server);
         if (stored.tokens && server->origin == stored.tokens->server) tokens = stored.tokens;
     }

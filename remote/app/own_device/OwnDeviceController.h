@@ -107,6 +107,7 @@ private:
 
     // For tokens that nobody wants any more. The program's end waits for it.
     void Revoke(const RemoteServer& server, const HostTokens& tokens);
+    void RunRevocation(Task<> revocation);
 
     Task<> ExpireLogin(QString message);  // the backend, or this PC, won't have it any more
 
@@ -131,7 +132,7 @@ private:
 
     Task<> ChangeAutoStart(bool isEnabled);
     void ChangeProfile(const OwnDeviceProfile& changed);
-    Task<> SaveProfile(OwnDeviceProfile changed);
+    Task<> SaveProfile(Shared<> before, OwnDeviceProfile changed);
 
     // One access to the keyring after the other. Only whoever has the wait lock gets any: for others there is
     // nothing in it.
@@ -154,6 +155,7 @@ private:
     RemoteCore& core_;
     bool isDisposed_ = false;
     QString computerName_;
+    Shared<> profileSaved_;
 
     std::optional<HostTokens> tokens_;  // of the login
     std::optional<RemoteServer> server_;
@@ -235,18 +237,20 @@ private:
 
     // ---- What the controller calls
 
-    void EnsurePairPoll();  // looks for a file with a code every 5 seconds, while nobody is signed in
+    void EnsurePairPoll();  // looks for a link's or a file's code every 5 seconds, while nobody is signed in
     void CheckPairRequest();
     void DropLaunchPair() { launchPair_.reset(); }
-    void StopPairing();  // all of it, for good
+    void StopPairing();  // whatever has begun; an open question is answered with "no"
 
     // ---- Its own
 
+    void PollPairRequest();
     enum class PairSource { Link, File };
     Task<bool> ConsumePairRequest();
     std::optional<PairRequest> TakeLaunchPair();
     Task<bool> ConsumePair(PairRequest request, int64_t loginGeneration, PairSource source);
     std::optional<RemoteServer> GetExplicitPairServer(const std::string& address) const;
+    Task<> RedeemTyped(std::string code, std::function<void(bool isTaken)> onAnswer);
     Task<bool> RedeemInput(std::string code);
 
     enum class Ask { No, Yes };  // whether the user is asked before the login is adopted
@@ -254,8 +258,10 @@ private:
     Task<bool> AskUser(PairQuestion question);
 
     Task<> BeginQrPair(int64_t generation);
-    Task<> PollQr(int64_t generation);
-    void StopQr();
+    Task<> PollQr(int64_t generation, RemoteServer server, QrPairTicket ticket);
+    void FollowQrStatus(const QrPairStatus& answer);
+    Task<bool> RedeemQr(std::string code, RemoteServer server);
+    bool IsQrCurrent(int64_t generation) const { return !isDisposed_ && generation == qrGeneration_; }
     void EndQrPair(const QString& error);
 
     struct LaunchPair {
@@ -264,13 +270,11 @@ private:
     };
     std::optional<LaunchPair> launchPair_;
     std::set<std::string> seenCodes_;  // all that were tried in this process
-    Timer pairPoll_{[this] { CheckPairRequest(); }};
+    Timer pairPoll_{[this] { PollPairRequest(); }};
     std::optional<Signal> pairAnswered_;  // while the user is asked
     PairAnswer pairAnswer_ = PairAnswer::Cancel;
 
-    int64_t qrGeneration_ = 0;
-    std::optional<QrPairTicket> qrTicket_;
-    std::optional<RemoteServer> qrServer_;
+    int64_t qrGeneration_ = 0;  // counts codes for the phone that begin and end
 
     // ================
 

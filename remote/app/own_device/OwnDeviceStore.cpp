@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "remote/app/core/FileLog.h"
 #include "remote/app/core/RemoteServer.h"
 
@@ -99,8 +100,11 @@ Answer<Sweep> SweepClaims(const QString& folder) {
     return OnWorker<Sweep>([folder] { return DeletePairClaims(folder); });
 }
 
-Answer<int> Replace(const QString& path, const QByteArray& content) {
-    return OnWorker<int>([path, content] { return ReplaceFile(path, content); });
+Answer<int> Replace(const QString& folder, const char* name, const QByteArray& content) {
+    return OnWorker<int>([folder, path = folder + "/" + name, content] {
+        CreateDirectoryTree(folder);
+        return ReplaceFile(path, content);
+    });
 }
 
 }  // namespace
@@ -115,12 +119,10 @@ bool OwnDeviceProfile::IsValidDeviceId(const std::string& id) {
 }
 
 OwnDeviceStore::OwnDeviceStore(OwnDeviceNative& native, const QString& folder)
-    : native_(native), folder_(folder) {
-    CreateDirectoryTree(folder_);
-}
+    : native_(native), folder_(folder) {}
 
 QString OwnDeviceStore::GetDefaultFolder() {
-    return GetSharedDataDir() + "/remote";
+    return GetRemoteDataDir();
 }
 
 // ---- The login
@@ -142,9 +144,13 @@ Task<bool> OwnDeviceStore::DeleteTokens(MayAsk mayAsk) {
 
 // ---- The profile
 
-Task<OwnDeviceProfile> OwnDeviceStore::LoadProfile() {
+Task<std::optional<OwnDeviceProfile>> OwnDeviceStore::FindProfile() {
     const QByteArray text = co_await Read(folder_ + "/own_device.json");
-    const std::optional<OwnDeviceProfile> stored = Decode(text);
+    co_return Decode(text);
+}
+
+Task<OwnDeviceProfile> OwnDeviceStore::LoadProfile() {
+    const std::optional<OwnDeviceProfile> stored = co_await FindProfile();
     if (stored) co_return *stored;
     const OwnDeviceProfile fresh = {.deviceId = OwnDeviceProfile::NewDeviceId()};
     co_await SaveProfile(fresh);
@@ -152,7 +158,7 @@ Task<OwnDeviceProfile> OwnDeviceStore::LoadProfile() {
 }
 
 Task<bool> OwnDeviceStore::SaveProfile(OwnDeviceProfile profile) {
-    const int error = co_await Replace(folder_ + "/own_device.json", Encode(profile));
+    const int error = co_await Replace(folder_, "own_device.json", Encode(profile));
     co_return error == 0;
 }
 
@@ -188,11 +194,13 @@ Task<int> OwnDeviceStore::SweepPairClaims() {
 // ---- The right to stand by
 
 Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
-    if (const auto holding = holding_.lock()) {
+    auto holding = holding_.lock();
+    while (holding && !holding->hasEnded.HasFired()) {
         if (!holding->isEnding) co_return nullptr;
         co_await holding->hasEnded;
-        if (!holding_.expired() && holding_.lock() != holding) co_return nullptr;  // somebody was faster
+        holding = holding_.lock();  // somebody may have been faster
     }
+    CreateDirectoryTree(folder_);
     const QString path = folder_ + "/own_device.lock", pidPath = path + ".pid";
     const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (file < 0) throw WaitLockUnavailable(path, std::strerror(errno));
@@ -205,7 +213,8 @@ Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
     auto lock = std::make_unique<WaitLock>(file, pidPath);
     holding_ = lock->GetHolding();
     // Without it nobody finds the one who stands by. He does so all the same.
-    if (ReplaceFile(pidPath, QByteArray::number(getpid()) + "\n") != 0) QFile::remove(pidPath);
+    const int error = co_await Replace(folder_, "own_device.lock.pid", QByteArray::number(getpid()) + "\n");
+    if (error != 0) QFile::remove(pidPath);
     co_return lock;
 }
 

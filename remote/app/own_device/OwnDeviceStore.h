@@ -36,7 +36,10 @@ public:
 
     // ---- The profile
 
-    // A damaged one, or none, gives way to a new one: this PC is a new device then.
+    // Nothing when there is none, or a damaged one.
+    Task<std::optional<OwnDeviceProfile>> FindProfile();
+
+    // That gives way to a new one: this PC is a new device then.
     Task<OwnDeviceProfile> LoadProfile();
     Task<bool> SaveProfile(OwnDeviceProfile profile);
 

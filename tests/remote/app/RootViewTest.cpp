@@ -138,22 +138,61 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
 
 namespace {
 
-class StandbyTest : public RootViewTest {
+class OwnDeviceTest : public RootViewTest {
 protected:
-    StandbyTest() {
-        Open({}, {.makeController = [this](rc::RemoteCore&) {
-                 auto controller = std::make_unique<FakeOwnDeviceController>();
-                 device_ = controller.get();
-                 return controller;
-             }});
-        runner_.TellLaunch({{"mode", "own"}, {"server", kServer}, {"code", "c"}});
-        device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
+    rc::OwnDeviceParts MakeParts() {
+        return {.makeController =
+                    [this](rc::RemoteCore&) {
+                        auto controller = std::make_unique<FakeOwnDeviceController>();
+                        device_ = controller.get();
+                        return controller;
+                    },
+                .wantsStandby = [this](const auto& onAnswer) { answerWantsStandby_ = onAnswer; }};
     }
 
     FakeOwnDeviceController* device_ = nullptr;
+    std::function<void(bool)> answerWantsStandby_;
+};
+
+class StandbyTest : public OwnDeviceTest {
+protected:
+    StandbyTest() {
+        Open({}, MakeParts());
+        runner_.TellLaunch({{"mode", "own"}, {"server", kServer}, {"code", "c"}});
+        device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
+    }
 };
 
 }  // namespace
+
+TEST_F(OwnDeviceTest, StandsByAtOnceForAUserWhoHasSetItUp) {
+    Open({}, MakeParts());
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote");
+    answerWantsStandby_(true);
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 내 기기 대기");
+}
+
+TEST_F(OwnDeviceTest, IsOfferedToTheOthers) {
+    Open({}, MakeParts());
+    EXPECT_FALSE(FindButton("choose-own-device")) << "it may not be needed";
+    answerWantsStandby_(false);
+    Click("choose-own-device");
+    EXPECT_EQ(device_->calls, std::vector<std::string>{"start"});
+}
+
+TEST_F(OwnDeviceTest, DoesntBeginWhenALinkLeadsElsewhereMeanwhile) {
+    Open({}, MakeParts());
+    runner_.TellLaunch({{"mode", "guest"}, {"code", "123456"}});
+    answerWantsStandby_(true);
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 원격지원");
+}
+
+TEST_F(OwnDeviceTest, DoesntBeginInAProgramThatEnds) {
+    Open({}, MakeParts());
+    root_->End([] {});
+    answerWantsStandby_(true);
+    EXPECT_FALSE(device_);
+}
 
 TEST_F(StandbyTest, ShowsTheCardWhileTheUserIsConnected) {
     EXPECT_EQ(device_->calls,
@@ -192,6 +231,24 @@ TEST_F(RootViewTest, StandsByInTheTrayWhenNobodyHasAskedForItsWindow) {
     root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
     runner_.WaitForCall("windowHidden");
     EXPECT_FALSE(window_.isVisible());
+}
+
+TEST_F(StandbyTest, LetsNobodySeeThisPcBehindAnotherScreen) {
+    device_->state.Set({.phase = rc::OwnDevicePhase::Connecting});
+    runner_.TellLaunch({{"mode", "host"}});
+    runner_.WaitForCall("stop");
+    runner_.WaitForCall("start");
+    EXPECT_TRUE(device_->onDrained) << "it goes on";
+    runner_.TellState({{"state", "ended"}, {"detail", "localEnded"}, {"ownDevice", true}});
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 공유할 대상 선택");
+}
+
+TEST_F(StandbyTest, TakesAClosedWindowForANo) {
+    device_->state.Set({.phase = rc::OwnDevicePhase::Pairing});
+    device_->pairQuestion.Set(rc::PairQuestion{.name = "이두리", .server = kServer});
+    EXPECT_TRUE(Shows("이두리(https://talk.example:443) 계정의 내 기기로 등록할까요?"));
+    window_.close();
+    EXPECT_EQ(device_->calls.back(), "cancel");
 }
 
 TEST_F(StandbyTest, EndsForTheEyeAtOnceAndThenWaitsForTheLogin) {

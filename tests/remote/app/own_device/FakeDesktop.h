@@ -16,6 +16,8 @@ public:
 
     std::optional<std::string> login;  // in the keyring
     bool isLocked = false;             // it refuses whoever may not ask; its user opens it for the others
+    bool opensWhenAsked = true;
+    int passwordQuestions = 0;
     bool takesLogins = true;
 
     std::string deviceName = "office.example";
@@ -29,8 +31,10 @@ public:
 private:
     rc::MethodAnswer Handle(const std::string& method, const rcjson::Value& arguments) {
         using rc::MethodAnswer;
-        if (method.starts_with("secure")) {
-            if (isLocked && !arguments.GetBool("ask")) return MethodAnswer::Error("LOCKED", "");
+        if (method.starts_with("secure") && isLocked) {
+            const bool mayAsk = arguments.GetBool("ask");
+            if (mayAsk) ++passwordQuestions;
+            if (!mayAsk || !opensWhenAsked) return MethodAnswer::Error("LOCKED", "");
             isLocked = false;
         }
         if (method == "secureRead") return MethodAnswer::Success(login ? *login : rcjson::Value());

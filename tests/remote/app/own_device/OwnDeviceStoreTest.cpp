@@ -1,6 +1,7 @@
 #include "remote/app/own_device/OwnDeviceStore.h"
 
 #include <QFile>
+#include <QProcess>
 
 #include "tests/remote/app/own_device/StandbyFixture.h"
 
@@ -20,6 +21,29 @@ TEST_F(OwnDeviceStoreTest, KeepsTheLoginInTheKeyringAndTellsALockedOneFromAnEmpt
     desktop_.isLocked = true;
     EXPECT_TRUE(Await(services_.store.LoadTokens(rc::MayAsk::No)).isRefused);
     EXPECT_EQ(Await(services_.store.LoadTokens(rc::MayAsk::Yes)).tokens, tokens);
+}
+
+TEST_F(OwnDeviceStoreTest, KeepsTheProfileAndBeginsAnewWithADamagedOne) {
+    const rc::OwnDeviceProfile first = Await(services_.store.LoadProfile());
+    EXPECT_TRUE(rc::OwnDeviceProfile::IsValidDeviceId(first.deviceId));
+    EXPECT_EQ(Await(services_.store.LoadProfile()), first);
+    const rc::OwnDeviceProfile named = {
+        .deviceId = first.deviceId, .name = "사무실", .server = kServer, .autoStart = true};
+    EXPECT_TRUE(Await(services_.store.SaveProfile(named)));
+    EXPECT_EQ(Await(services_.store.LoadProfile()), named);
+
+    const QString path = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device.json";
+    const std::string id = R"("deviceId":"01234567-89ab-4def-8123-456789abcdef")";
+    ReplaceFile(path, R"({"version":7,"name":"  ","autoStart":"true","server":"http://a",)" + id + "}");
+    EXPECT_EQ(Await(services_.store.LoadProfile()),
+              rc::OwnDeviceProfile{.deviceId = "01234567-89ab-4def-8123-456789abcdef"});
+    for (const char* damaged : {"", "{", R"({"deviceId":"01234567-89AB-4DEF-8123-456789ABCDEF"})",
+                                R"({"deviceId":"01234567-89ab-1def-8123-456789abcdef"})"}) {
+        ReplaceFile(path, damaged);
+        const rc::OwnDeviceProfile fresh = Await(services_.store.LoadProfile());
+        EXPECT_TRUE(rc::OwnDeviceProfile::IsValidDeviceId(fresh.deviceId)) << damaged;
+        EXPECT_EQ(Await(services_.store.LoadProfile()), fresh) << damaged;
+    }
 }
 
 TEST_F(OwnDeviceStoreTest, TakesACodeFromItsFileOnceAndNeverAnythingElse) {
@@ -64,6 +88,30 @@ TEST_F(OwnDeviceStoreTest, LetsOneAtATimeStandByAndWaitsForWhoeverIsOnHisWayOut)
     end.StartOnce(std::chrono::seconds(2));
     EXPECT_TRUE(Await(services_.store.AcquireWaitLock()));
     EXPECT_FALSE(first);
+}
+
+TEST_F(OwnDeviceStoreTest, KeepsTheRightFromProgramsThatItStarts) {
+    std::unique_ptr<rc::WaitLock> lock = Await(services_.store.AcquireWaitLock());
+    QProcess started;
+    started.start("sleep", {"30"});
+    ASSERT_TRUE(started.waitForStarted());
+    lock.reset();
+    EXPECT_TRUE(Await(rc::OwnDeviceStore(services_.native).AcquireWaitLock()));
+    started.kill();
+    started.waitForFinished();
+}
+
+TEST_F(OwnDeviceStoreTest, TellsAnUnusableLockFileFromOneThatAnotherHolds) {
+    const QString file = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device.lock";
+    CreateDirectoryTree(file);
+    EXPECT_THROW(Await(services_.store.AcquireWaitLock()), rc::WaitLockUnavailable);
+    RemoveTree(file);
+    EXPECT_TRUE(Await(services_.store.AcquireWaitLock()));
+    for (const auto& [text, pid] :
+         std::vector<std::pair<std::string, int64_t>>{{"12\n", 12}, {"0", 0}, {"-3", 0}, {"x", 0}}) {
+        ReplaceFile(file + ".pid", text);
+        EXPECT_EQ(Await(services_.store.GetWaitLockOwnerPid()), pid) << text;
+    }
 }
 
 }  // namespace

@@ -29,6 +29,7 @@ class StandbyFixture : public ::testing::Test {
 protected:
     static constexpr char kServer[] = "https://remote.example:443";
 
+    StandbyFixture() { CreateDirectoryTree(rc::OwnDeviceStore::GetDefaultFolder()); }
     ~StandbyFixture() override {
         Settle();
         RemoveTree(rc::OwnDeviceStore::GetDefaultFolder());
@@ -72,9 +73,10 @@ protected:
     }
 
     // This PC has been signed in earlier.
-    void StoreLogin() {
-        const FakeBackend::Reply login = backend_.IssueTokens();
-        desktop_.login = rc::HostTokens::FromResponse(login.json, UnixMs(), {}, kServer)->Encode();
+    void StoreLogin(std::chrono::seconds accessLife = std::chrono::hours(1), const char* server = kServer) {
+        rcjson::Object login = backend_.IssueTokens().json;
+        login["expiresIn"] = accessLife.count();
+        desktop_.login = rc::HostTokens::FromResponse(login, UnixMs(), {}, server)->Encode();
     }
 
     // As the program does when it ends, or leaves the screen. False when it takes longer than it may.

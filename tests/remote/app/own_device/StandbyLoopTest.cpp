@@ -151,6 +151,22 @@ TEST_F(StandbyLoopTest, StillTakesUpARemovedDeviceAfterAFailedRequest) {
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
 }
 
+TEST_F(StandbyLoopTest, LeavesItToALaterWaitUntilItsUserWantsItBack) {
+    StartSignedIn();
+    backend_.answers["wait"] = [](const auto&) { return FakeBackend::Reply{.json = {{"superseded", true}}}; };
+    RunFor(31s);
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Elsewhere);
+    const size_t requests = backend_.requests.size();
+    RunFor(10min);
+    EXPECT_EQ(backend_.requests.size(), requests);
+
+    backend_.answers["wait"] = [](const auto&) { return FakeBackend::Reply{.after = 30s}; };
+    controller_->ClaimWaiting();
+    Settle();
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_TRUE(backend_.requests[requests].body->at("resume").AsBool());
+}
+
 TEST_F(StandbyLoopTest, RegistersAgainWhenItsNameChangesWhileItWaits) {
     StartSignedIn();
     controller_->Rename("  창가 PC ");

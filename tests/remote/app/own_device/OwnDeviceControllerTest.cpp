@@ -185,6 +185,29 @@ TEST_F(OwnDeviceControllerTest, StandsByAsSoonAsSomebodyOpensTheKeyring) {
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
 }
 
+TEST_F(OwnDeviceControllerTest, EndsAtOnceWhileTheKeyringWaitsForItsUser) {
+    StoreLogin();
+    desktop_.isLocked = desktop_.isUserAway = true;
+    Start();
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Loading);
+    bool isDrained = false;
+    controller_->Dispose([&] { isDrained = true; });
+    Settle();
+    EXPECT_TRUE(isDrained);
+}
+
+// He has just refused it, and isn't asked a second time.
+TEST_F(OwnDeviceControllerTest, AsksOnceForTheKeyringWhenItsUserSignsIn) {
+    Start();
+    StoreLogin();
+    desktop_.isLocked = true;
+    desktop_.opensWhenAsked = false;
+    controller_->RedeemPairCode("ABCD1234", [](bool) {});
+    RunFor(1min);
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_EQ(desktop_.passwordQuestions, 1);
+}
+
 TEST_F(OwnDeviceControllerTest, TellsWhileTheKeyringDoesNotTakeTheLogin) {
     StoreLogin(61s);  // each wait is followed by a renewal
     desktop_.takesLogins = false;

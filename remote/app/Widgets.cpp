@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPainter>
+#include <QScrollArea>
 #include <QStyle>
 #include <QTextLayout>
 #include <algorithm>
@@ -202,6 +203,15 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     }
     layout->setColumnStretch(1, maxWidth);  // takes the room before the sides do
     return page;
+}
+
+QWidget* MakeScrollable(QWidget* page) {
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setWidget(page);
+    return area;
 }
 
 void LetGoOfKeyboard(QWidget& widget) {

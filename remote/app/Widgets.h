@@ -85,6 +85,9 @@ private:
 // One below the other, in the middle of a page, and no wider than that.
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth);
 
+// For a page that may need more height than the window has.
+QWidget* MakeScrollable(QWidget* page);
+
 // Before a widget is hidden: Qt would give the keyboard to the next button, and somebody who is typing could
 // press it.
 void LetGoOfKeyboard(QWidget& widget);

@@ -208,6 +208,7 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
 QWidget* MakeScrollable(QWidget* page) {
     auto* area = new QScrollArea;
     area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);  // it follows the focus of what is in it
     area->setWidgetResizable(true);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     area->setWidget(page);

@@ -135,7 +135,7 @@ void RootView::ShowError(QWidget* page) {
 
 void RootView::Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode) {
     mode_ = mode;
-    if (mode != TrayMode::OwnDevice) ownDevice_.reset();
+    if (mode != TrayMode::OwnDevice) LeaveStandby();
     stage_.Show(screen);
     window_.setWindowTitle(title);
     hasCard_ = windowMode == WindowMode::Card;
@@ -229,7 +229,7 @@ void RootView::StandBy() {
         return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
     }
     if (!ownDevice_) {
-        ownDevice_ = ownDeviceParts_.makeController();
+        ownDevice_ = ownDeviceParts_.makeController(core_);
         ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
         ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
         ownDevice_->Start();
@@ -240,6 +240,17 @@ void RootView::StandBy() {
 void RootView::ShowStandby() {
     Show(TrayMode::OwnDevice, ownDeviceParts_.makeScreen(*ownDevice_, [this] { AskForHelp(); }),
          "QZ Remote — 내 기기 대기", WindowMode::Page);
+}
+
+void RootView::LeaveStandby() {
+    if (!ownDevice_) return;
+    ownDevice_->state.Ignore(this);
+    ownDevice_->autoStart.Ignore(this);
+    IOwnDeviceController* one = leaving_.emplace_back(std::move(ownDevice_)).get();
+    one->Dispose([this, one] {
+        std::erase_if(leaving_, [one](const auto& leaving) { return leaving.get() == one; });
+        if (leaving_.empty() && onEnded_) onEnded_();
+    });
 }
 
 void RootView::OnOwnDeviceState() {
@@ -278,6 +289,15 @@ void RootView::OnTrayAction(const std::string& action) {
     } else {
         core_.Stop();
     }
+}
+
+void RootView::End(std::function<void()> onEnded) {
+    onEnded_ = std::move(onEnded);
+    window_.hide();
+    tray_.Update({});
+    LeaveStandby();
+    if (leaving_.empty()) return onEnded_();
+    core_.Stop();
 }
 
 bool RootView::eventFilter(QObject* object, QEvent* event) {

@@ -6,6 +6,7 @@
 #include <QObject>
 #include <QTimer>
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,14 +20,18 @@
 #include "remote/app/core/RemoteCore.h"
 #include "remote/app/core/SchemeChannel.h"
 #include "remote/app/core/ShareSourceChannel.h"
+#include "remote/app/own_device/IOwnDeviceController.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
 
-// How the program stands by for the user's own other devices. Both are empty where it can't.
+// How the program stands by for the user's own other devices. All are empty where it can't.
 struct OwnDeviceParts {
-    OwnDeviceFactory makeController{};
-    std::function<QWidget*(OwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController{};
+    std::function<QWidget*(IOwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+
+    // Whether a start without a link is to do so at once.
+    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby{};
 };
 
 class RootView : public QObject {
@@ -39,6 +44,10 @@ public:
     // made anew.
     RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
              OwnDeviceParts ownDeviceParts = {});
+
+    // The program ends: window and icon go at once, and no session goes on unseen. The call comes when
+    // nothing is under way any more that the next start would miss, 8 seconds later at most.
+    void End(std::function<void()> onEnded);
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;
@@ -78,6 +87,7 @@ private:
 
     void StandBy();
     void ShowStandby();
+    void LeaveStandby();
     void OnOwnDeviceState();
 
     // ---- Tray and end
@@ -97,7 +107,9 @@ private:
     SchemeChannel scheme_;
     ShareSourceChannel sources_;
     TrayChannel tray_;
-    std::unique_ptr<OwnDeviceController> ownDevice_;  // while it stands by
+    std::unique_ptr<IOwnDeviceController> ownDevice_;           // while it stands by
+    std::list<std::unique_ptr<IOwnDeviceController>> leaving_;  // that still finish their work
+    std::function<void()> onEnded_;
 
     TrayMode mode_ = TrayMode::None;
     RemoteServer server_;  // of the present launch

@@ -73,7 +73,7 @@ void RunnerWindow::ComeToFront() {
 // Unless the screens have hidden the window in the tray instead.
 void RunnerWindow::closeEvent(QCloseEvent* event) {
     event->accept();
-    QCoreApplication::quit();
+    screens_->End(QCoreApplication::quit);
 }
 
 }  // namespace rc

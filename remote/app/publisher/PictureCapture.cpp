@@ -9,7 +9,10 @@ namespace rc {
 
 namespace {
 
-constexpr int kUsualFps = 30;
+constexpr int kUsualFps = 30, kMostFps = 60;
+
+// Nobody who wants something else waits longer for the screen to change.
+constexpr std::chrono::milliseconds kLongestWait = 50ms;
 
 // While monitors are set up anew, the one that is shown may be missing for a moment.
 constexpr auto kPatience = 1s;
@@ -32,7 +35,7 @@ void PictureCapture::Select(const PictureTarget& target, int maxFps, std::functi
             target_ = target;
             source_ = ++lastSource_;
             isCapturing_ = true;
-            pause_ = 1000ms / (maxFps > 0 ? maxFps : kUsualFps);
+            pause_ = 1000ms / (maxFps > 0 ? std::min(maxFps, kMostFps) : kUsualFps);
             nextPicture_ = lastPicture_ = Clock::now();
         }
         PostToUi(receiver, [onAnswer, source = isOpen ? source_ : 0] { onAnswer(source); });
@@ -83,7 +86,8 @@ bool PictureCapture::Open(const PictureTarget& target) {
 
 void PictureCapture::Capture() {
     CapturedFrame frame;
-    const CaptureResult result = duplicator_.AcquireFrame(static_cast<int>(pause_.count()), frame);
+    const auto wait = std::min(pause_, kLongestWait);  // of the pointer alone, nobody tells
+    const CaptureResult result = duplicator_.AcquireFrame(static_cast<int>(wait.count()), frame);
     if (result == CaptureResult::Lost || result == CaptureResult::Failed) return Recover();
     lastPicture_ = Clock::now();
     if (result != CaptureResult::Frame) return;

@@ -47,20 +47,23 @@ QUrl PictureStream::GetPageAddress() const {
 // On the capture's thread.
 void PictureStream::Take(const CapturedFrame& frame, uint32_t source) {
     const QSize size(frame.width, frame.height);
-    const std::lock_guard guard(lock_);
     int first = frame.firstChangedRow & ~1;
     int end = (frame.firstChangedRow + frame.changedRows + 1) & ~1;
-    if (std::exchange(source_, source) != source || size != size_) {
-        size_ = size;
-        planes_.resize(size.width() * size.height() * 3 / 2);
-        firstNewRow_ = endOfNewRows_ = first = 0;
+    const std::lock_guard guard(lock_);
+    if (news_.source != source || news_.size != size) {
+        news_.source = source;
+        news_.size = size;
+        first = 0;
         end = size.height();
         PostToUi(anchor_.GetTarget(), [this, size] { callbacks_.onSize(size); });
+    } else if (news_.endRow != 0) {
+        first = std::min(first, news_.firstRow);
+        end = std::max(end, news_.endRow);
     }
-    ConvertToI420(frame, first, end, planes_.data());
-    const bool hasNews = firstNewRow_ < endOfNewRows_;
-    firstNewRow_ = hasNews ? std::min(firstNewRow_, first) : first;
-    endOfNewRows_ = hasNews ? std::max(endOfNewRows_, end) : end;
+    news_.firstRow = first;
+    news_.endRow = end;
+    news_.planes.resize(size.width() * size.height() * 3 / 2);
+    ConvertToI420(frame, first, end, news_.planes.data());
     listener_.GetThread().Post([this] {
         if (wakeReader_) wakeReader_();
     });
@@ -76,38 +79,46 @@ asio::awaitable<void> PictureStream::Answer(HttpExchange& exchange) {
 }
 
 asio::awaitable<void> PictureStream::SendPictures(HttpExchange& exchange) {
-    asio::steady_timer news(listener_.GetThread().GetExecutor(), asio::steady_timer::time_point::max());
-    wakeReader_ = [&news] { news.cancel(); };
-    std::string message;
+    asio::steady_timer pause(listener_.GetThread().GetExecutor(), asio::steady_timer::time_point::max());
+    wakeReader_ = [&pause] { pause.cancel(); };
+    News news;
     bool isThere = co_await exchange.Begin("application/octet-stream");
     while (isThere) {
-        if (CopyNews(message)) {
-            isThere = co_await exchange.Write(message);
+        if (TakeNews(news)) {
+            isThere = co_await Send(exchange, news);
         } else {
-            co_await news.async_wait(asio::experimental::as_tuple(asio::use_awaitable));
+            co_await pause.async_wait(asio::experimental::as_tuple(asio::use_awaitable));
         }
     }
     wakeReader_ = {};
 }
 
-// False when there are none.
-bool PictureStream::CopyNews(std::string& message) {
+// False when there are none. Their former room is for the next.
+bool PictureStream::TakeNews(News& news) {
     const std::lock_guard guard(lock_);
-    if (firstNewRow_ == endOfNewRows_) return false;
-    const size_t width = size_.width(), height = size_.height();
-    const size_t first = firstNewRow_, rows = endOfNewRows_ - firstNewRow_;
-    firstNewRow_ = endOfNewRows_ = 0;
-
-    const std::array<uint32_t, 5> head = {source_, uint32_t(width), uint32_t(height), uint32_t(first),
-                                          uint32_t(rows)};
-    message.assign(reinterpret_cast<const char*>(head.data()), sizeof head);
-    const auto append = [&](size_t start, size_t size) {
-        message.append(reinterpret_cast<const char*>(planes_.data()) + start, size);
-    };
-    append(first * width, rows * width);
-    for (const size_t plane : {width * height, width * height * 5 / 4})
-        append(plane + first * width / 4, rows * width / 4);
+    if (news_.endRow == 0) return false;
+    std::swap(news, news_);
+    news_.source = news.source;
+    news_.size = news.size;
+    news_.endRow = 0;
     return true;
+}
+
+asio::awaitable<bool> PictureStream::Send(HttpExchange& exchange, const News& news) {
+    const uint32_t width = news.size.width(), height = news.size.height();
+    const uint32_t first = news.firstRow, rows = news.endRow - news.firstRow;
+    const std::array<uint32_t, 5> head = {news.source, width, height, first, rows};
+    const auto* const bytes = reinterpret_cast<const char*>(news.planes.data());
+    const std::string_view parts[] = {
+        {reinterpret_cast<const char*>(head.data()), sizeof head},
+        {bytes + first * width, rows * width},
+        {bytes + width * height + first * width / 4, rows * width / 4},
+        {bytes + width * height * 5 / 4 + first * width / 4, rows * width / 4},
+    };
+    for (const std::string_view part : parts) {
+        if (!co_await exchange.Write(part)) co_return false;
+    }
+    co_return true;
 }
 
 }  // namespace rc

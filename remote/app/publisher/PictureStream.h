@@ -37,12 +37,22 @@ public:
     void Stop() { capture_.Stop(); }
 
 private:
+    // What the reader hasn't seen: he keeps the rest himself.
+    struct News {
+        uint32_t source = 0;
+        QSize size{};
+        int firstRow = 0;
+        int endRow = 0;                 // 0 when there are none
+        std::vector<uint8_t> planes{};  // of the whole picture, though only these rows hold anything
+    };
+
     void Take(const CapturedFrame& frame, uint32_t source);
 
     // ---- On the listener's thread
     asio::awaitable<void> Answer(HttpExchange& exchange);
     asio::awaitable<void> SendPictures(HttpExchange& exchange);
-    bool CopyNews(std::string& message);
+    bool TakeNews(News& news);
+    asio::awaitable<bool> Send(HttpExchange& exchange, const News& news);
 
     const Callbacks callbacks_;
     const std::string path_;  // "/", the random bytes, "/"
@@ -50,12 +60,8 @@ private:
     std::function<void()> wakeReader_;
     UiAnchor anchor_;
 
-    std::mutex lock_;  // for the picture
-    uint32_t source_ = 0;
-    QSize size_;
-    std::vector<uint8_t> planes_;
-    int firstNewRow_ = 0;
-    int endOfNewRows_ = 0;
+    std::mutex lock_;
+    News news_;
 
     HttpListener listener_;
     PictureCapture capture_;

@@ -142,7 +142,7 @@ class StandbyTest : public RootViewTest {
 protected:
     StandbyTest() {
         Open({}, {.makeController =
-                      [this] {
+                      [this](rc::RemoteCore&) {
                           auto controller = std::make_unique<FakeOwnDeviceController>();
                           device_ = controller.get();
                           return controller;
@@ -183,4 +183,15 @@ TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
     window_.close();
     EXPECT_FALSE(window_.isVisible());
     EXPECT_FALSE(runner_.calls.contains("windowHidden"));
+}
+
+TEST_F(StandbyTest, EndsForTheEyeAtOnceAndThenWaitsForTheLogin) {
+    bool hasEnded = false;
+    root_->End([&] { hasEnded = true; });
+    EXPECT_FALSE(window_.isVisible());
+    runner_.WaitForCall("remove");
+    EXPECT_FALSE(hasEnded);
+    const auto onDrained = device_->onDrained;  // the controller ends with this call
+    onDrained();
+    EXPECT_TRUE(hasEnded);
 }

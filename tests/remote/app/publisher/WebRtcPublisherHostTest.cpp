@@ -100,7 +100,7 @@ protected:
         QColor seen;
         const bool isSame = WaitUntil([&] {
             seen = viewer_.GetColour({200, 150});
-            const auto isNear = [](int a, int b) { return std::abs(a - b) <= 60; };
+            const auto isNear = [](int a, int b) { return std::abs(a - b) <= 24; };
             return isNear(seen.red(), colour.red()) && isNear(seen.green(), colour.green()) &&
                    isNear(seen.blue(), colour.blue());
         });

@@ -64,6 +64,11 @@ constexpr char kStyleSheet[] = R"(
     QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
     QLineEdit[role="code"] QLabel { font-size: 20px; }
 
+    QMenu { background: %2; border: 1px solid %3; padding: 4px; }
+    QMenu::item { background: transparent; padding: 5px 20px; }
+    QMenu::item:selected { background: %6; color: white; }
+    QMenu::item:disabled { background: transparent; color: %5; }
+
     QScrollBar:vertical { width: 10px; }
     QScrollBar::handle { background: %3; border-radius: 3px; margin-left: 4px; min-height: 40px; }
     QScrollBar::handle:hover { background: %5; }

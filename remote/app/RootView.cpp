@@ -1,6 +1,8 @@
 #include "remote/app/RootView.h"
 
+#include <QApplication>
 #include <QEvent>
+#include <QScreen>
 #include <QVBoxLayout>
 #include <cmath>
 #include <utility>
@@ -42,6 +44,12 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
     window_.installEventFilter(this);
     closeTimer_.setSingleShot(true);
     connect(&closeTimer_, &QTimer::timeout, this, &RootView::CloseApp);
+
+    // Not every desktop brings a window back whose monitor is gone, and this PC may still be shown.
+    const auto bringCardBack = [this] {
+        if (hasCard_) placement_.TakeCard(window_.size());
+    };
+    connect(qApp, &QGuiApplication::screenRemoved, this, bringCardBack, Qt::QueuedConnection);
 
     core_.status.Listen(this, [this] { OnCoreState(); });
     core_.fileBus.ask.Listen(this, [this] { FitCard(); });

@@ -69,7 +69,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Own) {
         Log(Logger::App, LogLevel::Info, "메신저 대기 링크 — 내 기기 대기로");
         StandBy();
-        if (ownDevice_) ownDevice_->StandbyFromMessenger(launch.server, launch.code);
+        ownDevice_->StandbyFromMessenger(launch.server, launch.code);
         return;
     }
     if (!AdmitServer(launch.server)) return;
@@ -109,7 +109,7 @@ bool RootView::AdmitServer(const std::string& address) {
 // ---- Screens
 
 void RootView::OpenHome() {
-    if (!ownDeviceParts_.wantsStandby || IsUiTest()) return ShowChooser();
+    if (IsUiTest()) return ShowChooser();
     const QPointer<QWidget> blank = new QWidget;
     Show(TrayMode::None, blank, kTitle, WindowMode::Page);
     ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {
@@ -119,9 +119,10 @@ void RootView::OpenHome() {
 }
 
 void RootView::ShowChooser() {
-    std::function<void()> onOwnDevice;
-    if (ownDeviceParts_.makeController) onOwnDevice = [this] { StandBy(); };
-    Show(TrayMode::Chooser, new LaunchChooserScreen(onOwnDevice, [this] { AskForHelp(); }), kTitle,
+    const auto standBy = [this] {
+        if (AdmitServer("")) StandBy();
+    };
+    Show(TrayMode::Chooser, new LaunchChooserScreen(standBy, [this] { AskForHelp(); }), kTitle,
          WindowMode::Page);
 }
 
@@ -239,9 +240,6 @@ void RootView::OnCoreState() {
 // ---- The user's own other devices
 
 void RootView::StandBy() {
-    if (!ownDeviceParts_.makeController) {
-        return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
-    }
     if (ownDevice_) return;  // it is on the screen
     ownDevice_ = ownDeviceParts_.makeController(core_);
     ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });

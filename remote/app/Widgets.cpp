@@ -12,6 +12,13 @@ namespace {
 
 constexpr int kGap = 12;
 
+// Some words are longer than a line: addresses, paths.
+QTextOption MakeWrapping() {
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    return option;
+}
+
 // Of a Switch: it shows whether its button is checked.
 class Knob : public QWidget {
 public:
@@ -98,6 +105,7 @@ int CutText::heightForWidth(int width) const {
 QStringList CutText::Cut(int width) const {
     const QString all = QString(text()).replace('\n', QChar::LineSeparator);
     QTextLayout layout(all, font());
+    layout.setTextOption(MakeWrapping());
     QStringList lines;
     layout.beginLayout();
     for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {

@@ -73,13 +73,26 @@ Answer<Value> OnWorker(std::function<Value()> work) {
 class Signal {
     class Wait;
     struct State {
+        void Fire();
+
         bool hasFired = false;
         std::list<Wait*> waits;
+        std::list<std::weak_ptr<State>> followers;  // that fire with it
     };
 
 public:
-    void Fire();
+    // One that nobody waits for any more.
+    static Signal Fired() {
+        Signal signal;
+        signal.Fire();
+        return signal;
+    }
+
+    void Fire() { state_->Fire(); }
     bool HasFired() const { return state_->hasFired; }
+
+    // Happens as soon as one of the two does.
+    friend Signal operator||(const Signal& one, const Signal& other);
 
     Wait operator co_await() const;
 

@@ -151,8 +151,8 @@ public:
     // What it gives, or throws. At once when it has ended; there must have been one.
     Task<Value> Get() const { return Wait(state_); }
 
-    // The same for who only wants to come after it.
-    Signal WaitForEnd() const { return state_->hasEnded; }
+    // The same for who only wants to come after it, if there is one.
+    Signal WaitForEnd() const { return state_ ? state_->hasEnded : Signal::Fired(); }
 
     bool operator==(const Shared&) const = default;  // the same run
 

@@ -33,6 +33,8 @@ constexpr char kStyleSheet[] = R"(
     QLabel[role="state"] { font-weight: bold; }
     QLabel[role="detail"] { color: %5; }
     QLabel[role="error"] { color: %7; }
+    QLabel[role="good"] { color: %10; }
+    QLabel[role="busy"] { color: %11; }
     QLabel[role="number"] { font-size: 64px; font-weight: bold; color: %6; }
 
     QPushButton { border: 1px solid %3; border-radius: 6px; padding: 5px 14px; outline: none; }
@@ -115,7 +117,8 @@ QString MakeStyleSheet(const QPalette& palette) {
     const Colours& colours = Choose(palette);
     return QString(kStyleSheet)
         .arg(colours.ground, colours.surface, colours.line, colours.text, colours.faint, colours.accent,
-             colours.warning, colours.busyGround, colours.goodGround);
+             colours.warning, colours.busyGround, colours.goodGround)
+        .arg(colours.good, colours.busy);
 }
 
 }  // namespace rc

@@ -32,7 +32,7 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
     rows->addWidget(new FileProgressBar(core_.fileBus));
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(
-        MakeScrollable(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth)));
+        MakeScrollArea(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth)));
     connect(autoAccept_, &QPushButton::toggled, this, [this] {
         MaybeApprove();
         Refresh();

@@ -2,14 +2,17 @@
 
 #include <QApplication>
 #include <QEvent>
+#include <QPointer>
 #include <QScreen>
 #include <QVBoxLayout>
 #include <cmath>
 #include <utility>
 
+#include "platform/WhileAlive.h"
 #include "remote/app/ErrorScaffold.h"
 #include "remote/app/HostScreen.h"
 #include "remote/app/LaunchScreens.h"
+#include "remote/app/OwnDeviceScreen.h"
 #include "remote/app/ViewerScreen.h"
 
 namespace rc {
@@ -57,7 +60,7 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
     tray_.Attach([this](const std::string& action) { OnTrayAction(action); });
     scheme_.Attach(
         [this](const LaunchSignal& launch) { Route(launch); },
-        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : ShowChooser(); });
+        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : OpenHome(); });
 }
 
 // ---- Launches
@@ -74,7 +77,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Own) {
         Log(Logger::App, LogLevel::Info, "메신저 대기 링크 — 내 기기 대기로");
         StandBy();
-        if (ownDevice_) ownDevice_->StandbyFromMessenger(launch.server, launch.code);
+        ownDevice_->StandbyFromMessenger(launch.server, launch.code);
         return;
     }
     if (!AdmitServer(launch.server)) return;
@@ -86,6 +89,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Viewer) return ShowViewer(launch.gen);
     if (launch.mode == LaunchMode::Guest)
         return ShowGuest({.server = server_.beBaseUrl, .code = launch.code});
+    LeaveStandby();  // which may end a session
     core_.Start(server_, RemoteCore::HoldForSource::Yes);
     ShowPicker(Round::First);
 }
@@ -112,10 +116,21 @@ bool RootView::AdmitServer(const std::string& address) {
 
 // ---- Screens
 
+void RootView::OpenHome() {
+    if (IsUiTest()) return ShowChooser();
+    const QPointer<QWidget> blank = new QWidget;
+    Show(TrayMode::None, blank, kTitle, WindowMode::Page);
+    ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {
+        if (stage_.GetScreen() != blank) return;  // a link has come meanwhile
+        wants ? StandBy() : ShowChooser();
+    }));
+}
+
 void RootView::ShowChooser() {
-    std::function<void()> onOwnDevice;
-    if (ownDeviceParts_.makeController) onOwnDevice = [this] { StandBy(); };
-    Show(TrayMode::Chooser, new LaunchChooserScreen(onOwnDevice, [this] { AskForHelp(); }), kTitle,
+    const auto standBy = [this] {
+        if (AdmitServer("")) StandBy();
+    };
+    Show(TrayMode::Chooser, new LaunchChooserScreen(standBy, [this] { AskForHelp(); }), kTitle,
          WindowMode::Page);
 }
 
@@ -217,10 +232,10 @@ void RootView::ShowHostCard() {
 
 void RootView::OnCoreState() {
     SyncTray();
-    if (mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after these sessions
+    const CoreStatus& status = core_.status.Get();
+    if (status.ownDevice || mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after it
     if (mode_ != TrayMode::Guest && mode_ != TrayMode::Share) return;
 
-    const CoreStatus& status = core_.status.Get();
     if (!status.HasEnded()) return closeTimer_.stop();
     keepAwake_.reset();
     if (mode_ == TrayMode::Share && !hasCard_) ShowHostCard();  // it tells why
@@ -233,20 +248,16 @@ void RootView::OnCoreState() {
 // ---- The user's own other devices
 
 void RootView::StandBy() {
-    if (!ownDeviceParts_.makeController) {
-        return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
-    }
-    if (!ownDevice_) {
-        ownDevice_ = ownDeviceParts_.makeController(core_);
-        ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
-        ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
-        ownDevice_->Start();
-    }
+    if (ownDevice_) return;  // it is on the screen
+    ownDevice_ = ownDeviceParts_.makeController(core_);
+    ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
+    ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
+    ownDevice_->Start();
     ShowStandby();
 }
 
 void RootView::ShowStandby() {
-    Show(TrayMode::OwnDevice, ownDeviceParts_.makeScreen(*ownDevice_, [this] { AskForHelp(); }),
+    Show(TrayMode::OwnDevice, new OwnDeviceScreen(core_, *ownDevice_, [this] { AskForHelp(); }),
          "QZ Remote — 내 기기 대기", WindowMode::Page);
 }
 
@@ -254,6 +265,7 @@ void RootView::LeaveStandby() {
     if (!ownDevice_) return;
     ownDevice_->state.Ignore(this);
     ownDevice_->autoStart.Ignore(this);
+    if (ownDevice_->state.Get().HasSession()) core_.Stop();  // nothing would show it any more
     IOwnDeviceController* one = leaving_.emplace_back(std::move(ownDevice_)).get();
     one->Dispose([this, one] {
         std::erase_if(leaving_, [one](const auto& leaving) { return leaving.get() == one; });
@@ -302,10 +314,13 @@ void RootView::OnTrayAction(const std::string& action) {
 void RootView::End(std::function<void()> onEnded) {
     onEnded_ = std::move(onEnded);
     window_.hide();
-    tray_.Update({});
+    stage_.Show(new QWidget);  // a screen could still begin something, and its dialogs be seen
+    closeTimer_.stop();
+    mode_ = TrayMode::None;
+    SyncTray();
     LeaveStandby();
-    if (leaving_.empty()) return onEnded_();
     core_.Stop();
+    if (leaving_.empty()) onEnded_();
 }
 
 bool RootView::eventFilter(QObject* object, QEvent* event) {
@@ -321,6 +336,7 @@ bool RootView::StandsBy() const {
 
 void RootView::HideInTray() {
     Log(Logger::Tray, LogLevel::Info, "창 닫기 → 트레이로 숨김");
+    ownDevice_->AnswerPairQuestion(IOwnDeviceController::PairAnswer::Cancel);
     tray_.TellWindowHidden([this](bool mayHide) {
         if (mayHide) return window_.hide();
         Log(Logger::Tray, LogLevel::Warn, "트레이 아이콘이 없어 창을 숨기지 않음");

@@ -25,13 +25,12 @@
 
 namespace rc {
 
-// How the program stands by for the user's own other devices. All are empty where it can't.
+// How the program stands by for the user's own other devices.
 struct OwnDeviceParts {
-    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController{};
-    std::function<QWidget*(IOwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController;
 
-    // Whether a start without a link is to do so at once.
-    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby{};
+    // Whether a start without a link is to do so at once. The answer may take a while.
+    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby;
 };
 
 class RootView : public QObject {
@@ -43,7 +42,7 @@ public:
     // one: the web engine holds everything up while it is loaded, and a window that is there already would be
     // made anew.
     RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
-             OwnDeviceParts ownDeviceParts = {});
+             OwnDeviceParts ownDeviceParts);
 
     // The program ends: window and icon go at once, and no session goes on unseen. The call comes when
     // nothing is under way any more that the next start would miss, 8 seconds later at most.
@@ -61,6 +60,7 @@ private:
 
     // ---- Screens
 
+    void OpenHome();  // without a link
     void ShowChooser();
     void AskForHelp();
     void ShowGuest(GuestStart start);
@@ -122,6 +122,7 @@ private:
     int cardHeight_ = 0;  // of its content; 0 until that is known
 
     Stage stage_;  // the screens end first
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

@@ -172,7 +172,7 @@ void ShareSourcePickerScreen::AddSources(QBoxLayout& rows) {
     list->addWidget(screens_);
     list->addWidget(windows_);
     list->addStretch();
-    list_ = MakeScrollable(sections);
+    list_ = MakeScrollArea(sections);
 
     area_ = new QStackedWidget;
     for (QWidget* page : {waiting_, retry_, list_}) area_->addWidget(page);

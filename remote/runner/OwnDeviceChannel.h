@@ -14,8 +14,14 @@ namespace rc {
 
 class OwnDeviceChannel {
 public:
+    // The one keyring, for calls with "ask" and for the others.
+    struct Keyrings {
+        Keyring& asking;    // its user, when it is locked
+        Keyring& refusing;  // at once
+    };
+
     // All of them outlive it.
-    OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner);
+    OwnDeviceChannel(MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner);
 
     // Gives the last writes a moment. The keyring answers nobody afterwards if it has not by then.
     ~OwnDeviceChannel();
@@ -25,6 +31,12 @@ public:
 private:
     using Reply = MethodChannel::Reply;
 
+    struct Secrets {
+        explicit Secrets(Keyring& keyring) : keyring(keyring) { worker.setMaxThreadCount(1); }
+        Keyring& keyring;
+        QThreadPool worker{};
+    };
+
     void HandleMethodCall(const std::string& method, const rcjson::Value& arguments, const Reply& reply);
     void AnswerSecret(const std::string& method, const rcjson::Value& arguments, const Reply& reply);
     void SetAutoStart(const rcjson::Value& arguments, const Reply& reply);
@@ -33,9 +45,9 @@ private:
     void AnswerFrom(QThreadPool& worker, const Reply& reply, std::function<MethodAnswer()> work);
 
     MethodChannel::End& channel_;
-    Keyring& keyring_;
     SingleInstanceOwner& owner_;
-    QThreadPool secrets_;    // one thread
+    Secrets asking_;
+    Secrets refusing_;
     QThreadPool autostart_;  // one thread
     UiAnchor anchor_;
 };

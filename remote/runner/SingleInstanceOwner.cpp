@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kHandOverPatience = 3s;
+constexpr auto kHandOverPatience = 10s;
 constexpr auto kActivationPatience = 500ms;
 
 }  // namespace

@@ -98,6 +98,18 @@ TEST(Signal, WakesAllWhoWaitByPostedCallsAndHoldsUpNobodyAfterwards) {
     EXPECT_EQ(log, "impatient- a+ b+ late+ ");
 }
 
+TEST(Signal, CanBeAwaitedTogetherWithAnother) {
+    ManualClock clock;
+    std::string log;
+    Tasks tasks;
+    Signal one, other;
+    tasks.Run(AwaitSignal(one || other, 1min, log, "either"));
+    other.Fire();
+    EXPECT_TRUE(WaitUntil([&] { return log == "either+ "; })) << log;
+    EXPECT_TRUE((one || other).HasFired());
+    EXPECT_FALSE(one.HasFired());
+}
+
 Task<> Append(Shared<int> run, std::string& log) {
     try {
         log += std::to_string(co_await run.Get()) + " ";

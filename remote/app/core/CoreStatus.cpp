@@ -34,6 +34,17 @@ QString Reword(const QString& error) {
 
 }  // namespace
 
+QString GetDisplayName(PrivacyPane pane) {
+    return pane == PrivacyPane::ScreenRecording ? "화면 기록" : "손쉬운 사용";
+}
+
+std::vector<PrivacyPane> HostPermissions::GetMissing() const {
+    std::vector<PrivacyPane> missing;
+    if (!screenRecording) missing.push_back(PrivacyPane::ScreenRecording);
+    if (!accessibility) missing.push_back(PrivacyPane::Accessibility);
+    return missing;
+}
+
 QString DescribeSessionEnd(const QString& detail) {
     static const std::map<QString, const char*> texts = {
         {"localEnded", "원격지원을 종료했습니다."},
@@ -66,10 +77,10 @@ bool CoreStatus::IsPermissionError() const {
 }
 
 std::vector<PrivacyPane> CoreStatus::GetMissingPermissions() const {
-    std::vector<PrivacyPane> missing;
-    if (detail.contains("화면 기록")) missing.push_back(PrivacyPane::ScreenRecording);
-    if (detail.contains("손쉬운 사용")) missing.push_back(PrivacyPane::Accessibility);
-    return missing;
+    const auto isNamed = [this](PrivacyPane pane) { return detail.contains(GetDisplayName(pane)); };
+    return HostPermissions{.accessibility = !isNamed(PrivacyPane::Accessibility),
+                           .screenRecording = !isNamed(PrivacyPane::ScreenRecording)}
+        .GetMissing();
 }
 
 std::chrono::milliseconds GetSessionEndDisplayTime(const QString& detail) {

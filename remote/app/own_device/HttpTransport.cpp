@@ -9,6 +9,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr size_t kLongestReply = 256 << 10;
+
 const char* NameFailure(int code) {
     switch (code) {
         case CURLE_COULDNT_RESOLVE_HOST:
@@ -31,9 +33,9 @@ const char* NameFailure(int code) {
     }
 }
 
-HttpRequest MakeHttpRequest(const ApiRequest& request) {
+HttpRequest MakeHttpRequest(const ApiRequest& request, std::shared_ptr<std::string> reply) {
     HttpRequest http = {.method = request.method, .origin = request.origin, .target = request.path};
-    http.headers = {{"Accept", "application/json"}};
+    http.headers = {{"Accept", "application/json"}, {"Connection", "close"}};
     if (!request.accessToken.empty()) {
         http.headers.emplace_back("Authorization", "Bearer " + request.accessToken);
     }
@@ -44,6 +46,9 @@ HttpRequest MakeHttpRequest(const ApiRequest& request) {
     // Elsewhere, nobody may learn a token.
     http.redirects = HttpRequest::Redirects::HandOver;
     http.limits = {.connect = 10s, .whole = request.limit};
+    http.writeBody = [reply = std::move(reply)](const HttpAnswer&, std::string_view bytes) {
+        return reply->append(bytes).size() <= kLongestReply;
+    };
     return http;
 }
 
@@ -58,14 +63,16 @@ std::optional<std::chrono::seconds> GetRetryAfter(const HttpAnswer& answer) {
 Task<ApiResponse> Exchange(std::shared_ptr<HttpPool> pool, ApiRequest request) {
     // A firewall may have dropped a kept one without a word, and would swallow a whole wait.
     pool->ForgetConnections();
-    const HttpAnswer answer = co_await Send(*pool, MakeHttpRequest(request));
+    const auto reply = std::make_shared<std::string>();
+    HttpRequest http = MakeHttpRequest(request, reply);
+    const HttpAnswer answer = co_await Send(*pool, std::move(http));
     if (answer.status == 0) {
         if (answer.failure.code == CURLE_OPERATION_TIMEDOUT) throw ApiTimeout();
         throw ApiNetworkFailure(NameFailure(answer.failure.code));
     }
     ApiResponse response = {.status = answer.status, .retryAfter = GetRetryAfter(answer)};
     rcjson::Value json;
-    if (rcjson::Parse(answer.body, json) && json.IsObject()) response.json = std::move(json);
+    if (rcjson::Parse(*reply, json) && json.IsObject()) response.json = std::move(json);
     co_return response;
 }
 

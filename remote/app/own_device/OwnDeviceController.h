@@ -73,6 +73,9 @@ private:
 
     // ================ The controller: OwnDeviceController.cpp
 
+    // Also when the user has taken this PC off his list.
+    using Resume = OwnDeviceApi::Resume;
+
     // ---- What every topic uses
 
     void Set(OwnDeviceState state);  // tells it; nothing once disposed
@@ -89,8 +92,10 @@ private:
     RemoteServer ResolveServer(const std::string& origin) const;  // else the organisation's own
     RemoteServer GetServerFor(const HostTokens& tokens) const;    // throws ServerMismatch
 
-    // Whether this process may stand by; what else there is to say stands in the state then.
-    Task<bool> TakeWaitLock();
+    // Whether this process may stand by; what else there is to say stands in the state then. A user who asks
+    // is shown the window that has the lock.
+    enum class Claimant { User, Timer };
+    Task<bool> TakeWaitLock(Claimant claimant = Claimant::User);
 
     // Signing in and clearing up after it happen one at a time. The work begins at once, or not at all. False
     // when it didn't run, or when it says so itself.
@@ -108,21 +113,48 @@ private:
     // ---- Its own
 
     Task<> Restore();
-    Task<> ClearInterruptedRestore(int64_t loginGeneration);
+    Task<bool> ClearInterruptedRestore(int64_t loginGeneration);
+    Task<> TakeUpLogin(StoredLogin login, Resume resume);  // as far as it still serves
     Task<> RetryLockedKeyring();
-    Task<bool> DoTakeWaitLock();
-    Task<> RetryLock();
-    Task<> Claim();
-    Task<bool> Persist(HostTokens tokens, int64_t loginGeneration);
-    Task<bool> ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server,
-                          std::string deviceId);
+
+    Task<bool> FinishSignOut(Shared<bool> before, std::optional<HostTokens> tokens,
+                             std::optional<RemoteServer> server);
     Task<> Drain(std::function<void()> onDrained);
+    Task<> FinishWork();
+    void StopSigningIn();
+
+    Task<bool> DoTakeWaitLock(Claimant claimant);
+    Task<> SweepPairClaims();
+    Task<> ShowWhoWaits();
+    Task<> RetryLock();
+    Task<> Claim(Claimant claimant);
+
+    Task<> ChangeAutoStart(bool isEnabled);
+    void ChangeProfile(const OwnDeviceProfile& changed);
+    Task<> SaveProfile(Shared<> before, OwnDeviceProfile changed);
+
+    // One access to the keyring after the other. Only whoever has the wait lock gets any: for others there is
+    // nothing in it.
+    template <typename Value>
+    Task<Value> InVault(Task<Value> access);
+
+    // Without the keyring, the login lives in memory, and the user is told.
+    Task<> Persist(HostTokens tokens, int64_t loginGeneration, MayAsk mayAsk);
+    Task<std::optional<bool>> Store(HostTokens tokens, int64_t loginGeneration, MayAsk mayAsk);
+
+    void BeginLogin(const HostTokens& tokens, const RemoteServer& server);
+    void EndLogin();
+
+    // Also at the backend, as far as it listens. Without tokens, the login that is stored.
+    Task<> ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server);
+    static QString DescribeMismatch(const std::string& origin);
     void SayNotBuilt(const std::string& what);
 
     OwnDeviceServices& services_;
     RemoteCore& core_;
     bool isDisposed_ = false;
     QString computerName_;
+    Shared<> profileSaved_;
 
     std::optional<HostTokens> tokens_;  // of the login
     std::optional<RemoteServer> server_;
@@ -132,22 +164,19 @@ private:
 
     std::unique_ptr<WaitLock> lock_;
     Shared<bool> lockAttempt_;
-    bool isRetryingLock_ = false;
-    bool isClaiming_ = false;
-    bool isQuietClaim_ = false;  // by itself, so no other window comes to the front
+    Shared<> lockRetry_;
+    Shared<> claim_;
 
-    Shared<> vaultChain_;       // one access to the keyring after the other
-    bool vaultOpen_ = false;    // only whoever has the wait lock changes the login
-    bool vaultFailed_ = false;  // it lives in memory only
+    Signal vaultChain_ = Signal::Fired();  // the end of the latest access
+    bool vaultFailed_ = false;             // the login lives in memory only
 
     // ================ The loop: OwnDeviceController.Loop.cpp
 
     // ---- What every topic uses
 
-    enum class Resume { No, Yes };  // also when the user has taken this PC off his list
     void RequestRegister(Resume resume);
-    void RunLoop();  // wakes the one that runs
-    void WakeUp();   // ends its pause
+    void RunLoop();                   // wakes the one that runs
+    void WakeUp() { pause_.Fire(); }  // ends its pause
 
     // ---- Its own
 
@@ -155,8 +184,19 @@ private:
     bool IsStale(int64_t generation) const {
         return isDisposed_ || generation != loopGeneration_ || !tokens_;
     }
+
+    // One registration, or one wait with its session. False when there is nothing to wait for any more.
+    Task<bool> Pass(int64_t generation);
+    Task<bool> Register(int64_t generation);
+    Task<bool> WaitForViewer(int64_t generation);
+    Task<bool> RunSession(WaitResult request, int64_t generation);  // false when the runner refuses it
+    void OnCoreStatus();
+
+    Task<> Recover(std::exception_ptr failure);
+    Task<> RecoverFromRefusal(int status, std::chrono::seconds retryAfter);
     static std::chrono::seconds BackoffFor(int count);
     Task<> Backoff(QString reason);
+    Task<> PauseWithError(QString message, std::chrono::seconds time);
     Task<> Pause(std::chrono::milliseconds time);
 
     enum class Force { No, Yes };
@@ -164,17 +204,15 @@ private:
     Task<bool> RefreshOrSignOut(HostTokens tokens);
     Task<bool> DoRefresh(HostTokens tokens);
 
-    Task<> RunSession(WaitResult request, int64_t generation);
-    void OnCoreStatus();
-
     int64_t loopGeneration_ = 0;
     int64_t runningLoop_ = 0;  // its generation; 0 when none runs
-    std::optional<Signal> pause_;
+    Signal pause_;
     int failureCount_ = 0;
     int authRejects_ = 0;     // in a row, as are the next two
     int instantReturns_ = 0;  // waits that the backend ended at once
     int unknownDevices_ = 0;  // answers 410
 
+    Shared<bool> registration_;  // the latest request
     bool registered_ = false;
     int64_t registerGeneration_ = 0;
     bool resumeNext_ = false;
@@ -198,18 +236,20 @@ private:
 
     // ---- What the controller calls
 
-    void EnsurePairPoll();  // looks for a file with a code every 5 seconds, while nobody is signed in
+    void EnsurePairPoll();  // looks for a link's or a file's code every 5 seconds, while nobody is signed in
     void CheckPairRequest();
     void DropLaunchPair() { launchPair_.reset(); }
-    void StopPairing();  // all of it, for good
+    void StopPairing();  // whatever has begun; an open question is answered with "no"
 
     // ---- Its own
 
+    void PollPairRequest();
     enum class PairSource { Link, File };
     Task<bool> ConsumePairRequest();
     std::optional<PairRequest> TakeLaunchPair();
     Task<bool> ConsumePair(PairRequest request, int64_t loginGeneration, PairSource source);
     std::optional<RemoteServer> GetExplicitPairServer(const std::string& address) const;
+    Task<> RedeemTyped(std::string code, std::function<void(bool isTaken)> onAnswer);
     Task<bool> RedeemInput(std::string code);
 
     enum class Ask { No, Yes };  // whether the user is asked before the login is adopted
@@ -217,8 +257,10 @@ private:
     Task<bool> AskUser(PairQuestion question);
 
     Task<> BeginQrPair(int64_t generation);
-    Task<> PollQr(int64_t generation);
-    void StopQr();
+    Task<> PollQr(int64_t generation, RemoteServer server, QrPairTicket ticket);
+    void FollowQrStatus(const QrPairStatus& answer);
+    Task<bool> RedeemQr(std::string code, RemoteServer server);
+    bool IsQrCurrent(int64_t generation) const { return !isDisposed_ && generation == qrGeneration_; }
     void EndQrPair(const QString& error);
 
     struct LaunchPair {
@@ -227,13 +269,11 @@ private:
     };
     std::optional<LaunchPair> launchPair_;
     std::set<std::string> seenCodes_;  // all that were tried in this process
-    Timer pairPoll_{[this] { CheckPairRequest(); }};
+    Timer pairPoll_{[this] { PollPairRequest(); }};
     std::optional<Signal> pairAnswered_;  // while the user is asked
     PairAnswer pairAnswer_ = PairAnswer::Cancel;
 
-    int64_t qrGeneration_ = 0;
-    std::optional<QrPairTicket> qrTicket_;
-    std::optional<RemoteServer> qrServer_;
+    int64_t qrGeneration_ = 0;  // counts codes for the phone that begin and end
 
     // ================
 

@@ -2,6 +2,7 @@
 
 #include <QSysInfo>
 
+#include "platform/RemoteProgram.h"
 #include "remote/app/core/FileLog.h"
 #include "remote/common/MethodCall.h"
 
@@ -9,14 +10,12 @@ namespace rc {
 
 namespace {
 
-constexpr char kKey[] = "hostTokens";
-
 std::string NameCall(const std::string& method) {
-    return method + "(" + kKey + ")";
+    return method + "(" + kRemoteLoginKey + ")";
 }
 
 rcjson::Object MakeSecretArguments(MayAsk mayAsk) {
-    return {{"key", kKey}, {"ask", mayAsk == MayAsk::Yes}};
+    return {{"key", kRemoteLoginKey}, {"ask", mayAsk == MayAsk::Yes}};
 }
 
 AutoStartStatus ReadStatus(const MethodAnswer& answer) {

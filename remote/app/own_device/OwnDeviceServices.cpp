@@ -19,8 +19,8 @@ Task<> OwnDeviceServices::FindOut(std::function<void(bool)> onAnswer) {
     }
     const StoredLogin login = co_await store.LoadTokens(MayAsk::No);
     if (login.isRefused) {
-        const OwnDeviceProfile profile = co_await store.LoadProfile();
-        onAnswer(!profile.server.empty());
+        const std::optional<OwnDeviceProfile> profile = co_await store.FindProfile();
+        onAnswer(profile && !profile->server.empty());
         co_return;
     }
     onAnswer(login.tokens && !login.tokens->IsRefreshExpired(UnixMs()));

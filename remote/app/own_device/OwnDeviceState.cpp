@@ -1,6 +1,15 @@
 #include "remote/app/own_device/OwnDeviceState.h"
 
+#include <array>
+
 namespace rc {
+
+std::string GetName(OwnDevicePhase phase) {
+    constexpr std::array kNames = {"loading",     "signedOut", "signingIn",  "pairing",
+                                   "registering", "waiting",   "connecting", "connected",
+                                   "elsewhere",   "removed",   "error"};
+    return kNames.at(static_cast<size_t>(phase));
+}
 
 bool OwnDeviceState::IsSignedIn() const {
     switch (phase) {

@@ -5,6 +5,7 @@
 #include <QString>
 #include <cstdint>
 #include <optional>
+#include <string>
 
 namespace rc {
 
@@ -21,6 +22,7 @@ enum class OwnDevicePhase {
     Removed,    // the user has taken this PC off his list
     Error,      // it tries again by itself
 };
+std::string GetName(OwnDevicePhase phase);  // for the log: "signedOut"
 
 // Why a sign-in in the browser has failed.
 enum class SsoLoginError {

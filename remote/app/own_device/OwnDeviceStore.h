@@ -36,7 +36,10 @@ public:
 
     // ---- The profile
 
-    // A damaged one, or none, gives way to a new one: this PC is a new device then.
+    // Nothing when there is none, or a damaged one.
+    Task<std::optional<OwnDeviceProfile>> FindProfile();
+
+    // That gives way to a new one: this PC is a new device then.
     Task<OwnDeviceProfile> LoadProfile();
     Task<bool> SaveProfile(OwnDeviceProfile profile);
 
@@ -63,6 +66,7 @@ private:
     OwnDeviceNative& native_;
     const QString folder_;
     std::weak_ptr<WaitLock::Holding> holding_;  // in this process
+    int lastClaim_ = 0;
     bool claimFailureLogged_ = false;
 };
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <stdexcept>
 #include <string>
 
@@ -11,6 +12,8 @@
 #include "remote/app/own_device/OwnDeviceState.h"
 
 namespace rc {
+
+std::string GetName(SsoLoginError error);  // for the log: "cancelled"
 
 struct SsoLoginException : std::runtime_error {
     explicit SsoLoginException(SsoLoginError error, std::string detail = {});
@@ -32,14 +35,8 @@ std::string RandomToken(int bytes);
 
 class SsoLogin {
 public:
-    struct Ways {
-        OwnDeviceApi& api;
-        std::function<Task<bool>(std::string url)> openBrowser;
-
-        // Takes tokens that come after a cancellation.
-        std::function<void(const RemoteServer& server, const HostTokens& tokens)> revoke;
-    };
-    explicit SsoLogin(Ways ways) : ways_(std::move(ways)) {}
+    using OpenBrowser = std::function<Task<bool>(std::string url)>;
+    SsoLogin(OwnDeviceApi& api, OpenBrowser openBrowser) : api_(api), openBrowser_(std::move(openBrowser)) {}
 
     // Once. Throws SsoLoginException.
     Task<HostTokens> Run(RemoteServer server);
@@ -48,9 +45,21 @@ public:
     void Cancel() { cancelled_.Fire(); }
     bool IsCancelled() const { return cancelled_.HasFired(); }
 
+    // For after a cancellation: the backend may still be issuing a login that nobody wants any more. Keep
+    // this object until then.
+    Task<> RevokeLateTokens();
+
 private:
-    const Ways ways_;
+    template <typename Value>
+    Task<Value> OrCancel(Shared<Value> step);
+    Task<HostTokens> Exchange(std::string code, std::string verifier, std::string redirectUri);
+
+    OwnDeviceApi& api_;
+    const OpenBrowser openBrowser_;
     Signal cancelled_;
+    RemoteServer server_;
+    std::optional<Shared<HostTokens>> exchange_;
+    Tasks tasks_;
 };
 
 }  // namespace rc

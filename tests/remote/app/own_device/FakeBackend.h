@@ -57,6 +57,7 @@ public:
 
     std::vector<rc::ApiRequest> requests;
     std::set<std::string> liveTokens;  // refresh tokens that still serve
+    bool isRegistered = false;         // this PC, as its user's list has it
 
     rc::ApiTransport GetTransport() {
         return [this](rc::ApiRequest request) { return Answer(std::move(request)); };
@@ -86,13 +87,16 @@ private:
 
     Task<rc::ApiResponse> Answer(rc::ApiRequest request) {
         requests.push_back(request);
-        const Reply reply = answers.at(GetName(request))(request);
+        const std::string name = GetName(request);
+        const Script script = answers.at(name);  // it may put another one in its place
+        const Reply reply = script(request);
         co_await Turn();
         if (reply.after > std::chrono::milliseconds(0)) {
             co_await Delay(std::min<std::chrono::milliseconds>(reply.after, request.limit));
         }
         if (reply.after > request.limit) throw rc::ApiTimeout();
         if (!reply.failure.empty()) throw rc::ApiNetworkFailure(reply.failure);
+        if (reply.status < 300 && name.ends_with("register")) isRegistered = name == "register";
         co_return rc::ApiResponse{.status = reply.status, .json = reply.json};
     }
 

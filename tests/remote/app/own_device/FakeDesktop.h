@@ -16,6 +16,8 @@ public:
 
     std::optional<std::string> login;  // in the keyring
     bool isLocked = false;             // it refuses whoever may not ask; its user opens it for the others
+    bool opensWhenAsked = true;
+    int passwordQuestions = 0;
     bool takesLogins = true;
 
     std::string deviceName = "office.example";
@@ -23,12 +25,16 @@ public:
     bool hasBrowser = true;
     std::vector<std::string> openedUrls;
     std::vector<int64_t> activatedPids;
+    bool hasNewerVersion = false;
+    int newerVersionStarts = 0;
 
 private:
     rc::MethodAnswer Handle(const std::string& method, const rcjson::Value& arguments) {
         using rc::MethodAnswer;
-        if (method.starts_with("secure")) {
-            if (isLocked && !arguments.GetBool("ask")) return MethodAnswer::Error("LOCKED", "");
+        if (method.starts_with("secure") && isLocked) {
+            const bool mayAsk = arguments.GetBool("ask");
+            if (mayAsk) ++passwordQuestions;
+            if (!mayAsk || !opensWhenAsked) return MethodAnswer::Error("LOCKED", "");
             isLocked = false;
         }
         if (method == "secureRead") return MethodAnswer::Success(login ? *login : rcjson::Value());
@@ -52,6 +58,10 @@ private:
         if (method == "activateOtherInstance") {
             activatedPids.push_back(arguments.GetInt("pid"));
             return MethodAnswer::Success(true);
+        }
+        if (method == "startNewerVersion") {
+            if (hasNewerVersion) ++newerVersionStarts;
+            return MethodAnswer::Success(hasNewerVersion);
         }
         return MethodAnswer::NotImplemented();
     }

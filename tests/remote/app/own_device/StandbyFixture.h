@@ -11,11 +11,15 @@
 #include <QCoreApplication>
 #include <QThreadPool>
 #include <chrono>
+#include <optional>
+#include <string>
 #include <utility>
 
+#include "platform/Clock.h"
 #include "platform/Folders.h"
 #include "platform/ManualClock.h"
 #include "remote/app/core/RemoteCore.h"
+#include "remote/app/own_device/OwnDeviceController.h"
 #include "remote/app/own_device/OwnDeviceServices.h"
 #include "tests/remote/app/FakeRunner.h"
 #include "tests/remote/app/own_device/FakeBackend.h"
@@ -25,6 +29,7 @@ class StandbyFixture : public ::testing::Test {
 protected:
     static constexpr char kServer[] = "https://remote.example:443";
 
+    StandbyFixture() { CreateDirectoryTree(rc::OwnDeviceStore::GetDefaultFolder()); }
     ~StandbyFixture() override {
         Settle();
         RemoveTree(rc::OwnDeviceStore::GetDefaultFolder());
@@ -59,6 +64,33 @@ protected:
         return outcome.Take();
     }
 
+    // ---- The controller
+
+    void Start() {
+        controller_.emplace(services_, core_);
+        controller_->Start();
+        Settle();
+    }
+
+    // This PC has been signed in earlier.
+    void StoreLogin(std::chrono::seconds accessLife = std::chrono::hours(1), const char* server = kServer) {
+        rcjson::Object login = backend_.IssueTokens().json;
+        login["expiresIn"] = accessLife.count();
+        desktop_.login = rc::HostTokens::FromResponse(login, UnixMs(), {}, server)->Encode();
+    }
+
+    // As the program does when it ends, or leaves the screen. False when it takes longer than it may.
+    bool Dispose() {
+        bool isDrained = false;
+        controller_->Dispose([&] { isDrained = true; });
+        for (int second = 0; second < 8 && !isDrained; ++second) RunFor(std::chrono::seconds(1));
+        controller_.reset();
+        return isDrained;
+    }
+
+    rc::OwnDevicePhase GetPhase() const { return controller_->state.Get().phase; }
+    std::string GetMessage() const { return controller_->state.Get().message.toStdString(); }
+
     ManualClock clock_;
     FakeRunner runner_;
     FakeDesktop desktop_{runner_.channels.ownDevice};
@@ -66,6 +98,7 @@ protected:
     rc::RemoteCore core_{runner_.channels.core.GetAppEnd()};
     rc::OwnDeviceServices services_{runner_.channels.ownDevice.GetAppEnd(), kServer, backend_.GetTransport()};
     const rc::RemoteServer server_ = rc::RemoteServer::Fallback(kServer);
+    std::optional<rc::OwnDeviceController> controller_;
 
 private:
     template <typename Value>

@@ -52,7 +52,7 @@ Task<bool> OwnDeviceController::DoSignIn() {
     if (signOn_ == signOn) signOn_.reset();
 
     if (answer.error) {
-        revocations_.push_back(tasks_.Share(RevokeLateTokens(signOn)));
+        RunRevocation(RevokeLateTokens(signOn));
         const SsoLoginError error = TakeFailure(answer.error);
         if (IsCurrent(loginGeneration)) Set({.phase = OwnDevicePhase::SignedOut, .ssoError = error});
         co_return false;

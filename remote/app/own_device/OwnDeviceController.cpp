@@ -102,8 +102,12 @@ Task<bool> OwnDeviceController::QueueAuthWork(Task<bool> work) {
 }
 
 void OwnDeviceController::Revoke(const RemoteServer& server, const HostTokens& tokens) {
+    RunRevocation(services_.api.Logout(server, tokens));
+}
+
+void OwnDeviceController::RunRevocation(Task<> revocation) {
     std::erase_if(revocations_, [](const Shared<>& run) { return !run.IsRunning(); });
-    revocations_.push_back(tasks_.Share(services_.api.Logout(server, tokens)));
+    revocations_.push_back(tasks_.Share(std::move(revocation)));
 }
 
 // ---- Its life
@@ -171,10 +175,10 @@ Task<> OwnDeviceController::RetryLockedKeyring() {
     while (true) {
         co_await Delay(kRetryTime);
         if (!IsCurrent(loginGeneration)) co_return;
-        if (authWork_.IsRunning()) continue;  // somebody signs in
+        if (state.Get().phase != OwnDevicePhase::SignedOut) continue;  // somebody signs in
         const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::No));
         if (!IsCurrent(loginGeneration)) co_return;
-        if (login.isRefused || authWork_.IsRunning()) continue;
+        if (login.isRefused || state.Get().phase != OwnDevicePhase::SignedOut) continue;
         if (login.tokens) co_await TakeUpLogin(login, Resume::No);
         co_return;
     }
@@ -210,7 +214,6 @@ void OwnDeviceController::Dispose(std::function<void()> onDrained) {
     ++loopGeneration_;
     core_.status.Ignore(&coreListener_);
     WakeUp();
-    if (lock_) lock_->AnnounceEnd();
     tasks_.Run(Drain(std::move(onDrained)));
 }
 
@@ -235,7 +238,6 @@ Task<> OwnDeviceController::FinishWork() {
 }
 
 void OwnDeviceController::StopSigningIn() {
-    DropLaunchPair();
     StopPairing();
     if (signOn_) signOn_->Cancel();
 }
@@ -319,7 +321,6 @@ Task<bool> OwnDeviceController::DoTakeWaitLock(Claimant claimant) {
     }
     if (lock) {
         lock_ = std::move(lock);
-        if (isDisposed_) lock_->AnnounceEnd();  // a sign-out may still want it
         co_await SweepPairClaims();
         co_return !isDisposed_;
     }
@@ -474,11 +475,6 @@ QString OwnDeviceController::DescribeMismatch(const std::string& origin) {
                "로그인했던 서버(%1)를 이 PC 가 더 이상 신뢰하지 않아요. 연결을 멈췄어요 — 다시 로그인해 "
                "주세요.")
         .arg(QString::fromStdString(origin));
-}
-
-void OwnDeviceController::SayNotBuilt(const std::string& what) {
-    Log(Logger::OwnDevice, LogLevel::Error, "Not built yet: " + what);
-    Set({.phase = OwnDevicePhase::Error, .message = "이 버전에서는 아직 쓸 수 없어요."});
 }
 
 }  // namespace rc

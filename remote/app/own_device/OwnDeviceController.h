@@ -107,6 +107,7 @@ private:
 
     // For tokens that nobody wants any more. The program's end waits for it.
     void Revoke(const RemoteServer& server, const HostTokens& tokens);
+    void RunRevocation(Task<> revocation);
 
     Task<> ExpireLogin(QString message);  // the backend, or this PC, won't have it any more
 
@@ -148,7 +149,6 @@ private:
     // Also at the backend, as far as it listens. Without tokens, the login that is stored.
     Task<> ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server);
     static QString DescribeMismatch(const std::string& origin);
-    void SayNotBuilt(const std::string& what);
 
     OwnDeviceServices& services_;
     RemoteCore& core_;

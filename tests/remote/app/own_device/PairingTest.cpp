@@ -1,7 +1,6 @@
 // Signing in by a code, wherever that comes from.
 #include <QFile>
 
-#include "remote/app/own_device/OwnDeviceController.h"
 #include "tests/remote/app/own_device/StandbyFixture.h"
 
 using rc::OwnDevicePhase;
@@ -13,13 +12,10 @@ namespace {
 class PairingTest : public StandbyFixture {
 protected:
     PairingTest() {
-        controller_->Start();
-        Settle();
+        Start();
         EXPECT_EQ(GetPhase(), OwnDevicePhase::SignedOut);
     }
 
-    OwnDevicePhase GetPhase() const { return controller_->state.Get().phase; }
-    std::string GetMessage() const { return controller_->state.Get().message.toStdString(); }
     rc::QrPairView GetQrView() const { return controller_->qrView.Get().value_or(rc::QrPairView()); }
 
     void OpenLink(const std::string& code, const std::string& server = "") {
@@ -39,8 +35,6 @@ protected:
         EXPECT_TRUE(isTaken);
         return *isTaken ? backend_.requests.back().body->at("code").AsString() : "";
     }
-
-    std::optional<rc::OwnDeviceController> controller_{std::in_place, services_, core_};
 };
 
 TEST_F(PairingTest, TakesATypedCodeHoweverItIsWritten) {
@@ -86,6 +80,45 @@ TEST_F(PairingTest, AsksWhoseDeviceThisPcBecomesWhenALinkBringsTheCode) {
     Settle();
     EXPECT_TRUE(desktop_.login);
     EXPECT_EQ(backend_.liveTokens.size(), 1);
+}
+
+// By the user, or with the program: nobody has said yes.
+TEST_F(PairingTest, TakesAnEndForANo) {
+    for (const bool endsProgram : {false, true}) {
+        OpenLink(endsProgram ? "ABCD1234" : "ABCD1235");
+        EXPECT_EQ(backend_.liveTokens.size(), 1);
+        if (endsProgram) {
+            EXPECT_TRUE(Dispose());
+        } else {
+            controller_->SignOut();
+            Settle();
+            EXPECT_FALSE(controller_->pairQuestion.Get());
+        }
+        EXPECT_TRUE(backend_.liveTokens.empty());
+        EXPECT_FALSE(desktop_.login);
+    }
+}
+
+TEST_F(PairingTest, RevokesALoginThatComesTooLate) {
+    for (const bool endsProgram : {false, true}) {
+        backend_.answers["redeem"] = [this](const auto&) {
+            FakeBackend::Reply reply = backend_.IssueTokens();
+            reply.after = 5s;
+            return reply;
+        };
+        controller_->RedeemPairCode("ABCD1234", [](bool) {});
+        RunFor(1s);
+        EXPECT_EQ(GetPhase(), OwnDevicePhase::Pairing);
+        if (endsProgram) {
+            EXPECT_TRUE(Dispose());
+        } else {
+            controller_->SignOut();
+            RunFor(10s);
+            EXPECT_EQ(GetPhase(), OwnDevicePhase::SignedOut);
+        }
+        EXPECT_TRUE(backend_.liveTokens.empty());
+        EXPECT_FALSE(desktop_.login);
+    }
 }
 
 TEST_F(PairingTest, SendsACodeOnlyWhereItBelongs) {

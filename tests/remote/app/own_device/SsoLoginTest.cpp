@@ -17,8 +17,12 @@ protected:
         login_ = std::make_shared<rc::SsoLogin>(
             services_.api, [this](std::string url) { return services_.native.OpenBrowser(std::move(url)); });
         run_ = runs_.Share(login_->Run(server_));
+        TakeAddress();
+    }
+
+    void TakeAddress() {
         Settle();
-        if (desktop_.openedUrls.empty()) return;
+        ASSERT_FALSE(desktop_.openedUrls.empty());
         asked_ = QUrlQuery(QUrl(QString::fromStdString(desktop_.openedUrls.back())));
         redirectUri_ = QUrl(GetAsked("redirect_uri"));
     }
@@ -158,6 +162,51 @@ TEST_F(SsoLoginTest, EndsAtOnceWhenItIsCancelledAndLeavesNoLogin) {
     EXPECT_EQ(backend_.liveTokens.size(), 1);
     Await(login_->RevokeLateTokens());
     EXPECT_TRUE(backend_.liveTokens.empty());
+}
+
+// Whether the user signs out meanwhile, changes his mind, or ends the program.
+TEST_F(SsoLoginTest, LeavesNoLoginWhenTheControllerHasNoUseForIt) {
+    backend_.answers["token"] = [this](const auto&) {
+        FakeBackend::Reply reply = backend_.IssueTokens();
+        reply.after = 5s;
+        return reply;
+    };
+    Start();
+    int exchanges = 0;
+    const auto begin = [&] {
+        controller_->SignIn();
+        TakeAddress();
+        EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+        Visit(GetTarget("code=c"));
+        ++exchanges;
+        EXPECT_TRUE(WaitUntil([&] { return backend_.CountRequests("token") == exchanges; }));
+    };
+    const auto expectNoLogin = [this] {
+        EXPECT_TRUE(backend_.liveTokens.empty());
+        EXPECT_FALSE(desktop_.login);
+    };
+
+    begin();
+    controller_->CancelSignIn();
+    Settle();
+    EXPECT_EQ(controller_->state.Get().ssoError, SsoLoginError::Cancelled);
+    controller_->SignIn();  // at once
+    Settle();
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+    controller_->CancelSignIn();
+    RunFor(6s);
+    expectNoLogin();
+
+    begin();
+    controller_->SignOut();
+    Settle();
+    EXPECT_EQ(controller_->state.Get(), rc::OwnDeviceState{.phase = rc::OwnDevicePhase::SignedOut});
+    RunFor(6s);
+    expectNoLogin();
+
+    begin();
+    EXPECT_TRUE(Dispose());
+    expectNoLogin();
 }
 
 }  // namespace

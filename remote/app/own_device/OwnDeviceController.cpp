@@ -172,16 +172,18 @@ Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
 // An automatic login leaves the keyring locked. Its user opens it sooner or later, for whatever program.
 Task<> OwnDeviceController::RetryLockedKeyring() {
     const int64_t loginGeneration = loginGeneration_;
-    while (true) {
+    bool isOpen = false;
+    while (!isOpen && IsCurrent(loginGeneration)) {
         co_await Delay(kRetryTime);
-        if (!IsCurrent(loginGeneration)) co_return;
-        if (state.Get().phase != OwnDevicePhase::SignedOut) continue;  // somebody signs in
-        const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::No));
-        if (!IsCurrent(loginGeneration)) co_return;
-        if (login.isRefused || state.Get().phase != OwnDevicePhase::SignedOut) continue;
-        if (login.tokens) co_await TakeUpLogin(login, Resume::No);
-        co_return;
+        isOpen = co_await QueueAuthWork(TakeUpLockedLogin(loginGeneration));
     }
+}
+
+Task<bool> OwnDeviceController::TakeUpLockedLogin(int64_t loginGeneration) {
+    if (!IsCurrent(loginGeneration)) co_return false;
+    const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::No));
+    if (login.tokens && IsCurrent(loginGeneration)) co_await TakeUpLogin(login, Resume::No);
+    co_return !login.isRefused;
 }
 
 void OwnDeviceController::SignOut() {
@@ -214,7 +216,6 @@ void OwnDeviceController::Dispose(std::function<void()> onDrained) {
     ++loopGeneration_;
     core_.status.Ignore(&coreListener_);
     WakeUp();
-    if (lock_) lock_->AnnounceEnd();
     tasks_.Run(Drain(std::move(onDrained)));
 }
 
@@ -239,7 +240,6 @@ Task<> OwnDeviceController::FinishWork() {
 }
 
 void OwnDeviceController::StopSigningIn() {
-    DropLaunchPair();
     StopPairing();
     if (signOn_) signOn_->Cancel();
 }
@@ -323,7 +323,6 @@ Task<bool> OwnDeviceController::DoTakeWaitLock(Claimant claimant) {
     }
     if (lock) {
         lock_ = std::move(lock);
-        if (isDisposed_) lock_->AnnounceEnd();  // a sign-out may still want it
         co_await SweepPairClaims();
         co_return !isDisposed_;
     }
@@ -478,11 +477,6 @@ QString OwnDeviceController::DescribeMismatch(const std::string& origin) {
                "로그인했던 서버(%1)를 이 PC 가 더 이상 신뢰하지 않아요. 연결을 멈췄어요 — 다시 로그인해 "
                "주세요.")
         .arg(QString::fromStdString(origin));
-}
-
-void OwnDeviceController::SayNotBuilt(const std::string& what) {
-    Log(Logger::OwnDevice, LogLevel::Error, "Not built yet: " + what);
-    Set({.phase = OwnDevicePhase::Error, .message = "이 버전에서는 아직 쓸 수 없어요."});
 }
 
 }  // namespace rc

@@ -117,6 +117,7 @@ private:
     Task<bool> ClearInterruptedRestore(int64_t loginGeneration);
     Task<> TakeUpLogin(StoredLogin login, Resume resume);  // as far as it still serves
     Task<> RetryLockedKeyring();
+    Task<bool> TakeUpLockedLogin(int64_t loginGeneration);  // false while it is locked
 
     Task<bool> FinishSignOut(Shared<bool> before, std::optional<HostTokens> tokens,
                              std::optional<RemoteServer> server);
@@ -149,7 +150,6 @@ private:
     // Also at the backend, as far as it listens. Without tokens, the login that is stored.
     Task<> ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server);
     static QString DescribeMismatch(const std::string& origin);
-    void SayNotBuilt(const std::string& what);
 
     OwnDeviceServices& services_;
     RemoteCore& core_;

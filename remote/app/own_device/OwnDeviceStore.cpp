@@ -194,12 +194,7 @@ Task<int> OwnDeviceStore::SweepPairClaims() {
 // ---- The right to stand by
 
 Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
-    auto holding = holding_.lock();
-    while (holding && !holding->hasEnded.HasFired()) {
-        if (!holding->isEnding) co_return nullptr;
-        co_await holding->hasEnded;
-        holding = holding_.lock();  // somebody may have been faster
-    }
+    while (!isFree_.HasFired()) co_await isFree_;  // somebody else may be faster
     CreateDirectoryTree(folder_);
     const QString path = folder_ + "/own_device.lock", pidPath = path + ".pid";
     const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -211,7 +206,7 @@ Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
         throw WaitLockUnavailable(path, std::strerror(error));
     }
     auto lock = std::make_unique<WaitLock>(file, pidPath);
-    holding_ = lock->GetHolding();
+    isFree_ = lock->GetEnd();
     // Without it nobody finds the one who stands by. He does so all the same.
     const int error = co_await Replace(folder_, "own_device.lock.pid", QByteArray::number(getpid()) + "\n");
     if (error != 0) QFile::remove(pidPath);
@@ -219,7 +214,7 @@ Task<std::unique_ptr<WaitLock>> OwnDeviceStore::AcquireWaitLock() {
 }
 
 Task<int64_t> OwnDeviceStore::GetWaitLockOwnerPid() {
-    if (!holding_.expired()) co_return getpid();
+    if (!isFree_.HasFired()) co_return getpid();
     const QByteArray text = co_await Read(folder_ + "/own_device.lock.pid");
     co_return std::max<qlonglong>(text.trimmed().toLongLong(), 0);
 }

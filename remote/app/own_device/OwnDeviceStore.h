@@ -55,8 +55,8 @@ public:
 
     // ---- The right to stand by
 
-    // Null when another process has it, or another controller here that isn't on its way out. Waits for one
-    // that is. Throws WaitLockUnavailable.
+    // Null when another process has it. A holder in this process is on his way out: this waits for his end.
+    // Throws WaitLockUnavailable.
     Task<std::unique_ptr<WaitLock>> AcquireWaitLock();
 
     // The process that has it; 0 when nobody knows.
@@ -65,7 +65,7 @@ public:
 private:
     OwnDeviceNative& native_;
     const QString folder_;
-    std::weak_ptr<WaitLock::Holding> holding_;  // in this process
+    Signal isFree_ = Signal::Fired();  // of holders in this process
     int lastClaim_ = 0;
     bool claimFailureLogged_ = false;
 };

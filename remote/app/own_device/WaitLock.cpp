@@ -13,7 +13,7 @@ WaitLock::~WaitLock() {
     // A later holder may have written his own already.
     if (ReadFile(pidPath_).trimmed() == QByteArray::number(getpid())) QFile::remove(pidPath_);
     close(file_);
-    holding_->hasEnded.Fire();
+    hasEnded_.Fire();
 }
 
 }  // namespace rc

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <QString>
-#include <memory>
 #include <stdexcept>
 
 #include "platform/Awaiters.h"
@@ -20,28 +19,19 @@ struct WaitLockUnavailable : std::runtime_error {
 
 class WaitLock {
 public:
-    // What others in this process know of it.
-    struct Holding {
-        bool isEnding = false;
-        Signal hasEnded;
-    };
-
     // Takes the open lock file, which it holds already, and the path of the file that names this process.
     WaitLock(int file, QString pidPath) : file_(file), pidPath_(std::move(pidPath)) {}
     ~WaitLock();
     WaitLock(const WaitLock&) = delete;
     WaitLock& operator=(const WaitLock&) = delete;
 
-    // Its holder only finishes something. Whoever wants the lock in this process now waits for that instead
-    // of being refused.
-    void AnnounceEnd() { holding_->isEnding = true; }
-
-    std::weak_ptr<Holding> GetHolding() const { return holding_; }
+    // Happens when it ends.
+    Signal GetEnd() const { return hasEnded_; }
 
 private:
     const int file_;
     const QString pidPath_;
-    const std::shared_ptr<Holding> holding_ = std::make_shared<Holding>();
+    Signal hasEnded_;
 };
 
 }  // namespace rc

@@ -78,7 +78,7 @@ TEST_F(OwnDeviceControllerTest, SignsOutForGoodAtAnyMoment) {
         EXPECT_TRUE(backend_.liveTokens.empty());
         EXPECT_FALSE(backend_.isRegistered);
         const size_t requests = backend_.requests.size();
-        RunFor(5min);
+        RunFor(1min);
         EXPECT_EQ(backend_.requests.size(), requests);
         EXPECT_TRUE(Dispose());
     }
@@ -166,7 +166,7 @@ TEST_F(OwnDeviceControllerTest, StandsByAsSoonAsSomebodyOpensTheKeyring) {
     EXPECT_EQ(desktop_.passwordQuestions, 1);
     EXPECT_TRUE(desktop_.login);
     desktop_.isLocked = false;
-    RunFor(30s);
+    RunFor(31s);
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
 }
 

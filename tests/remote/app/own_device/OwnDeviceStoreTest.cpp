@@ -77,13 +77,11 @@ TEST_F(OwnDeviceStoreTest, SweepsWhatDeadProcessesHaveTakenAndNothingElse) {
 TEST_F(OwnDeviceStoreTest, LetsOneAtATimeStandByAndWaitsForWhoeverIsOnHisWayOut) {
     std::unique_ptr<rc::WaitLock> first = Await(services_.store.AcquireWaitLock());
     ASSERT_TRUE(first);
-    EXPECT_FALSE(Await(services_.store.AcquireWaitLock()));
 
     rc::OwnDeviceStore otherProcess(services_.native);
     EXPECT_FALSE(Await(otherProcess.AcquireWaitLock()));
     EXPECT_EQ(Await(otherProcess.GetWaitLockOwnerPid()), getpid());
 
-    first->AnnounceEnd();
     Timer end([&] { first.reset(); });
     end.StartOnce(std::chrono::seconds(2));
     EXPECT_TRUE(Await(services_.store.AcquireWaitLock()));

@@ -110,6 +110,11 @@ bool RootView::AdmitServer(const std::string& address) {
 
 void RootView::OpenHome() {
     if (!ownDeviceParts_.wantsStandby || IsUiTest()) return ShowChooser();
+    if (ownDeviceParts_.startsInTray) {
+        hasShownWindow_ = true;
+        StandBy();
+        return HideInTray();
+    }
     const QPointer<QWidget> blank = new QWidget;
     Show(TrayMode::None, blank, kTitle, WindowMode::Page);
     ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {

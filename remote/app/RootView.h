@@ -31,6 +31,8 @@ struct OwnDeviceParts {
 
     // Whether a start without a link is to do so at once. The answer may take a while.
     std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby{};
+
+    bool startsInTray = false;  // standing by, and nobody has asked for the window
 };
 
 class RootView : public QObject {

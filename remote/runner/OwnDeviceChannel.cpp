@@ -64,8 +64,13 @@ MethodAnswer GetAutoStartStatus() {
 
 }  // namespace
 
-OwnDeviceChannel::OwnDeviceChannel(MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner)
-    : channel_(channel), owner_(owner), asking_(keyrings.asking), refusing_(keyrings.refusing) {
+OwnDeviceChannel::OwnDeviceChannel(MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner,
+                                   std::function<bool()> startNewerVersion)
+    : channel_(channel),
+      owner_(owner),
+      startNewerVersion_(std::move(startNewerVersion)),
+      asking_(keyrings.asking),
+      refusing_(keyrings.refusing) {
     autostart_.setMaxThreadCount(1);
     channel_.SetHandler(std::bind_front(&OwnDeviceChannel::HandleMethodCall, this));
 }
@@ -88,6 +93,7 @@ void OwnDeviceChannel::HandleMethodCall(const std::string& method, const rcjson:
     if (method == "activateOtherInstance") {
         return owner_.ActivateOwner([reply](bool isActivated) { reply(MethodAnswer::Success(isActivated)); });
     }
+    if (method == "startNewerVersion") return reply(MethodAnswer::Success(startNewerVersion_()));
     if (method == "appVersion") return reply(MethodAnswer::Success(AppVersionString()));
     if (method == "deviceName") return reply(GetDeviceName());
     if (method == "autoStartStatus") return AnswerFrom(autostart_, reply, GetAutoStartStatus);

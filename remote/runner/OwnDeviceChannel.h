@@ -20,8 +20,11 @@ public:
         Keyring& refusing;  // at once
     };
 
-    // All of them outlive it.
-    OwnDeviceChannel(MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner);
+    // All of them outlive it. The function starts the version that has replaced this one, which then ends;
+    // false when there is none.
+    OwnDeviceChannel(
+        MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner,
+        std::function<bool()> startNewerVersion = [] { return false; });
 
     // Gives the last writes a moment. The keyring answers nobody afterwards if it has not by then.
     ~OwnDeviceChannel();
@@ -46,6 +49,7 @@ private:
 
     MethodChannel::End& channel_;
     SingleInstanceOwner& owner_;
+    const std::function<bool()> startNewerVersion_;
     Secrets asking_;
     Secrets refusing_;
     QThreadPool autostart_;  // one thread

@@ -9,6 +9,7 @@
 #include "remote/app/RootView.h"
 #include "remote/app/own_device/OwnDeviceController.h"
 #include "remote/app/publisher/WebRtcPublisherHost.h"
+#include "remote/runner/NewerVersion.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
 #include "remote/runner/host/CoreChannelHost.h"
@@ -29,7 +30,8 @@ OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
     return {
         .makeController =
             [&services](RemoteCore& core) { return std::make_unique<OwnDeviceController>(services, core); },
-        .wantsStandby = std::bind_front(&OwnDeviceServices::WantsStandby, &services)};
+        .wantsStandby = std::bind_front(&OwnDeviceServices::WantsStandby, &services),
+        .startsInTray = GetFirstWindow() == FirstWindow::InTray};
 }
 
 }  // namespace
@@ -38,8 +40,8 @@ OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
 struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
         : ownDevice(window.channels_.ownDevice.GetRunnerEnd(),
-                    {.asking = GetDesktopKeyring(), .refusing = GetDesktopKeyring(WhenLocked::Refuse)},
-                    owner),
+                    {.asking = GetDesktopKeyring(), .refusing = GetDesktopKeyring(WhenLocked::Refuse)}, owner,
+                    [&window] { return window.GiveWayToNewerVersion(); }),
           tray(window.channels_.tray.GetRunnerEnd(), window),
           publisher(window.channels_.webrtc.GetRunnerEnd()),
           coreChannel(core, window.channels_.core.GetRunnerEnd()),
@@ -102,6 +104,13 @@ void RunnerWindow::End() {
     owner_.StopListening();
     EndWithin(kPatience);
     screens_->End([] { QCoreApplication::exit(); });
+}
+
+bool RunnerWindow::GiveWayToNewerVersion() {
+    // Whoever is looking at it finds it again.
+    if (!StartNewerVersion(owner_, isActiveWindow() ? FirstWindow::Shown : FirstWindow::InTray)) return false;
+    End();
+    return true;
 }
 
 }  // namespace rc

@@ -36,6 +36,7 @@ protected:
 
 private:
     void End();
+    bool GiveWayToNewerVersion();  // false when there is none
 
     struct Hosts;
 

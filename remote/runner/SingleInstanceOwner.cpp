@@ -66,4 +66,8 @@ void SingleInstanceOwner::StopListening() {
     if (role_) role_->StopListening();
 }
 
+void SingleInstanceOwner::Listen() {
+    if (role_) role_->Listen();
+}
+
 }  // namespace rc

@@ -172,18 +172,16 @@ Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
 // An automatic login leaves the keyring locked. Its user opens it sooner or later, for whatever program.
 Task<> OwnDeviceController::RetryLockedKeyring() {
     const int64_t loginGeneration = loginGeneration_;
-    bool isOpen = false;
-    while (!isOpen && IsCurrent(loginGeneration)) {
+    while (true) {
         co_await Delay(kRetryTime);
-        isOpen = co_await QueueAuthWork(TakeUpLockedLogin(loginGeneration));
+        if (!IsCurrent(loginGeneration)) co_return;
+        if (state.Get().phase != OwnDevicePhase::SignedOut) continue;  // somebody signs in
+        const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::No));
+        if (!IsCurrent(loginGeneration)) co_return;
+        if (login.isRefused || state.Get().phase != OwnDevicePhase::SignedOut) continue;
+        if (login.tokens) co_await TakeUpLogin(login, Resume::No);
+        co_return;
     }
-}
-
-Task<bool> OwnDeviceController::TakeUpLockedLogin(int64_t loginGeneration) {
-    if (!IsCurrent(loginGeneration)) co_return false;
-    const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::No));
-    if (login.tokens && IsCurrent(loginGeneration)) co_await TakeUpLogin(login, Resume::No);
-    co_return !login.isRefused;
 }
 
 void OwnDeviceController::SignOut() {

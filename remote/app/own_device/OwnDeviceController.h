@@ -117,7 +117,6 @@ private:
     Task<bool> ClearInterruptedRestore(int64_t loginGeneration);
     Task<> TakeUpLogin(StoredLogin login, Resume resume);  // as far as it still serves
     Task<> RetryLockedKeyring();
-    Task<bool> TakeUpLockedLogin(int64_t loginGeneration);  // false while it is locked
 
     Task<bool> FinishSignOut(Shared<bool> before, std::optional<HostTokens> tokens,
                              std::optional<RemoteServer> server);

@@ -34,10 +34,10 @@ std::string GetHostName() {
 
 Task<MethodAnswer> OwnDeviceNative::Ask(std::string method, rcjson::Object arguments, std::string name) {
     MethodAnswer answer = co_await Call(channel_, method, arguments);
-    if (answer.kind == MethodAnswer::Kind::Error) {
-        Log(Logger::OwnDevice, LogLevel::Warn, name + " 실패: " + answer.code);
-        answer.value = {};
-    }
+    if (answer.kind != MethodAnswer::Kind::Error) co_return answer;
+    // A keyring may stay locked for days, and is looked at again and again.
+    if (answer.code != "LOCKED") Log(Logger::OwnDevice, LogLevel::Warn, name + " 실패: " + answer.code);
+    answer.value = {};
     co_return answer;
 }
 

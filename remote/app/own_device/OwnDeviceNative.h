@@ -1,6 +1,6 @@
 // What standing by needs of this desktop, asked of the runner on the channel "own_device": the keyring, the
-// browser, this PC's name, the start with the session. Nothing here throws: a refusal is logged, and the
-// answer is then the harmless one. UI thread.
+// browser, this PC's name, the start with the session. Nothing here throws: a refusal is logged, unless it is
+// a locked keyring's, and the answer is then the harmless one. UI thread.
 #pragma once
 
 #include <string>

@@ -222,6 +222,17 @@ TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
     EXPECT_FALSE(runner_.calls.contains("windowHidden"));
 }
 
+TEST_F(RootViewTest, StandsByInTheTrayWhenNobodyHasAskedForItsWindow) {
+    runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success();
+    rc::OwnDeviceParts ownDevice = {
+        .makeController = [](rc::RemoteCore&) { return std::make_unique<FakeOwnDeviceController>(); },
+        .wantsStandby = [](const auto&) {},
+        .startsInTray = true};
+    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
+    runner_.WaitForCall("windowHidden");
+    EXPECT_FALSE(window_.isVisible());
+}
+
 TEST_F(StandbyTest, LetsNobodySeeThisPcBehindAnotherScreen) {
     device_->state.Set({.phase = rc::OwnDevicePhase::Connecting});
     runner_.TellLaunch({{"mode", "host"}});

@@ -129,12 +129,14 @@ TEST_F(OwnDeviceControllerTest, LeavesStandingByToTheWindowThatDoesSoAndTakesOve
     StoreLogin();
     rc::OwnDeviceStore otherProcess(services_.native);
     std::unique_ptr<rc::WaitLock> lock = Await(otherProcess.AcquireWaitLock());
+    ReplaceFile(rc::OwnDeviceStore::GetDefaultFolder() + "/own_device.lock.pid", "4242\n");
     Start();
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Elsewhere);
     RunFor(2min);
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Elsewhere);
     EXPECT_TRUE(backend_.requests.empty());
     EXPECT_TRUE(desktop_.login);
+    EXPECT_EQ(desktop_.activatedPids, std::vector<int64_t>{4242}) << "once, and not again by itself";
 
     lock.reset();
     RunFor(30s);

@@ -55,9 +55,9 @@ OwnDeviceStandby::OwnDeviceStandby(RemoteCore& core, IOwnDeviceController& contr
       name_(WithKey("own-device-name", new CutText("", "title"))),
       icon_(new IconView("hourglass", 20, Tone::Busy)),
       status_(WithKey("own-device-status", MakeParagraph("", "busy"))),
-      message_(WithKey("own-device-message", MakeParagraph("", "detail"))),
+      message_(WithKey("own-device-message", new CutText("", "detail", 6))),
       retry_(WithKey("own-device-retry", MakeButton("", "main", [this] { controller_.RetryNow(); }))),
-      account_(MakeParagraph("", "detail")),
+      account_(new CutText("", "detail", 2)),
       noticePlace_(MakeColumn({})),
       autoStartPlace_(MakeColumn({})) {
     QPushButton* signOut = MakeButton("로그아웃", "other", [this] { controller_.SignOut(); });
@@ -115,10 +115,12 @@ void OwnDeviceStandby::ShowAutoStart() {
         status.requiresApproval ? "시스템에서 허용이 필요해요." : "컴퓨터를 켜고 로그인하면 바로 대기해요.";
     if (!autoStart_ || autoStart_->accessibleDescription() != text) {
         auto* choice = WithKey("own-device-auto-start", new Switch("로그인 시 자동 시작", text));
-        connect(choice, &QPushButton::toggled, this, [this](bool isOn) { controller_.SetAutoStart(isOn); });
+        // Not clicked(): a screen reader doesn't click.
+        connect(choice, &QPushButton::toggled, this, [this](bool isOn) {
+            if (isOn != controller_.autoStart.Get().enabled) controller_.SetAutoStart(isOn);
+        });
         Replace(autoStart_, choice, *autoStartPlace_->layout());
     }
-    const QSignalBlocker onlyShown(autoStart_);
     static_cast<Switch*>(autoStart_)->setChecked(status.enabled);
 }
 

@@ -115,10 +115,12 @@ void OwnDeviceStandby::ShowAutoStart() {
         status.requiresApproval ? "시스템에서 허용이 필요해요." : "컴퓨터를 켜고 로그인하면 바로 대기해요.";
     if (!autoStart_ || autoStart_->accessibleDescription() != text) {
         auto* choice = WithKey("own-device-auto-start", new Switch("로그인 시 자동 시작", text));
-        connect(choice, &QPushButton::toggled, this, [this](bool isOn) { controller_.SetAutoStart(isOn); });
+        // Not clicked(): a screen reader doesn't click.
+        connect(choice, &QPushButton::toggled, this, [this](bool isOn) {
+            if (isOn != controller_.autoStart.Get().enabled) controller_.SetAutoStart(isOn);
+        });
         Replace(autoStart_, choice, *autoStartPlace_->layout());
     }
-    const QSignalBlocker onlyShown(autoStart_);
     static_cast<Switch*>(autoStart_)->setChecked(status.enabled);
 }
 

@@ -115,7 +115,7 @@ TEST_F(OwnDeviceScreenTest, OffersWhatFitsThePhase) {
 TEST_F(OwnDeviceScreenTest, SetsTheNameAndTheStartWithTheSession) {
     device_.state.Set({.phase = OwnDevicePhase::Waiting});
     device_.autoStart.Set({.supported = true});
-    Click("own-device-auto-start");
+    FindButton("own-device-auto-start")->toggle();
     EXPECT_TRUE(FindButton("own-device-auto-start")->isChecked());
 
     Click("이름 바꾸기");

@@ -144,8 +144,8 @@ void OwnDeviceController::CheckPairRequest() {
 
 Task<bool> OwnDeviceController::ConsumePairRequest() {
     const int64_t loginGeneration = loginGeneration_;
-    const PairSource source = launchPair_ ? PairSource::Link : PairSource::File;
     std::optional<PairRequest> request = TakeLaunchPair();
+    const PairSource source = request ? PairSource::Link : PairSource::File;
     if (!request) request = co_await services_.store.TakePairRequest();
     if (!request) co_return false;
     co_return co_await ConsumePair(*request, loginGeneration, source);
@@ -222,13 +222,14 @@ Task<> OwnDeviceController::Redeem(std::string code, RemoteServer server, int64_
         co_return;
     }
     const HostTokens& tokens = *answer.value;
+    bool isAgreed = true;
     if (isWanted() && ask == Ask::Yes) {
         const PairQuestion question = {.name = tokens.GetDisplayName(), .server = server.origin};
-        const bool isAgreed = co_await AskUser(question);
-        if (isWanted() && !isAgreed) SetSignedOut();
+        isAgreed = co_await AskUser(question);
     }
-    if (!isWanted()) {
+    if (!isWanted() || !isAgreed) {
         Revoke(server, tokens);
+        if (isWanted()) SetSignedOut();
         co_return;
     }
     Note(LogLevel::Info, "페어링 코드로 등록 — " + tokens.GetDisplayName().toStdString());

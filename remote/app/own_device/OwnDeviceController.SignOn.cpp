@@ -28,9 +28,8 @@ Task<> RevokeLateTokens(std::shared_ptr<SsoLogin> signOn) {
 }  // namespace
 
 void OwnDeviceController::SignIn() {
-    const OwnDevicePhase phase = state.Get().phase;
-    if (phase == OwnDevicePhase::SigningIn || phase == OwnDevicePhase::Pairing) return;
-    tasks_.Share(QueueAuthWork(DoSignIn()));
+    if (signIn_.IsRunning() || state.Get().phase == OwnDevicePhase::Pairing) return;
+    signIn_ = tasks_.Share(QueueAuthWork(DoSignIn()));
 }
 
 void OwnDeviceController::CancelSignIn() {

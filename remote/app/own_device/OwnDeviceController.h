@@ -230,6 +230,7 @@ private:
 
     Task<bool> DoSignIn();
 
+    Shared<bool> signIn_;               // may still wait for its turn
     std::shared_ptr<SsoLogin> signOn_;  // that runs
 
     // ================ Pairing: OwnDeviceController.Pairing.cpp

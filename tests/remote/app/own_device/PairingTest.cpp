@@ -155,16 +155,22 @@ TEST_F(PairingTest, TriesACodeOnce) {
 }
 
 TEST_F(PairingTest, ForgetsALinkThatHadToWaitTooLong) {
-    for (const auto& [wait, isAsked] : {std::pair(9min, true), std::pair(11min, false)}) {
-        OpenLink("ABCD" + std::to_string(1000 + wait.count()));
-        OpenLink("ABCD" + std::to_string(2000 + wait.count()));
-        RunFor(wait);
+    const auto answerAfter = [this](std::chrono::minutes time) {
+        RunFor(time);
         controller_->AnswerPairQuestion(PairAnswer::Cancel);
-        RunFor(10s);
-        EXPECT_EQ(controller_->pairQuestion.Get().has_value(), isAsked);
-        controller_->AnswerPairQuestion(PairAnswer::Cancel);
-        Settle();
-    }
+        RunFor(5s);
+    };
+    OpenLink("ABCD1234");
+    OpenLink("ABCD1235");
+    answerAfter(9min);
+    EXPECT_TRUE(controller_->pairQuestion.Get());
+
+    OpenLink("ABCD1236");
+    LeaveFile(R"({"code":"ABCD1237"})");
+    answerAfter(11min);
+    EXPECT_EQ(backend_.CountRequests("redeem"), 3);
+    EXPECT_FALSE(controller_->pairQuestion.Get());
+    EXPECT_TRUE(desktop_.login);  // by the file, which nobody is asked about
 }
 
 TEST_F(PairingTest, FollowsThePhoneThatApprovesACode) {

@@ -209,4 +209,21 @@ TEST_F(SsoLoginTest, LeavesNoLoginWhenTheControllerHasNoUseForIt) {
     expectNoLogin();
 }
 
+// Who has just signed out may have to wait for the backend, and clicks again.
+TEST_F(SsoLoginTest, OpensTheBrowserOnceHoweverOftenItsUserClicks) {
+    backend_.answers["unregister"] = [](const auto&) { return FakeBackend::Reply{.after = 1h}; };
+    StoreLogin();
+    Start();
+    controller_->SignOut();
+    controller_->SignIn();
+    controller_->SignIn();
+    RunFor(16s);
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+    controller_->SignIn();
+    controller_->CancelSignIn();
+    RunFor(1s);
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SignedOut);
+    EXPECT_EQ(desktop_.openedUrls.size(), 1);
+}
+
 }  // namespace

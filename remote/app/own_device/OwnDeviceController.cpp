@@ -463,6 +463,11 @@ Task<> OwnDeviceController::ClearLogin(std::optional<HostTokens> tokens, std::op
     co_await InVault(services_.store.DeleteTokens(MayAsk::Yes));
     if (!tokens) co_return;
 
+    // With a login that has run out meanwhile, this PC would stay on its user's list. None is renewed twice.
+    if (tokens->IsAccessExpiring(UnixMs()) && refreshedTokens_ != tokens) {
+        const auto renewed = co_await Try(services_.api.Refresh(*server, *tokens));
+        if (renewed.value) tokens = renewed.value;
+    }
     co_await registration_.WaitForEnd();  // or it would come after the removal
     if (profile.Get()) {
         co_await Attempt(services_.api.Unregister(*server, *tokens, profile.Get()->deviceId),

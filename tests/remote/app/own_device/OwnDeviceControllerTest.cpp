@@ -95,6 +95,19 @@ TEST_F(OwnDeviceControllerTest, IsStillSignedInAfterItsEndAtAnyMoment) {
     }
 }
 
+// After hours without a request, as in a long session.
+TEST_F(OwnDeviceControllerTest, SignsOutWithALoginThatStillCounts) {
+    StoreLogin();
+    Start();
+    clock_.SetUnixMs(UnixMs() + 2 * 3'600'000);
+    controller_->SignOut();
+    RunFor(1s);
+    const auto removal = std::ranges::find(backend_.requests, "DELETE", &rc::ApiRequest::method);
+    ASSERT_NE(removal, backend_.requests.end());
+    EXPECT_EQ(removal->accessToken, "access-2");
+    EXPECT_TRUE(backend_.liveTokens.empty());
+}
+
 TEST_F(OwnDeviceControllerTest, EndsInTimeThoughTheBackendIsSilent) {
     for (auto& [name, answer] : backend_.answers) {
         answer = [](const auto&) { return FakeBackend::Reply{.after = 24h}; };

@@ -1,5 +1,6 @@
 #include "remote/app/HostScreen.h"
 
+#include <QApplication>
 #include <QEvent>
 #include <QMouseEvent>
 #include <QVBoxLayout>
@@ -148,7 +149,21 @@ void HostScreen::TellHeight() {
 }
 
 void HostScreen::mousePressEvent(QMouseEvent* event) {
-    if (event->button() == Qt::LeftButton) window()->windowHandle()->startSystemMove();
+    if (event->button() == Qt::LeftButton) pressedAt_ = event->globalPosition();
+}
+
+// Not with the press: after a mere click, the desktop would let the window follow the mouse until the next
+// one.
+void HostScreen::mouseMoveEvent(QMouseEvent* event) {
+    if (!pressedAt_) return;
+    const QPointF way = event->globalPosition() - *pressedAt_;
+    if (way.manhattanLength() < QApplication::startDragDistance()) return;
+    pressedAt_.reset();
+    window()->windowHandle()->startSystemMove();
+}
+
+void HostScreen::mouseReleaseEvent(QMouseEvent*) {
+    pressedAt_.reset();
 }
 
 }  // namespace rc

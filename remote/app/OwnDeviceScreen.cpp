@@ -24,11 +24,11 @@ QProgressBar* MakeEndlessProgress() {
 QDialog* MakePairQuestion(const PairQuestion& question, QWidget& parent) {
     constexpr int kWidth = 380;
     constexpr int kMaxName = 40;
-    QLabel* text = MakeParagraph(
+    auto* text = new CutText(
         QString("이 PC 를 %1(%2) 계정의 내 기기로 등록할까요? 등록하면 이 계정으로 승인 없이 이 PC 를 보고 "
                 "조작할 수 있어요.")
             .arg(question.name.simplified().left(kMaxName), QString::fromStdString(question.server)),
-        "text");
+        "text", 8);
     text->setFixedWidth(kWidth);
     return MakeDialog(&parent, "내 기기 대기", {text}, "등록", EnterMeans::Cancel);
 }

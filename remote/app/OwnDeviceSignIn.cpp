@@ -52,8 +52,8 @@ QString DescribeQr(const QrPairView& view) {
 
 OwnDeviceSignIn::OwnDeviceSignIn(IOwnDeviceController& controller, std::function<void()> onBackToGuest)
     : controller_(controller),
-      server_(MakeParagraph("", "detail")),
-      error_(WithKey("own-device-login-error", MakeParagraph("", "error"))),
+      server_(new CutText("", "detail", 2)),
+      error_(WithKey("own-device-login-error", new CutText("", "error", 6))),
       qrPlace_(MakeColumn({})),
       code_(WithKey("own-device-pair-code", new QLineEdit)) {
     auto* layout = new QVBoxLayout(this);
@@ -112,7 +112,7 @@ QWidget* OwnDeviceSignIn::MakeQr() {
     };
     if (!qrView_) return makeStart("own-device-qr-start", "QR 로 등록");
     if (!qrView_->error.isEmpty()) {
-        return MakeColumn({WithKey("own-device-qr-error", MakeParagraph(qrView_->error, "error")),
+        return MakeColumn({WithKey("own-device-qr-error", new CutText(qrView_->error, "error", 6)),
                            makeStart("own-device-qr-retry", "새 QR")});
     }
     if (qrView_->qrUrl.empty()) return new Spinner(kSpinnerSize);

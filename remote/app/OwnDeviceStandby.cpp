@@ -55,9 +55,9 @@ OwnDeviceStandby::OwnDeviceStandby(RemoteCore& core, IOwnDeviceController& contr
       name_(WithKey("own-device-name", new CutText("", "title"))),
       icon_(new IconView("hourglass", 20, Tone::Busy)),
       status_(WithKey("own-device-status", MakeParagraph("", "busy"))),
-      message_(WithKey("own-device-message", MakeParagraph("", "detail"))),
+      message_(WithKey("own-device-message", new CutText("", "detail", 6))),
       retry_(WithKey("own-device-retry", MakeButton("", "main", [this] { controller_.RetryNow(); }))),
-      account_(MakeParagraph("", "detail")),
+      account_(new CutText("", "detail", 2)),
       noticePlace_(MakeColumn({})),
       autoStartPlace_(MakeColumn({})) {
     QPushButton* signOut = MakeButton("로그아웃", "other", [this] { controller_.SignOut(); });

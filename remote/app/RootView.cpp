@@ -1,7 +1,9 @@
 #include "remote/app/RootView.h"
 
+#include <QApplication>
 #include <QEvent>
 #include <QPointer>
+#include <QScreen>
 #include <QVBoxLayout>
 #include <cmath>
 #include <utility>
@@ -48,6 +50,12 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
     closeTimer_.setSingleShot(true);
     connect(&closeTimer_, &QTimer::timeout, this, &RootView::CloseApp);
 
+    // Not every desktop brings a window back whose monitor is gone, and this PC may still be shown.
+    const auto bringCardBack = [this] {
+        if (hasCard_) placement_.TakeCard(window_.size());
+    };
+    connect(qApp, &QGuiApplication::screenRemoved, this, bringCardBack, Qt::QueuedConnection);
+
     core_.status.Listen(this, [this] { OnCoreState(); });
     core_.fileBus.ask.Listen(this, [this] { FitCard(); });
     core_.fileBus.current.Listen(this, [this] { FitCard(); });
@@ -71,7 +79,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Own) {
         Log(Logger::App, LogLevel::Info, "메신저 대기 링크 — 내 기기 대기로");
         StandBy();
-        if (ownDevice_) ownDevice_->StandbyFromMessenger(launch.server, launch.code);
+        ownDevice_->StandbyFromMessenger(launch.server, launch.code);
         return;
     }
     if (!AdmitServer(launch.server)) return;
@@ -111,7 +119,7 @@ bool RootView::AdmitServer(const std::string& address) {
 // ---- Screens
 
 void RootView::OpenHome() {
-    if (!ownDeviceParts_.wantsStandby || IsUiTest()) return ShowChooser();
+    if (IsUiTest()) return ShowChooser();
     if (ownDeviceParts_.startsInTray) {
         hasShownWindow_ = true;
         StandBy();
@@ -126,9 +134,10 @@ void RootView::OpenHome() {
 }
 
 void RootView::ShowChooser() {
-    std::function<void()> onOwnDevice;
-    if (ownDeviceParts_.makeController) onOwnDevice = [this] { StandBy(); };
-    Show(TrayMode::Chooser, new LaunchChooserScreen(onOwnDevice, [this] { AskForHelp(); }), kTitle,
+    const auto standBy = [this] {
+        if (AdmitServer("")) StandBy();
+    };
+    Show(TrayMode::Chooser, new LaunchChooserScreen(standBy, [this] { AskForHelp(); }), kTitle,
          WindowMode::Page);
 }
 
@@ -247,9 +256,6 @@ void RootView::OnCoreState() {
 // ---- The user's own other devices
 
 void RootView::StandBy() {
-    if (!ownDeviceParts_.makeController) {
-        return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
-    }
     if (ownDevice_) return;  // it is on the screen
     ownDevice_ = ownDeviceParts_.makeController(core_);
     ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });

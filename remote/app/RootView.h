@@ -26,12 +26,12 @@
 
 namespace rc {
 
-// How the program stands by for the user's own other devices. All are empty where it can't.
+// How the program stands by for the user's own other devices.
 struct OwnDeviceParts {
-    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController{};
+    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController;
 
     // Whether a start without a link is to do so at once. The answer may take a while.
-    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby{};
+    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby;
 
     bool startsInTray = false;  // standing by, and nobody has asked for the window
 };
@@ -45,7 +45,7 @@ public:
     // one: the web engine holds everything up while it is loaded, and a window that is there already would be
     // made anew.
     RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
-             OwnDeviceParts ownDeviceParts = {});
+             OwnDeviceParts ownDeviceParts);
 
     // The program ends: window and icon go at once, and no session goes on unseen. The call comes when
     // nothing is under way any more that the next start would miss, 8 seconds later at most.

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPainter>
+#include <QScrollArea>
 #include <QStyle>
 #include <QTextLayout>
 #include <algorithm>
@@ -11,6 +12,13 @@ namespace rc {
 namespace {
 
 constexpr int kGap = 12;
+
+// Some words are longer than a line: addresses, paths.
+QTextOption MakeWrapping() {
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    return option;
+}
 
 // Of a Switch: it shows whether its button is checked.
 class Knob : public QWidget {
@@ -98,6 +106,7 @@ int CutText::heightForWidth(int width) const {
 QStringList CutText::Cut(int width) const {
     const QString all = QString(text()).replace('\n', QChar::LineSeparator);
     QTextLayout layout(all, font());
+    layout.setTextOption(MakeWrapping());
     QStringList lines;
     layout.beginLayout();
     for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
@@ -230,6 +239,7 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
 QScrollArea* MakeScrollArea(QWidget* content) {
     auto* scroll = new QScrollArea;
     scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setFocusPolicy(Qt::NoFocus);  // it follows the focus of what is in it
     scroll->setWidgetResizable(true);
     scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     scroll->setWidget(content);

@@ -32,7 +32,7 @@ Widget* WithKey(const char* key, Widget* widget) {
 // For a widget that is there already.
 void SetRole(QWidget* widget, const char* role);
 
-// A line or a few, cut off with "…" where the room ends.
+// A line or a few, cut off with "…" where the room ends. For what comes from outside, and may be of any length.
 class CutText : public QLabel {
 public:
     CutText(const QString& text, const char* role, int maxLines = 1);

@@ -21,6 +21,7 @@ QString Reword(const QString& error) {
         {"relay", kNoServer},
         {"세션 복구 실패", kNoServer},
         {"nonce 미보유", "이미 사용한 링크예요. 메신저에서 원격제어를 다시 시작해 주세요."},
+        {"창 단위 공유는", "이 연결로는 창만 보여 줄 수 없어요. 다시 시작해서 화면을 골라 주세요."},
         {"캡처 가능한 디스플레이 없음",
          "이 데스크톱의 화면은 보여 줄 수 없어요. 로그인할 때 Xorg를 골라 주세요."}};
     for (const auto& [start, text] : causes) {

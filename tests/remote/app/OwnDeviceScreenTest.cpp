@@ -61,6 +61,13 @@ TEST_F(OwnDeviceScreenTest, SaysWhyTheBrowserHasntSignedIn) {
     EXPECT_FALSE(Shows("다른 말"));
 }
 
+TEST_F(OwnDeviceScreenTest, HasRoomForItsButtonsWhateverComesFromOutside) {
+    device_.state.Set({.phase = OwnDevicePhase::SignedOut, .message = QString(300, 'x')});
+    QCoreApplication::processEvents();
+    const QAbstractButton* button = FindButton("own-device-qr-start");
+    EXPECT_EQ(button->height(), button->sizeHint().height());
+}
+
 TEST_F(OwnDeviceScreenTest, KeepsATypedCodeUntilItHasServed) {
     device_.state.Set({.phase = OwnDevicePhase::SignedOut});
     auto* field = stage_.findChild<QLineEdit*>("own-device-pair-code");

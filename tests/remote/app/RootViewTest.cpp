@@ -17,9 +17,9 @@ constexpr char kServer[] = "https://talk.example:443";
 class RootViewTest : public WindowTest {
 protected:
     // The user has started the program himself, or followed a link.
-    void Open(rcjson::Value launch = {}, rc::OwnDeviceParts ownDevice = {}) {
+    void Open(rcjson::Value launch = {}) {
         runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success(std::move(launch));
-        root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
+        root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, MakeOwnDeviceParts());
         runner_.WaitForCall("getInitialLaunch");
         ASSERT_TRUE(WaitUntil([&] { return window_.isVisible(); }));
     }
@@ -30,6 +30,23 @@ protected:
 
     const QWidget& GetWindow() const override { return window_; }
 
+    rc::OwnDeviceParts MakeOwnDeviceParts() {
+        return {.makeController =
+                    [this](rc::RemoteCore&) {
+                        auto controller = std::make_unique<FakeOwnDeviceController>();
+                        device_ = controller.get();
+                        return controller;
+                    },
+                .wantsStandby =
+                    [this](const auto& onAnswer) {
+                        answerWantsStandby_ = onAnswer;
+                        if (isKnownNotToWantStandby_) onAnswer(false);
+                    }};
+    }
+
+    FakeOwnDeviceController* device_ = nullptr;
+    bool isKnownNotToWantStandby_ = true;
+    std::function<void(bool)> answerWantsStandby_;
     QWidget window_;
     std::unique_ptr<rc::RootView> root_;
 };
@@ -77,7 +94,7 @@ TEST_F(RootViewTest, IsFirstSeenWithTheViewerPageInItsPlace) {
             }
             if (method == "attachViewer") onAttached = reply;
         });
-    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer);
+    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, MakeOwnDeviceParts());
     ASSERT_TRUE(WaitUntil([&] { return onAttached != nullptr; }));
     EXPECT_FALSE(window_.isVisible());
     onAttached(rc::MethodAnswer::Success(Object{{"result", "attached"}}));
@@ -141,24 +158,16 @@ namespace {
 
 class OwnDeviceTest : public RootViewTest {
 protected:
-    rc::OwnDeviceParts MakeParts() {
-        return {.makeController =
-                    [this](rc::RemoteCore&) {
-                        auto controller = std::make_unique<FakeOwnDeviceController>();
-                        device_ = controller.get();
-                        return controller;
-                    },
-                .wantsStandby = [this](const auto& onAnswer) { answerWantsStandby_ = onAnswer; }};
+    OwnDeviceTest() {
+        isKnownNotToWantStandby_ = false;
+        Open();
     }
-
-    FakeOwnDeviceController* device_ = nullptr;
-    std::function<void(bool)> answerWantsStandby_;
 };
 
-class StandbyTest : public OwnDeviceTest {
+class StandbyTest : public RootViewTest {
 protected:
     StandbyTest() {
-        Open({}, MakeParts());
+        Open();
         runner_.TellLaunch({{"mode", "own"}, {"server", kServer}, {"code", "c"}});
         device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
     }
@@ -167,14 +176,12 @@ protected:
 }  // namespace
 
 TEST_F(OwnDeviceTest, StandsByAtOnceForAUserWhoHasSetItUp) {
-    Open({}, MakeParts());
     EXPECT_EQ(window_.windowTitle(), "QZ Remote");
     answerWantsStandby_(true);
     EXPECT_EQ(window_.windowTitle(), "QZ Remote — 내 기기 대기");
 }
 
 TEST_F(OwnDeviceTest, IsOfferedToTheOthers) {
-    Open({}, MakeParts());
     EXPECT_FALSE(FindButton("choose-own-device")) << "it may not be needed";
     answerWantsStandby_(false);
     Click("choose-own-device");
@@ -182,14 +189,12 @@ TEST_F(OwnDeviceTest, IsOfferedToTheOthers) {
 }
 
 TEST_F(OwnDeviceTest, DoesntBeginWhenALinkLeadsElsewhereMeanwhile) {
-    Open({}, MakeParts());
     runner_.TellLaunch({{"mode", "guest"}, {"code", "123456"}});
     answerWantsStandby_(true);
     EXPECT_EQ(window_.windowTitle(), "QZ Remote — 원격지원");
 }
 
 TEST_F(OwnDeviceTest, DoesntBeginInAProgramThatEnds) {
-    Open({}, MakeParts());
     root_->End([] {});
     answerWantsStandby_(true);
     EXPECT_FALSE(device_);

@@ -95,6 +95,19 @@ TEST_F(OwnDeviceControllerTest, IsStillSignedInAfterItsEndAtAnyMoment) {
     }
 }
 
+TEST_F(OwnDeviceControllerTest, EndsInTimeThoughTheBackendIsSilent) {
+    for (auto& [name, answer] : backend_.answers) {
+        answer = [](const auto&) { return FakeBackend::Reply{.after = 24h}; };
+    }
+    for (const bool signsOut : {false, true}) {
+        StoreLogin(1s);
+        Start();
+        if (signsOut) controller_->SignOut();
+        EXPECT_TRUE(Dispose());
+        EXPECT_EQ(desktop_.login.has_value(), !signsOut);
+    }
+}
+
 // Its user leaves the screen and comes back, twice, while the login is still being renewed.
 TEST_F(OwnDeviceControllerTest, FollowsOthersThatStillFinishTheirWork) {
     StoreLogin(1s);

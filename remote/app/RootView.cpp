@@ -8,6 +8,7 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/SpareMemory.h"
 #include "platform/WhileAlive.h"
 #include "remote/app/ErrorScaffold.h"
 #include "remote/app/HostScreen.h"
@@ -22,6 +23,7 @@ namespace {
 using Round = ShareSourcePickerScreen::Round;
 
 constexpr char kTitle[] = "QZ Remote";
+constexpr std::chrono::seconds kRestAfter(15);  // who has closed the window may want it back at once
 
 // Whoever tests the screens from outside wants no number before he has asked for one.
 bool IsUiTest() {
@@ -163,6 +165,7 @@ void RootView::ShowError(QWidget* page) {
 
 void RootView::Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode) {
     mode_ = mode;
+    isResting_ = false;
     if (mode != TrayMode::OwnDevice) LeaveStandby();
     stage_.Show(screen);
     window_.setWindowTitle(title);
@@ -262,8 +265,11 @@ void RootView::StandBy() {
 }
 
 void RootView::ShowStandby() {
-    Show(TrayMode::OwnDevice, new OwnDeviceScreen(core_, *ownDevice_, [this] { AskForHelp(); }),
-         "QZ Remote — 내 기기 대기", WindowMode::Page);
+    Show(TrayMode::OwnDevice, MakeStandbyScreen(), "QZ Remote — 내 기기 대기", WindowMode::Page);
+}
+
+QWidget* RootView::MakeStandbyScreen() {
+    return new OwnDeviceScreen(core_, *ownDevice_, [this] { AskForHelp(); });
 }
 
 void RootView::LeaveStandby() {
@@ -329,6 +335,7 @@ void RootView::End(std::function<void()> onEnded) {
 }
 
 bool RootView::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Show && std::exchange(isResting_, false)) stage_.Show(MakeStandbyScreen());
     if (event->type() != QEvent::Close || !StandsBy()) return QObject::eventFilter(object, event);
     event->ignore();
     HideInTray();
@@ -343,10 +350,21 @@ void RootView::HideInTray() {
     Log(Logger::Tray, LogLevel::Info, "창 닫기 → 트레이로 숨김");
     ownDevice_->AnswerPairQuestion(IOwnDeviceController::PairAnswer::Cancel);
     tray_.TellWindowHidden([this](bool mayHide) {
-        if (mayHide) return window_.hide();
+        if (mayHide) {
+            window_.hide();
+            return restTimer_.StartOnce(kRestAfter);
+        }
         Log(Logger::Tray, LogLevel::Warn, "트레이 아이콘이 없어 창을 숨기지 않음");
         window_.showMinimized();
     });
+}
+
+// It may wait for weeks. The screen is made anew when somebody wants to see it.
+void RootView::Rest() {
+    if (window_.isVisible() || mode_ != TrayMode::OwnDevice || hasCard_) return;
+    isResting_ = true;
+    stage_.Show(new QWidget);
+    PostToUi(anchor_.GetTarget(), ReleaseSpareMemory);  // the former screen has gone by then
 }
 
 void RootView::ScheduleClose(const QString& detail) {

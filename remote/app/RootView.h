@@ -12,6 +12,7 @@
 #include <string>
 
 #include "platform/KeepAwake.h"
+#include "platform/Timer.h"
 #include "remote/app/GuestScreen.h"
 #include "remote/app/ShareSourcePickerScreen.h"
 #include "remote/app/Stage.h"
@@ -89,6 +90,7 @@ private:
 
     void StandBy();
     void ShowStandby();
+    QWidget* MakeStandbyScreen();
     void LeaveStandby();
     void OnOwnDeviceState();
 
@@ -98,6 +100,7 @@ private:
     void OnTrayAction(const std::string& action);
     bool StandsBy() const;
     void HideInTray();
+    void Rest();
     void ScheduleClose(const QString& detail);
     void CloseApp();
 
@@ -117,6 +120,8 @@ private:
     RemoteServer server_;  // of the present launch
     std::optional<KeepAwake> keepAwake_;
     QTimer closeTimer_;
+    Timer restTimer_{[this] { Rest(); }};
+    bool isResting_ = false;  // in the tray, without the screen
 
     WindowPlacement placement_;
     bool hasShownWindow_ = false;

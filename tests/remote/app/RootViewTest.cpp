@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QWindow>
 
+#include "platform/ManualClock.h"
 #include "tests/remote/app/FakeOwnDeviceController.h"
 #include "tests/remote/app/WindowTest.h"
 
@@ -225,6 +226,17 @@ TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
     window_.close();
     EXPECT_FALSE(window_.isVisible());
     EXPECT_FALSE(runner_.calls.contains("windowHidden"));
+}
+
+TEST_F(StandbyTest, NeedsNoScreenWhileItRestsInTheTray) {
+    ManualClock clock;
+    window_.close();
+    ASSERT_TRUE(WaitUntil([&] { return !window_.isVisible(); }));
+    clock.Advance(std::chrono::minutes(1));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_TRUE(window_.findChildren<QLabel*>().isEmpty());
+    window_.show();
+    EXPECT_TRUE(WaitUntil([&] { return Shows("내 기기 대기"); }));
 }
 
 TEST_F(RootViewTest, StandsByInTheTrayWhenNobodyHasAskedForItsWindow) {

@@ -14,9 +14,15 @@ namespace {
 int signalEvent = -1;
 std::chrono::milliseconds signalPatience = {};
 
+bool IsEnding() {
+    itimerval timer = {};
+    getitimer(ITIMER_REAL, &timer);
+    return timerisset(&timer.it_value);
+}
+
 // A signal may come in the middle of anything: little more than calls of the system is safe here.
 void OnSignal(int) {
-    if (signalPatience.count() > 0) EndWithin(signalPatience);
+    if (signalPatience.count() > 0 && !IsEnding()) EndWithin(signalPatience);
     const uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(signalEvent, &one, sizeof one);
 }
@@ -40,11 +46,8 @@ void CatchExitSignals(std::function<void()> onSignal, std::chrono::milliseconds 
 }
 
 void EndWithin(std::chrono::milliseconds patience) {
-    itimerval timer = {};
-    getitimer(ITIMER_REAL, &timer);
-    if (timerisset(&timer.it_value)) return;
-
     std::signal(SIGALRM, [](int) { _exit(EXIT_SUCCESS); });
+    itimerval timer = {};
     timer.it_value = {.tv_sec = patience.count() / 1000, .tv_usec = patience.count() % 1000 * 1000};
     setitimer(ITIMER_REAL, &timer, nullptr);
 }

@@ -9,5 +9,6 @@
 // patience, the process ends within it even if the UI thread is too busy to hear of the signal.
 void CatchExitSignals(std::function<void()> onSignal, std::chrono::milliseconds patience = {});
 
-// For the way out: the process is gone after this time, whatever it still waits for. The first call counts.
+// For the way out: the process is gone after this time, whatever it still waits for. The latest call counts,
+// and no signal shortens what it grants.
 void EndWithin(std::chrono::milliseconds patience);

@@ -16,6 +16,7 @@ namespace {
 
 constexpr auto kPatience = std::chrono::minutes(1);
 constexpr int kPatienceWithSilenceMs = 10'000;  // it may be starting
+constexpr int kPatienceOfTheHurriedMs = 2'000;
 
 // Items are looked up by their name alone: of a keyring that nobody has opened since the desktop started, the
 // service doesn't know to which schema an item belongs, and would say that there is none.
@@ -38,28 +39,45 @@ bool Succeeded(GError* error) {
     return false;
 }
 
-// A keyring that waits for its user still answers simple questions. One that hangs answers none, and
-// libsecret would wait for it again and again.
-bool IsSilent() {
+enum class State {
+    Open,
+    Locked,
+    None,    // nothing has been stored yet, or whoever asks for something learns why that fails
+    Silent,  // libsecret would wait for it again and again
+};
+
+// Of the keyring that new secrets go to. One that waits for its user still answers simple questions.
+State GetState(int patienceMs) {
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-    if (!bus) return false;
+    if (!bus) return State::None;
     GError* error = nullptr;
     GVariant* answer = g_dbus_connection_call_sync(
-        bus, "org.freedesktop.secrets", "/org/freedesktop/secrets", "org.freedesktop.DBus.Properties", "Get",
-        g_variant_new("(ss)", "org.freedesktop.Secret.Service", "Collections"), nullptr,
-        G_DBUS_CALL_FLAGS_NONE, kPatienceWithSilenceMs, nullptr, &error);
-    if (answer) g_variant_unref(answer);
+        bus, "org.freedesktop.secrets", "/org/freedesktop/secrets/aliases/default",
+        "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", "org.freedesktop.Secret.Collection", "Locked"), G_VARIANT_TYPE("(v)"),
+        G_DBUS_CALL_FLAGS_NONE, patienceMs, nullptr, &error);
     g_object_unref(bus);
-    const bool isSilent = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
-    g_clear_error(&error);
-    return isSilent;
+    if (!answer) {
+        const bool isSilent = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+        g_clear_error(&error);
+        return isSilent ? State::Silent : State::None;
+    }
+    GVariant* locked = nullptr;
+    g_variant_get(answer, "(v)", &locked);
+    const bool isLocked =
+        g_variant_is_of_type(locked, G_VARIANT_TYPE_BOOLEAN) && g_variant_get_boolean(locked);
+    g_variant_unref(locked);
+    g_variant_unref(answer);
+    return isLocked ? State::Locked : State::Open;
 }
 
-Keyring::Answer ReadItem(const QString& name, KeyringItem& item) {
+enum class Unlock { No, Yes };
+
+Keyring::Answer ReadItem(const QString& name, KeyringItem& item, Unlock unlock) {
     GError* error = nullptr;
-    const auto flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
-    GList* found = secret_password_search_sync(&kSchema, flags, nullptr, &error, "name",
-                                               name.toUtf8().constData(), nullptr);
+    const int flags = SECRET_SEARCH_LOAD_SECRETS | (unlock == Unlock::Yes ? SECRET_SEARCH_UNLOCK : 0);
+    GList* found = secret_password_search_sync(&kSchema, static_cast<SecretSearchFlags>(flags), nullptr,
+                                               &error, "name", name.toUtf8().constData(), nullptr);
     const bool isInstalled = !g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN);
     if (!Succeeded(error)) return isInstalled ? Keyring::Answer::NoAnswer : Keyring::Answer::None;
     if (!found) return Keyring::Answer::None;
@@ -91,31 +109,53 @@ bool WriteItem(const QString& name, const std::string& secret) {
 }
 
 bool DeleteItem(const QString& name) {
-    // Asks the user to open the keyring: of a locked one nothing is deleted, and no error tells of it.
+    // Of a locked keyring nothing is deleted, and no error tells of it.
     KeyringItem item;
-    const Keyring::Answer answer = ReadItem(name, item);
+    const Keyring::Answer answer = ReadItem(name, item, Unlock::No);
     if (answer != Keyring::Answer::Found) return answer == Keyring::Answer::None;
     GError* error = nullptr;
     secret_password_clear_sync(&kSchema, nullptr, &error, "name", name.toUtf8().constData(), nullptr);
     return Succeeded(error);
 }
 
-// One thread asks the keyring, which may first ask its user for the password: once for everybody who waits.
-// Such a question can't be taken back (Debian's keyring crashes when it is), so whoever waits no longer
-// leaves it behind.
-class DesktopKeyring : public Keyring {
+// Asks the user for the password of the keyring that new secrets go to, or to think of one for the first.
+void OpenKeyringForNewSecrets() {
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, nullptr);
+    if (!service) return;
+    GError* error = nullptr;
+    SecretCollection* collection = secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT,
+                                                                    SECRET_COLLECTION_NONE, nullptr, &error);
+    if (collection) {
+        GList collections = {.data = collection, .next = nullptr, .prev = nullptr};
+        secret_service_unlock_sync(service, &collections, nullptr, nullptr, nullptr);
+    } else if (Succeeded(error)) {
+        collection = secret_collection_create_sync(service, "Default keyring", SECRET_COLLECTION_DEFAULT,
+                                                   SECRET_COLLECTION_CREATE_NONE, nullptr, nullptr);
+    }
+    if (collection) g_object_unref(collection);
+    g_object_unref(service);
+}
+
+// A thread that asks the keyring one question after the other. None can be taken back (Debian's keyring
+// crashes when one is that its user has before him), so whoever waits no longer leaves it behind.
+class QuestionLine {
 public:
-    Answer Read(const QString& name, KeyringItem& item) override {
-        return Ask([name](KeyringItem& found) { return ReadItem(name, found); }, item);
-    }
-    bool Write(const QString& name, const std::string& secret) override {
-        return Ask([=] { return WriteItem(name, secret); });
-    }
-    bool Delete(const QString& name) override {
-        return Ask([=] { return DeleteItem(name); });
+    using Answer = Keyring::Answer;
+
+    explicit QuestionLine(int patienceWithSilenceMs) : patienceWithSilenceMs_(patienceWithSilenceMs) {}
+
+    Answer Ask(std::function<Answer(State state, KeyringItem& item)> ask, KeyringItem& item) {
+        const auto question = std::make_shared<Question>(Question{std::move(ask)});
+        std::unique_lock lock(lock_);
+        waiting_.push_back(question);
+        if (!std::exchange(isAsking_, true)) std::thread(&QuestionLine::AskAll, this).detach();
+        answered_.wait_for(lock, kPatience, [&] { return question->answer || isOver_; });
+        std::erase(waiting_, question);
+        item = std::move(question->item);
+        return question->answer.value_or(Answer::NoAnswer);
     }
 
-    void GiveUp() override {
+    void GiveUp() {
         const std::lock_guard lock(lock_);
         isOver_ = true;
         answered_.notify_all();
@@ -123,27 +163,10 @@ public:
 
 private:
     struct Question {
-        std::function<Answer(KeyringItem& item)> ask;
+        std::function<Answer(State state, KeyringItem& item)> ask;
         KeyringItem item = {};
         std::optional<Answer> answer = {};
     };
-
-    bool Ask(const std::function<bool()>& change) {
-        KeyringItem none;
-        return Ask([=](KeyringItem&) { return change() ? Answer::Found : Answer::NoAnswer; }, none) ==
-               Answer::Found;
-    }
-
-    Answer Ask(std::function<Answer(KeyringItem&)> ask, KeyringItem& item) {
-        const auto question = std::make_shared<Question>(Question{std::move(ask)});
-        std::unique_lock lock(lock_);
-        waiting_.push_back(question);
-        if (!std::exchange(isAsking_, true)) std::thread(&DesktopKeyring::AskAll, this).detach();
-        answered_.wait_for(lock, kPatience, [&] { return question->answer || isOver_; });
-        std::erase(waiting_, question);
-        item = std::move(question->item);
-        return question->answer.value_or(Answer::NoAnswer);
-    }
 
     void AskAll() {
         std::unique_lock lock(lock_);
@@ -153,7 +176,8 @@ private:
             lock.unlock();
             secret_service_disconnect();  // the service may have been started anew since the last question
             KeyringItem item;
-            const Answer answer = IsSilent() ? Answer::NoAnswer : question->ask(item);
+            const State state = GetState(patienceWithSilenceMs_);
+            const Answer answer = state == State::Silent ? Answer::NoAnswer : question->ask(state, item);
             lock.lock();
             question->item = std::move(item);
             question->answer = answer;
@@ -165,6 +189,7 @@ private:
         isAsking_ = false;
     }
 
+    const int patienceWithSilenceMs_;
     std::mutex lock_;
     std::condition_variable answered_;
     std::deque<std::shared_ptr<Question>> waiting_;
@@ -172,10 +197,81 @@ private:
     bool isOver_ = false;
 };
 
+// Asks its user nothing.
+class OpenKeyring : public Keyring {
+public:
+    Answer Read(const QString& name, KeyringItem& item) override {
+        const auto read = [name](State state, KeyringItem& found) {
+            return state == State::Locked ? Answer::NoAnswer : ReadItem(name, found, Unlock::No);
+        };
+        return line_.Ask(read, item);
+    }
+    bool Write(const QString& name, const std::string& secret) override {
+        return Change([=](State state) { return state == State::Open && WriteItem(name, secret); });
+    }
+    bool Delete(const QString& name) override {
+        return Change([=](State state) { return state != State::Locked && DeleteItem(name); });
+    }
+    void GiveUp() override { line_.GiveUp(); }
+
+private:
+    bool Change(const std::function<bool(State state)>& change) {
+        const auto answer = [=](State state, KeyringItem&) {
+            return change(state) ? Answer::Found : Answer::NoAnswer;
+        };
+        KeyringItem none;
+        return line_.Ask(answer, none) == Answer::Found;
+    }
+
+    QuestionLine line_{kPatienceOfTheHurriedMs};
+};
+
+// Asks its user to open it when it has to be opened: once for everybody who waits. He may answer long after
+// they have given up, or never, while the keyring has been opened otherwise. So only the other one changes
+// anything: an old login must not take the place of a newer one.
+class DesktopKeyring : public Keyring {
+public:
+    explicit DesktopKeyring(Keyring& open) : open_(open) {}
+
+    Answer Read(const QString& name, KeyringItem& item) override {
+        const Answer answer = open_.Read(name, item);
+        return answer == Answer::NoAnswer ? ReadWithUser(name, item) : answer;
+    }
+    bool Write(const QString& name, const std::string& secret) override {
+        if (open_.Write(name, secret)) return true;
+        const auto open = [](State, KeyringItem&) {
+            OpenKeyringForNewSecrets();
+            return GetState(kPatienceWithSilenceMs) == State::Open ? Answer::Found : Answer::NoAnswer;
+        };
+        KeyringItem none;
+        return line_.Ask(open, none) == Answer::Found && open_.Write(name, secret);
+    }
+    bool Delete(const QString& name) override {
+        if (open_.Delete(name)) return true;
+        KeyringItem item;
+        const Answer answer = ReadWithUser(name, item);
+        return answer == Answer::None || (answer == Answer::Found && open_.Delete(name));
+    }
+    void GiveUp() override {
+        open_.GiveUp();
+        line_.GiveUp();
+    }
+
+private:
+    Answer ReadWithUser(const QString& name, KeyringItem& item) {
+        return line_.Ask([name](State, KeyringItem& found) { return ReadItem(name, found, Unlock::Yes); },
+                         item);
+    }
+
+    Keyring& open_;
+    QuestionLine line_{kPatienceWithSilenceMs};
+};
+
 }  // namespace
 
-Keyring& GetDesktopKeyring() {
-    // Never destroyed: its thread may be waiting for the user when the program ends.
-    static DesktopKeyring& keyring = *new DesktopKeyring;
-    return keyring;
+Keyring& GetDesktopKeyring(WhenLocked whenLocked) {
+    // Never destroyed: their threads may be waiting for the user when the program ends.
+    static Keyring& open = *new OpenKeyring;
+    static Keyring& asking = *new DesktopKeyring(open);
+    return whenLocked == WhenLocked::AskUser ? asking : open;
 }

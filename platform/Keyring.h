@@ -30,5 +30,7 @@ public:
     virtual void GiveUp() = 0;
 };
 
-// The one of this user's session.
-Keyring& GetDesktopKeyring();
+// The one of this user's session. Whoever may not ask its user gets no answer, and at once, while it is
+// locked. He doesn't wait for those who do.
+enum class WhenLocked { AskUser, Refuse };
+Keyring& GetDesktopKeyring(WhenLocked whenLocked = WhenLocked::AskUser);

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "platform/DesktopEntries.h"
+#include "platform/Folders.h"
 
 namespace {
 
@@ -24,6 +25,13 @@ bool RegisterRemoteProgram(const QString& program, const QString& neededProgram)
                                       .schemes = {kScheme},
                                       .isInMenu = false,
                                       .neededProgram = neededProgram});
+}
+
+QString GetRemoteDataDir() {
+    return GetSharedDataDir() + "/remote";
+}
+QString MakeRemoteSecretName(const std::string& key) {
+    return "qz_remote.own_device." + QString::fromStdString(key);
 }
 
 void RefreshRemoteProgram(const QString& program) {

@@ -3,12 +3,19 @@
 #pragma once
 
 #include <QString>
+#include <string>
 
 // In the messenger's folder; empty without one.
 QString FindRemoteProgram(const QString& messengerDir);
 
 // Makes it the program that opens its links, for as long as the needed program is there, if one is given.
 bool RegisterRemoteProgram(const QString& program, const QString& neededProgram);
+
+// ---- What it keeps. Also whoever removes it has to know
+
+QString GetRemoteDataDir();                            // shared by all copies of the program
+QString MakeRemoteSecretName(const std::string& key);  // in the keyring
+inline constexpr char kRemoteLoginKey[] = "hostTokens";
 
 // ---- For the program itself. What it has needed so far, it still needs
 

@@ -12,6 +12,7 @@ from pathlib import Path
 from desktop import Desktop
 from hands import LocalHands
 from installation import PROGRAM, Installation
+from own_pc import sign_in_by_browser
 from page import ScriptError
 from processes import wait_until
 from remote_fixture import WINDOW, shows_pc
@@ -60,7 +61,9 @@ def play_scene(installations, log):
             if exit_code != 0:
                 return exit_code
         get_help(installations["hana"], desktop, log)
-        return take_new_version(installations["hana"], desktop, log)
+        exit_code = take_new_version(installations["hana"], desktop, log)
+        open_own_pc(installations["hana"], desktop, log)
+        return exit_code
 
 
 def play_conversation(installations, log):
@@ -465,6 +468,40 @@ def show_window(page, other_page, desktop, other):
     take_picture_of_screen(desktop, "shown-window")
     take_picture_of_screen(other, "seen-window")
     close_other_pc(desktop)
+
+
+def open_own_pc(office, desktop, log):
+    """From home, where nobody at the office has to say yes."""
+    organisation, opened = office.organisation, office.record_openings()
+    folder = FOLDER / "home-pc"
+    folder.mkdir(exist_ok=True)
+    home = Installation(folder, "build/release", organisation)
+    with contextlib.ExitStack() as running:
+        messenger = running.enter_context(office.start(desktop=desktop.environment, stderr=log))
+        wait_for_rooms(running.enter_context(messenger.page()))
+        running.enter_context(office.start_remote(desktop=desktop.environment, stderr=log))
+        press(desktop, "내 기기 대기")
+        press(desktop, "SsoQZ 로그인")
+        sign_in_by_browser(organisation, opened)
+        pc = wait_until(organisation.own_devices.find_waiting, "it waits")
+        print("She signs her PC in, which then waits in its tray:")
+        take_picture(desktop, "own-pc", window=WINDOW)
+        close_other_pc(desktop)
+
+        other = running.enter_context(Desktop())
+        running.callback(home.stop)
+        home_messenger = running.enter_context(home.start(desktop=other.environment, stderr=log))
+        page = running.enter_context(home_messenger.page())
+        page.sign_in("hana")
+        wait_for_rooms(page)
+        page.click("#me")
+        page.click_when_there("#own-devices .connect")
+        wait_until(lambda: shows_pc(other), "her PC is there")
+        time.sleep(2)  # as above
+        print("At home she opens it by a click in her profile, and nobody is asked:")
+        take_picture_of_screen(other, "own-pc-from-home")
+        close_other_pc(other)
+        wait_until(lambda: pc.is_waiting, "it waits again")
 
 
 def find_chat_field(desktop, other_desktop, other_page, above):

@@ -9,6 +9,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ bool WriteServers(const QString& path, const std::vector<std::string>& servers) 
 }  // namespace
 
 QString GetTrustedServersPath() {
-    const QString folder = GetSharedDataDir() + "/remote";
+    const QString folder = GetRemoteDataDir();
     CreateDirectoryTree(folder);
     return folder + "/trusted_servers.json";
 }

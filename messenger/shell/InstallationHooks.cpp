@@ -49,6 +49,7 @@ bool RunInstallationHook(const QStringList& arguments) {
 
 void RemoveTraces(Keyring& keyring, UserData userData) {
     const QString folder = GetLocalAppDataDir() + "/" + GetInstanceName();
+    const bool hasRemoteProgram = FindLinkProgram("qzremote").startsWith(folder + "/");
     RemoveDesktopEntriesOf(folder);
     for (const char* webData : {"/WebView2", "/WebView2_Debug"}) DeleteFolderTree(folder + webData);
     if (userData == UserData::Delete) DeleteFolderTree(GetAppDataDir() + "/" + GetInstanceName());
@@ -56,6 +57,10 @@ void RemoveTraces(Keyring& keyring, UserData userData) {
     // Without the key, chats that stay couldn't be read.
     QStringList secrets = {GetInstanceName(), MakeTokenCredentialName(), MakeRestartCredentialName()};
     if (userData == UserData::Delete) secrets.append(MakeStoreKeyName());
+    if (userData == UserData::Delete && hasRemoteProgram) {
+        secrets.append(MakeRemoteSecretName(kRemoteLoginKey));
+        DeleteFolderTree(GetRemoteDataDir());
+    }
     for (const QString& name : secrets) {
         if (!keyring.Delete(name)) break;  // its user doesn't unlock it, and isn't asked a second time
     }

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
@@ -60,16 +61,22 @@ void OnWebViewProcessFailed(const ProcessFailure& failure, ProcessFailedPolicySt
     }
 }
 
-void OnNewWindowRequested(const QString& url, const QString& tag) {
+// The milliseconds since this address was opened, when that was the first half of a double click.
+std::optional<int64_t> FindDoubleClick(const QString& url) {
     static QString lastUrl;
     static int64_t lastOpenedMs = 0;
     const int64_t elapsed = TickMs() - lastOpenedMs;
-    if (lastOpenedMs != 0 && elapsed < kDoubleClickMs && url == lastUrl) {
-        return DebugLog(
-            QString("[NewWindow:%1] 같은 URL %2ms 안 재요청 → 무시(창 중복 방지)").arg(tag).arg(elapsed));
-    }
+    if (lastOpenedMs != 0 && elapsed < kDoubleClickMs && url == lastUrl) return elapsed;
     lastUrl = url;
     lastOpenedMs = TickMs();
+    return {};
+}
+
+void OnNewWindowRequested(const QString& url, const QString& tag) {
+    if (const std::optional<int64_t> elapsed = FindDoubleClick(url)) {
+        return DebugLog(
+            QString("[NewWindow:%1] 같은 URL %2ms 안 재요청 → 무시(창 중복 방지)").arg(tag).arg(*elapsed));
+    }
     if (IsSafeHttpUrl(url)) OpenAddress(QUrl(url));
 }
 
@@ -96,6 +103,7 @@ void OnLaunchingExternalUriScheme(const QString& url, const QString& initiator, 
         return DebugLog(
             QString("[ExtScheme:%1] 비신뢰 origin 차단 origin='%2' uri=%3").arg(tag, initiator, shortUrl));
     }
+    if (FindDoubleClick(url)) return;  // the link serves once: the second program would only have an error
     const QString serverOrigin = GetRestOrigin();
     if (FindRemoteAppExecutable(AddServerParameter(url, serverOrigin))) {
         DebugLog(QString("[ExtScheme:%1] 실행 %2 be=%3")

@@ -35,7 +35,7 @@ void InstallNewWindowPolicy(PageHost& page, const QString& tag);
 // For windows that show an outside page: the files that it offers go to the browser, too.
 void InstallForeignDownloadPolicy(PageHost& page, const QString& tag);
 
-// Only the messenger's own pages may start the remote-control program.
+// Only the messenger's own pages may start the remote-control program, and a double click starts one.
 void InstallExternalSchemePolicy(PageHost& page, const QString& tag);
 
 // The user is asked once for the microphone and once for the camera; the answers hold for all windows while

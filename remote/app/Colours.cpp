@@ -33,13 +33,16 @@ constexpr char kStyleSheet[] = R"(
     QLabel[role="state"] { font-weight: bold; }
     QLabel[role="detail"] { color: %5; }
     QLabel[role="error"] { color: %7; }
+    QLabel[role="good"] { color: %10; }
+    QLabel[role="busy"] { color: %11; }
     QLabel[role="number"] { font-size: 64px; font-weight: bold; color: %6; }
 
-    QPushButton { border: 1px solid %3; border-radius: 6px; padding: 5px 14px; }
+    QPushButton { border: 1px solid %3; border-radius: 6px; padding: 5px 14px; outline: none; }
     QPushButton:hover, QPushButton:focus { border-color: %6; }
     QPushButton:disabled { color: %5; border-color: %3; }
     QPushButton[role="main"] { background: %6; border-color: %6; color: white; }
     QPushButton[role="stop"] { background: %7; border-color: %7; color: white; }
+    QPushButton[role="main"]:focus, QPushButton[role="stop"]:focus { border-color: %4; }
     QPushButton[role="main"]:disabled { background: %3; border-color: %3; color: %5; }
     QPushButton[role="icon"] { background: transparent; border: none; padding: 5px; }
     QPushButton[role="icon"]:hover, QPushButton[role="icon"]:focus { background: %3; }
@@ -62,6 +65,11 @@ constexpr char kStyleSheet[] = R"(
     QLineEdit:focus { border-color: %6; }
     QLineEdit[role="code"] { font-size: 30px; min-height: 36px; padding: 10px; }
     QLineEdit[role="code"] QLabel { font-size: 20px; }
+
+    QMenu { background: %2; border: 1px solid %3; padding: 4px; }
+    QMenu::item { background: transparent; padding: 5px 20px; }
+    QMenu::item:selected { background: %6; color: white; }
+    QMenu::item:disabled { background: transparent; color: %5; }
 
     QScrollBar:vertical { width: 10px; }
     QScrollBar::handle { background: %3; border-radius: 3px; margin-left: 4px; min-height: 40px; }
@@ -109,7 +117,8 @@ QString MakeStyleSheet(const QPalette& palette) {
     const Colours& colours = Choose(palette);
     return QString(kStyleSheet)
         .arg(colours.ground, colours.surface, colours.line, colours.text, colours.faint, colours.accent,
-             colours.warning, colours.busyGround, colours.goodGround);
+             colours.warning, colours.busyGround, colours.goodGround)
+        .arg(colours.good, colours.busy);
 }
 
 }  // namespace rc

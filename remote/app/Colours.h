@@ -13,9 +13,9 @@ enum class Tone { Text, Faint, Accent, OnAccent, Good, Busy, Error, Surface, Lin
 QColor GetColour(Tone tone);
 
 // Widgets say what they are by the property "role". Texts: "headline", "title", "state", "detail", "error",
-// "number". Buttons: "main", "stop", "icon", "choice" (which looks like a card). Frames: "card", "notice",
-// "error notice", "band", "waiting band", "joined band", "window" (around a window without a frame of its
-// own).
+// "good", "busy", "number". Buttons: "main", "stop", "icon", "choice" (which looks like a card). Frames:
+// "card", "notice", "error notice", "band", "waiting band", "joined band", "window" (around a window without
+// a frame of its own).
 QString MakeStyleSheet(const QPalette& palette);
 
 }  // namespace rc

@@ -61,18 +61,6 @@ QLabel* MakeNumber(const QString& number) {
     return label;
 }
 
-// Side by side, with some room above.
-QWidget* MakeButtons(const std::vector<QPushButton*>& buttons) {
-    constexpr int kGap = 8;
-    auto* all = new QWidget;
-    all->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
-    auto* row = new QHBoxLayout(all);
-    row->setContentsMargins(0, kGap, 0, 0);
-    row->setSpacing(kGap);
-    for (QPushButton* button : buttons) row->addWidget(button);
-    return all;
-}
-
 bool IsWhole(const QString& code) {
     return !NormalizeConnectCode(code.toStdString()).empty();
 }
@@ -144,7 +132,7 @@ std::vector<QWidget*> MakeUpdateControls(const GuestCard& card, const GuestActio
     }
     std::vector<QPushButton*> others = {MakeEnterButton(actions)};
     if (card.canReissue) others.push_back(MakeButton("다시 접수하기", "other", actions.onReissue));
-    rows.push_back(MakeButtons(others));
+    rows.push_back(MakeButtonRow(others));
     return rows;
 }
 
@@ -155,15 +143,15 @@ std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, c
         case Kind::CodeEntry:
             return MakeCodeEntry(card.message, code, actions);
         case Kind::Waiting:
-            return {MakeButtons({MakeButton("취소", "other", actions.onStop)})};
+            return {MakeButtonRow({MakeButton("취소", "other", actions.onStop)})};
         case Kind::Approval:
-            return {MakeButtons({MakeButton("거절", "other", actions.onDecline),
-                                 MakeButton("연결 허용", "main", actions.onApprove)})};
+            return {MakeButtonRow({MakeButton("거절", "other", actions.onDecline),
+                                   MakeButton("연결 허용", "main", actions.onApprove)})};
         case Kind::Sharing:
-            return {MakeButtons({MakeButton("공유 중단", "stop", actions.onStop)})};
+            return {MakeButtonRow({MakeButton("공유 중단", "stop", actions.onStop)})};
         case Kind::Ended:
         case Kind::Failed:
-            return {MakeButtons(
+            return {MakeButtonRow(
                 {MakeEnterButton(actions), MakeButton("다시 접수하기", "main", actions.onReissue)})};
         case Kind::Update:
             return MakeUpdateControls(card, actions);

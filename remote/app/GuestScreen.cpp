@@ -31,7 +31,8 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
     rows->addWidget(place_);
     rows->addWidget(new FileProgressBar(core_.fileBus));
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth));
+    layout->addWidget(
+        MakeScrollArea(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth)));
     connect(autoAccept_, &QPushButton::toggled, this, [this] {
         MaybeApprove();
         Refresh();

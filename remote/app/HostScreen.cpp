@@ -1,5 +1,6 @@
 #include "remote/app/HostScreen.h"
 
+#include <QApplication>
 #include <QEvent>
 #include <QMouseEvent>
 #include <QVBoxLayout>
@@ -7,6 +8,7 @@
 #include <utility>
 
 #include "remote/app/FileTransferCards.h"
+#include "remote/app/PrivacyButtons.h"
 #include "remote/app/Widgets.h"
 
 namespace rc {
@@ -49,19 +51,6 @@ QString MakeDetail(const CoreStatus& status) {
     const QString message = status.GetMessage();
     const bool isSeen = status.state == CoreState::Connected && !status.peer.isEmpty();
     return message.isEmpty() && isSeen ? status.GetPeerName() + "이 이 PC를 보고 있어요" : message;
-}
-
-// One button for each thing that the desktop doesn't allow yet.
-QWidget* MakePermissionButtons(RemoteCore& core) {
-    auto* all = new QWidget;
-    auto* row = new QHBoxLayout(all);
-    row->setContentsMargins(0, 4, 0, 0);
-    for (const PrivacyPane pane : core.status.Get().GetMissingPermissions()) {
-        const char* label = pane == PrivacyPane::ScreenRecording ? "화면 기록 설정" : "손쉬운 사용 설정";
-        row->addWidget(MakeButton(label, "main", [&core, pane] { core.OpenPrivacySettings(pane); }));
-    }
-    row->addStretch();
-    return all;
 }
 
 // How the session stands, and what can be done about it.
@@ -111,7 +100,10 @@ private:
         change_->setHidden(status.HasEnded() || !canChange_);
         stop_->setHidden(status.HasEnded());
         close_->setHidden(!status.HasEnded());
-        Replace(permissions_, status.IsPermissionError() ? MakePermissionButtons(core_) : nullptr, *texts_);
+        Replace(
+            permissions_,
+            status.IsPermissionError() ? MakePrivacyButtons(core_, status.GetMissingPermissions()) : nullptr,
+            *texts_);
     }
 
     RemoteCore& core_;
@@ -157,7 +149,21 @@ void HostScreen::TellHeight() {
 }
 
 void HostScreen::mousePressEvent(QMouseEvent* event) {
-    if (event->button() == Qt::LeftButton) window()->windowHandle()->startSystemMove();
+    if (event->button() == Qt::LeftButton) pressedAt_ = event->globalPosition();
+}
+
+// Not with the press: after a mere click, the desktop would let the window follow the mouse until the next
+// one.
+void HostScreen::mouseMoveEvent(QMouseEvent* event) {
+    if (!pressedAt_) return;
+    const QPointF way = event->globalPosition() - *pressedAt_;
+    if (way.manhattanLength() < QApplication::startDragDistance()) return;
+    pressedAt_.reset();
+    window()->windowHandle()->startSystemMove();
+}
+
+void HostScreen::mouseReleaseEvent(QMouseEvent*) {
+    pressedAt_.reset();
 }
 
 }  // namespace rc

@@ -24,12 +24,15 @@ public:
 protected:
     bool event(QEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
     void TellHeight();
 
     const std::function<void(double height)> onContentHeight_;
-    int height_ = 0;  // that was told last
+    int height_ = 0;                    // that was told last
+    std::optional<QPointF> pressedAt_;  // until it is dragged, or let go of
 };
 
 }  // namespace rc

@@ -10,17 +10,15 @@ namespace rc {
 
 namespace {
 
-// Without a callback, it is there to be seen only.
 QWidget* MakeChoice(const char* key, const char* icon, const QString& title, const QString& description,
                     std::function<void()> onChosen) {
     constexpr int kIconSize = 32;
     constexpr int kChevronSize = 20;
-    auto* card = new CardButton(new IconView(icon, kIconSize, onChosen ? Tone::Accent : Tone::Faint), title,
-                                description, new IconView("chevron", kChevronSize, Tone::Faint));
+    auto* card = new CardButton(new IconView(icon, kIconSize, Tone::Accent), title, description,
+                                new IconView("chevron", kChevronSize, Tone::Faint));
     card->setObjectName(key);
-    card->setEnabled(onChosen != nullptr);
-    card->setCursor(onChosen ? Qt::PointingHandCursor : Qt::ArrowCursor);
-    if (onChosen) QObject::connect(card, &QPushButton::clicked, card, std::move(onChosen));
+    card->setCursor(Qt::PointingHandCursor);
+    QObject::connect(card, &QPushButton::clicked, card, std::move(onChosen));
     return card;
 }
 
@@ -62,11 +60,10 @@ LaunchChooserScreen::LaunchChooserScreen(std::function<void()> onOwnDevice, std:
     constexpr int kMaxWidth = 440;
     QWidget* guest = MakeChoice("choose-guest", "support", "원격 지원 받기",
                                 "상담원에게 이 PC 화면을 보여 주고 도움을 받아요.", std::move(onGuest));
-    const char* ownDeviceText =
-        onOwnDevice ? "SsoQZ 로 로그인해 두면 내 메신저(휴대폰·다른 PC)에서 승인 없이 이 PC 에 접속해요."
-                    : "이 버전에서는 아직 쓸 수 없어요.";
     QWidget* ownDevice =
-        MakeChoice("choose-own-device", "devices", "내 기기 대기", ownDeviceText, std::move(onOwnDevice));
+        MakeChoice("choose-own-device", "devices", "내 기기 대기",
+                   "SsoQZ 로 로그인해 두면 내 메신저(휴대폰·다른 PC)에서 승인 없이 이 PC 에 접속해요.",
+                   std::move(onOwnDevice));
     Fill(this, MakeCentredPage({MakeCentredText("QZ Remote", "headline"), guest, ownDevice}, kMaxWidth));
 }
 

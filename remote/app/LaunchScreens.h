@@ -11,7 +11,6 @@ namespace rc {
 
 class LaunchChooserScreen : public QWidget {
 public:
-    // Without the first callback its card says that this version can't do it yet.
     LaunchChooserScreen(std::function<void()> onOwnDevice, std::function<void()> onGuest);
 };
 

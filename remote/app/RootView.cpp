@@ -1,13 +1,19 @@
 #include "remote/app/RootView.h"
 
+#include <QApplication>
 #include <QEvent>
+#include <QPointer>
+#include <QScreen>
 #include <QVBoxLayout>
 #include <cmath>
 #include <utility>
 
+#include "platform/SpareMemory.h"
+#include "platform/WhileAlive.h"
 #include "remote/app/ErrorScaffold.h"
 #include "remote/app/HostScreen.h"
 #include "remote/app/LaunchScreens.h"
+#include "remote/app/OwnDeviceScreen.h"
 #include "remote/app/ViewerScreen.h"
 
 namespace rc {
@@ -17,6 +23,7 @@ namespace {
 using Round = ShareSourcePickerScreen::Round;
 
 constexpr char kTitle[] = "QZ Remote";
+constexpr std::chrono::seconds kRestAfter(15);  // who has closed the window may want it back at once
 
 // Whoever tests the screens from outside wants no number before he has asked for one.
 bool IsUiTest() {
@@ -43,13 +50,19 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
     closeTimer_.setSingleShot(true);
     connect(&closeTimer_, &QTimer::timeout, this, &RootView::CloseApp);
 
+    // Not every desktop brings a window back whose monitor is gone, and this PC may still be shown.
+    const auto bringCardBack = [this] {
+        if (hasCard_) placement_.TakeCard(window_.size());
+    };
+    connect(qApp, &QGuiApplication::screenRemoved, this, bringCardBack, Qt::QueuedConnection);
+
     core_.status.Listen(this, [this] { OnCoreState(); });
     core_.fileBus.ask.Listen(this, [this] { FitCard(); });
     core_.fileBus.current.Listen(this, [this] { FitCard(); });
     tray_.Attach([this](const std::string& action) { OnTrayAction(action); });
     scheme_.Attach(
         [this](const LaunchSignal& launch) { Route(launch); },
-        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : ShowChooser(); });
+        [this](const std::optional<LaunchSignal>& launch) { launch ? Route(*launch) : OpenHome(); });
 }
 
 // ---- Launches
@@ -66,7 +79,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Own) {
         Log(Logger::App, LogLevel::Info, "메신저 대기 링크 — 내 기기 대기로");
         StandBy();
-        if (ownDevice_) ownDevice_->StandbyFromMessenger(launch.server, launch.code);
+        ownDevice_->StandbyFromMessenger(launch.server, launch.code);
         return;
     }
     if (!AdmitServer(launch.server)) return;
@@ -78,6 +91,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Viewer) return ShowViewer(launch.gen);
     if (launch.mode == LaunchMode::Guest)
         return ShowGuest({.server = server_.beBaseUrl, .code = launch.code});
+    LeaveStandby();  // which may end a session
     core_.Start(server_, RemoteCore::HoldForSource::Yes);
     ShowPicker(Round::First);
 }
@@ -104,10 +118,26 @@ bool RootView::AdmitServer(const std::string& address) {
 
 // ---- Screens
 
+void RootView::OpenHome() {
+    if (IsUiTest()) return ShowChooser();
+    if (ownDeviceParts_.startsInTray) {
+        hasShownWindow_ = true;
+        StandBy();
+        return HideInTray();
+    }
+    const QPointer<QWidget> blank = new QWidget;
+    Show(TrayMode::None, blank, kTitle, WindowMode::Page);
+    ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {
+        if (stage_.GetScreen() != blank) return;  // a link has come meanwhile
+        wants ? StandBy() : ShowChooser();
+    }));
+}
+
 void RootView::ShowChooser() {
-    std::function<void()> onOwnDevice;
-    if (ownDeviceParts_.makeController) onOwnDevice = [this] { StandBy(); };
-    Show(TrayMode::Chooser, new LaunchChooserScreen(onOwnDevice, [this] { AskForHelp(); }), kTitle,
+    const auto standBy = [this] {
+        if (AdmitServer("")) StandBy();
+    };
+    Show(TrayMode::Chooser, new LaunchChooserScreen(standBy, [this] { AskForHelp(); }), kTitle,
          WindowMode::Page);
 }
 
@@ -135,7 +165,8 @@ void RootView::ShowError(QWidget* page) {
 
 void RootView::Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode) {
     mode_ = mode;
-    if (mode != TrayMode::OwnDevice) ownDevice_.reset();
+    isResting_ = false;
+    if (mode != TrayMode::OwnDevice) LeaveStandby();
     stage_.Show(screen);
     window_.setWindowTitle(title);
     hasCard_ = windowMode == WindowMode::Card;
@@ -209,10 +240,10 @@ void RootView::ShowHostCard() {
 
 void RootView::OnCoreState() {
     SyncTray();
-    if (mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after these sessions
+    const CoreStatus& status = core_.status.Get();
+    if (status.ownDevice || mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after it
     if (mode_ != TrayMode::Guest && mode_ != TrayMode::Share) return;
 
-    const CoreStatus& status = core_.status.Get();
     if (!status.HasEnded()) return closeTimer_.stop();
     keepAwake_.reset();
     if (mode_ == TrayMode::Share && !hasCard_) ShowHostCard();  // it tells why
@@ -225,21 +256,41 @@ void RootView::OnCoreState() {
 // ---- The user's own other devices
 
 void RootView::StandBy() {
-    if (!ownDeviceParts_.makeController) {
-        return ShowError(MakeErrorScaffold({"devices", "내 기기 대기", "이 버전에서는 아직 쓸 수 없어요."}));
-    }
-    if (!ownDevice_) {
-        ownDevice_ = ownDeviceParts_.makeController();
-        ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
-        ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
-        ownDevice_->Start();
-    }
+    if (ownDevice_) return;  // it is on the screen
+    ownDevice_ = ownDeviceParts_.makeController(core_);
+    ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
+    ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
+    ownDevice_->pairQuestion.Listen(this, [this] {
+        const bool canBeSeen = window_.isVisible();  // who has closed it meanwhile doesn't want that
+        if (ownDevice_->pairQuestion.Get() && !canBeSeen) RefusePairing();
+    });
+    ownDevice_->Start();
     ShowStandby();
 }
 
 void RootView::ShowStandby() {
-    Show(TrayMode::OwnDevice, ownDeviceParts_.makeScreen(*ownDevice_, [this] { AskForHelp(); }),
-         "QZ Remote — 내 기기 대기", WindowMode::Page);
+    Show(TrayMode::OwnDevice, MakeStandbyScreen(), "QZ Remote — 내 기기 대기", WindowMode::Page);
+}
+
+QWidget* RootView::MakeStandbyScreen() {
+    return new OwnDeviceScreen(core_, *ownDevice_, [this] { AskForHelp(); });
+}
+
+void RootView::LeaveStandby() {
+    if (!ownDevice_) return;
+    ownDevice_->state.Ignore(this);
+    ownDevice_->autoStart.Ignore(this);
+    ownDevice_->pairQuestion.Ignore(this);
+    if (ownDevice_->state.Get().HasSession()) core_.Stop();  // nothing would show it any more
+    IOwnDeviceController* one = leaving_.emplace_back(std::move(ownDevice_)).get();
+    one->Dispose([this, one] {
+        std::erase_if(leaving_, [one](const auto& leaving) { return leaving.get() == one; });
+        if (leaving_.empty() && onEnded_) onEnded_();
+    });
+}
+
+void RootView::RefusePairing() {
+    ownDevice_->AnswerPairQuestion(IOwnDeviceController::PairAnswer::Cancel);
 }
 
 void RootView::OnOwnDeviceState() {
@@ -280,7 +331,20 @@ void RootView::OnTrayAction(const std::string& action) {
     }
 }
 
+void RootView::End(std::function<void()> onEnded) {
+    onEnded_ = std::move(onEnded);
+    window_.hide();
+    stage_.Show(new QWidget);  // a screen could still begin something, and its dialogs be seen
+    closeTimer_.stop();
+    mode_ = TrayMode::None;
+    SyncTray();
+    LeaveStandby();
+    core_.Stop();
+    if (leaving_.empty()) onEnded_();
+}
+
 bool RootView::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Show && std::exchange(isResting_, false)) stage_.Show(MakeStandbyScreen());
     if (event->type() != QEvent::Close || !StandsBy()) return QObject::eventFilter(object, event);
     event->ignore();
     HideInTray();
@@ -293,11 +357,23 @@ bool RootView::StandsBy() const {
 
 void RootView::HideInTray() {
     Log(Logger::Tray, LogLevel::Info, "창 닫기 → 트레이로 숨김");
+    RefusePairing();
     tray_.TellWindowHidden([this](bool mayHide) {
-        if (mayHide) return window_.hide();
+        if (mayHide) {
+            window_.hide();
+            return restTimer_.StartOnce(kRestAfter);
+        }
         Log(Logger::Tray, LogLevel::Warn, "트레이 아이콘이 없어 창을 숨기지 않음");
         window_.showMinimized();
     });
+}
+
+// It may wait for weeks. The screen is made anew when somebody wants to see it.
+void RootView::Rest() {
+    if (window_.isVisible() || mode_ != TrayMode::OwnDevice || hasCard_) return;
+    isResting_ = true;
+    stage_.Show(new QWidget);
+    PostToUi(anchor_.GetTarget(), ReleaseSpareMemory);  // the former screen has gone by then
 }
 
 void RootView::ScheduleClose(const QString& detail) {

@@ -6,11 +6,13 @@
 #include <QObject>
 #include <QTimer>
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "platform/KeepAwake.h"
+#include "platform/Timer.h"
 #include "remote/app/GuestScreen.h"
 #include "remote/app/ShareSourcePickerScreen.h"
 #include "remote/app/Stage.h"
@@ -19,14 +21,19 @@
 #include "remote/app/core/RemoteCore.h"
 #include "remote/app/core/SchemeChannel.h"
 #include "remote/app/core/ShareSourceChannel.h"
+#include "remote/app/own_device/IOwnDeviceController.h"
 #include "remote/common/MethodChannel.h"
 
 namespace rc {
 
-// How the program stands by for the user's own other devices. Both are empty where it can't.
+// How the program stands by for the user's own other devices.
 struct OwnDeviceParts {
-    OwnDeviceFactory makeController{};
-    std::function<QWidget*(OwnDeviceController&, std::function<void()> onGuest)> makeScreen{};
+    std::function<std::unique_ptr<IOwnDeviceController>(RemoteCore& core)> makeController;
+
+    // Whether a start without a link is to do so at once. The answer may take a while.
+    std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby;
+
+    bool startsInTray = false;  // standing by, and nobody has asked for the window
 };
 
 class RootView : public QObject {
@@ -38,7 +45,11 @@ public:
     // one: the web engine holds everything up while it is loaded, and a window that is there already would be
     // made anew.
     RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
-             OwnDeviceParts ownDeviceParts = {});
+             OwnDeviceParts ownDeviceParts);
+
+    // The program ends: window and icon go at once, and no session goes on unseen. The call comes when
+    // nothing is under way any more that the next start would miss, 8 seconds later at most.
+    void End(std::function<void()> onEnded);
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;
@@ -52,6 +63,7 @@ private:
 
     // ---- Screens
 
+    void OpenHome();  // without a link
     void ShowChooser();
     void AskForHelp();
     void ShowGuest(GuestStart start);
@@ -78,6 +90,9 @@ private:
 
     void StandBy();
     void ShowStandby();
+    QWidget* MakeStandbyScreen();
+    void LeaveStandby();
+    void RefusePairing();
     void OnOwnDeviceState();
 
     // ---- Tray and end
@@ -86,6 +101,7 @@ private:
     void OnTrayAction(const std::string& action);
     bool StandsBy() const;
     void HideInTray();
+    void Rest();
     void ScheduleClose(const QString& detail);
     void CloseApp();
 
@@ -97,12 +113,16 @@ private:
     SchemeChannel scheme_;
     ShareSourceChannel sources_;
     TrayChannel tray_;
-    std::unique_ptr<OwnDeviceController> ownDevice_;  // while it stands by
+    std::unique_ptr<IOwnDeviceController> ownDevice_;           // while it stands by
+    std::list<std::unique_ptr<IOwnDeviceController>> leaving_;  // that still finish their work
+    std::function<void()> onEnded_;
 
     TrayMode mode_ = TrayMode::None;
     RemoteServer server_;  // of the present launch
     std::optional<KeepAwake> keepAwake_;
     QTimer closeTimer_;
+    Timer restTimer_{[this] { Rest(); }};
+    bool isResting_ = false;  // in the tray, without the screen
 
     WindowPlacement placement_;
     bool hasShownWindow_ = false;
@@ -110,6 +130,7 @@ private:
     int cardHeight_ = 0;  // of its content; 0 until that is known
 
     Stage stage_;  // the screens end first
+    UiAnchor anchor_;
 };
 
 }  // namespace rc

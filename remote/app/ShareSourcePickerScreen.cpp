@@ -1,6 +1,5 @@
 #include "remote/app/ShareSourcePickerScreen.h"
 
-#include <QScrollArea>
 #include <QStackedWidget>
 #include <QVBoxLayout>
 #include <map>
@@ -173,12 +172,7 @@ void ShareSourcePickerScreen::AddSources(QBoxLayout& rows) {
     list->addWidget(screens_);
     list->addWidget(windows_);
     list->addStretch();
-    auto* scroll = new QScrollArea;
-    scroll->setFrameShape(QFrame::NoFrame);
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidget(sections);
-    list_ = scroll;
+    list_ = MakeScrollArea(sections);
 
     area_ = new QStackedWidget;
     for (QWidget* page : {waiting_, retry_, list_}) area_->addWidget(page);

@@ -125,7 +125,8 @@ void SourceCard::PaintFrame(QPainter& painter, const QRectF& frame) const {
         painter.setBrush(GetColour(Tone::Line));
         painter.drawRoundedRect(frame.translated(0, 2 * kLift), kRadius, kRadius);
     }
-    painter.setPen(QPen(GetColour(isOn || hasFocus() ? Tone::Accent : Tone::Line), isOn ? 2 : 1));
+    const Tone border = isOn && hasFocus() ? Tone::Text : isOn || hasFocus() ? Tone::Accent : Tone::Line;
+    painter.setPen(QPen(GetColour(border), isOn ? 2 : 1));
     painter.setBrush(GetColour(Tone::Surface));
     painter.drawRoundedRect(frame, kRadius, kRadius);
     if (!isOn) return;

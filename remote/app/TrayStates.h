@@ -5,7 +5,8 @@
 
 #include "remote/app/core/CoreStatus.h"
 #include "remote/app/core/TrayChannel.h"
-#include "remote/app/own_device/OwnDeviceController.h"
+#include "remote/app/own_device/OwnDeviceNative.h"
+#include "remote/app/own_device/OwnDeviceState.h"
 
 namespace rc {
 

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPainter>
+#include <QScrollArea>
 #include <QStyle>
 #include <QTextLayout>
 #include <algorithm>
@@ -11,6 +12,13 @@ namespace rc {
 namespace {
 
 constexpr int kGap = 12;
+
+// Some words are longer than a line: addresses, paths.
+QTextOption MakeWrapping() {
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    return option;
+}
 
 // Of a Switch: it shows whether its button is checked.
 class Knob : public QWidget {
@@ -51,10 +59,15 @@ QLabel* MakeText(const QString& text, const char* role) {
     return label;
 }
 
-QLabel* MakeCentredText(const QString& text, const char* role) {
+QLabel* MakeParagraph(const QString& text, const char* role) {
     QLabel* label = MakeText(text, role);
-    label->setAlignment(Qt::AlignCenter);
     label->setWordWrap(true);
+    return label;
+}
+
+QLabel* MakeCentredText(const QString& text, const char* role) {
+    QLabel* label = MakeParagraph(text, role);
+    label->setAlignment(Qt::AlignCenter);
     return label;
 }
 
@@ -93,6 +106,7 @@ int CutText::heightForWidth(int width) const {
 QStringList CutText::Cut(int width) const {
     const QString all = QString(text()).replace('\n', QChar::LineSeparator);
     QTextLayout layout(all, font());
+    layout.setTextOption(MakeWrapping());
     QStringList lines;
     layout.beginLayout();
     for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
@@ -131,6 +145,17 @@ QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::functi
     return button;
 }
 
+QWidget* MakeButtonRow(const std::vector<QPushButton*>& buttons) {
+    constexpr int kButtonGap = 8;
+    auto* all = new QWidget;
+    all->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
+    auto* row = new QHBoxLayout(all);
+    row->setContentsMargins(0, kButtonGap, 0, 0);
+    row->setSpacing(kButtonGap);
+    for (QPushButton* button : buttons) row->addWidget(button);
+    return all;
+}
+
 CardButton::CardButton(QWidget* before, const QString& title, const QString& description, QWidget* behind) {
     setProperty("role", "choice");
     setAccessibleName(title);
@@ -142,9 +167,7 @@ CardButton::CardButton(QWidget* before, const QString& title, const QString& des
     auto* texts = new QVBoxLayout;
     texts->setSpacing(4);
     texts->addWidget(MakeText(title, "state"));
-    QLabel* detail = MakeText(description, "detail");
-    detail->setWordWrap(true);
-    texts->addWidget(detail);
+    texts->addWidget(MakeParagraph(description, "detail"));
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(18, 14, 14, 14);
     row->setSpacing(16);
@@ -183,6 +206,15 @@ Switch::Switch(const QString& title, const QString& description, QWidget* before
     setCheckable(true);
 }
 
+QWidget* MakeColumn(const std::vector<QWidget*>& rows) {
+    auto* column = new QWidget;
+    auto* list = new QVBoxLayout(column);
+    list->setContentsMargins({});
+    list->setSpacing(kGap);
+    for (QWidget* row : rows) list->addWidget(row);
+    return column;
+}
+
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     auto* column = new QWidget;
     column->setMaximumWidth(maxWidth);
@@ -202,6 +234,32 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     }
     layout->setColumnStretch(1, maxWidth);  // takes the room before the sides do
     return page;
+}
+
+QScrollArea* MakeScrollArea(QWidget* content) {
+    auto* scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setFocusPolicy(Qt::NoFocus);  // it follows the focus of what is in it
+    scroll->setWidgetResizable(true);
+    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setWidget(content);
+    return scroll;
+}
+
+QDialog* MakeDialog(QWidget* parent, const QString& title, const std::vector<QWidget*>& rows,
+                    const QString& accept, EnterMeans enterMeans) {
+    auto* dialog = new QDialog(parent);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setWindowTitle(title);
+    QPushButton* cancel = MakeButton("취소", "other", [=] { dialog->reject(); });
+    QPushButton* agree = MakeButton(accept, "main", [=] { dialog->accept(); });
+    auto* list = new QVBoxLayout(dialog);
+    list->setSpacing(kGap);
+    list->setSizeConstraint(QLayout::SetFixedSize);
+    for (QWidget* row : rows) list->addWidget(row);
+    list->addWidget(MakeButtonRow({cancel, agree}), 0, Qt::AlignRight);
+    (enterMeans == EnterMeans::Accept ? agree : cancel)->setDefault(true);
+    return dialog;
 }
 
 void LetGoOfKeyboard(QWidget& widget) {

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <QBoxLayout>
+#include <QDialog>
 #include <QFrame>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollArea>
 #include <functional>
 #include <vector>
 
@@ -14,15 +16,23 @@ namespace rc {
 
 // Plain text, whatever stands in it. The roles are those of Colours.h.
 QLabel* MakeText(const QString& text, const char* role);
-QLabel* MakeCentredText(const QString& text, const char* role);  // which may take several lines
+QLabel* MakeParagraph(const QString& text, const char* role);    // which may take several lines
+QLabel* MakeCentredText(const QString& text, const char* role);  // the same
 
 // For a tool tip that shows the text as it is. Qt would guess whether it is HTML.
 QString MakeTip(const QString& text);
 
+// The widget, once it has its object name.
+template <typename Widget>
+Widget* WithKey(const char* key, Widget* widget) {
+    widget->setObjectName(key);
+    return widget;
+}
+
 // For a widget that is there already.
 void SetRole(QWidget* widget, const char* role);
 
-// A line or a few, cut off with "…" where the room ends.
+// A line or a few, cut off with "…" where the room ends. For what comes from outside, and may be of any length.
 class CutText : public QLabel {
 public:
     CutText(const QString& text, const char* role, int maxLines = 1);
@@ -53,6 +63,9 @@ QPushButton* MakeButton(const QString& text, const char* role, std::function<voi
 QPushButton* MakeIconButton(const QString& icon, const QString& tip, std::function<void()> onClick,
                             Tone tone = Tone::Text);
 
+// Side by side, with some room above.
+QWidget* MakeButtonRow(const std::vector<QPushButton*>& buttons);
+
 // A button as large as what it tells, with a picture before that and one behind it; the first may be null.
 class CardButton : public SingleClickButton {
 public:
@@ -82,8 +95,20 @@ private:
     int angle_ = 0;
 };
 
+// One below the other, from the left edge on.
+QWidget* MakeColumn(const std::vector<QWidget*>& rows);
+
 // One below the other, in the middle of a page, and no wider than that.
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth);
+
+// For what may be higher than the window.
+QScrollArea* MakeScrollArea(QWidget* content);
+
+// Asks in a window of its own, by "취소" and a button with that text, and holds nothing up. It goes with the
+// answer, which accepted() and rejected() tell.
+enum class EnterMeans { Cancel, Accept };
+QDialog* MakeDialog(QWidget* parent, const QString& title, const std::vector<QWidget*>& rows,
+                    const QString& accept, EnterMeans enterMeans);
 
 // Before a widget is hidden: Qt would give the keyboard to the next button, and somebody who is typing could
 // press it.

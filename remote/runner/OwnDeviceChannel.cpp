@@ -27,7 +27,7 @@ MethodAnswer BadArguments(std::string message) {
     return MethodAnswer::Error("BAD_ARGS", std::move(message));
 }
 
-MethodAnswer SecureRead(Keyring& keyring, const QString& name) {
+MethodAnswer SecureRead(Keyring& keyring, const QString& name, const char* refusal) {
     KeyringItem item;
     switch (keyring.Read(name, item)) {
         case Keyring::Answer::Found:
@@ -37,7 +37,7 @@ MethodAnswer SecureRead(Keyring& keyring, const QString& name) {
         case Keyring::Answer::NoAnswer:
             break;
     }
-    return MethodAnswer::Error("SECURE_STORAGE", "keyring read failed");
+    return MethodAnswer::Error(refusal, "keyring read failed");
 }
 
 // Only the web, and nothing that a command line could take for something else.
@@ -64,16 +64,22 @@ MethodAnswer GetAutoStartStatus() {
 
 }  // namespace
 
-OwnDeviceChannel::OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner)
-    : channel_(channel), keyring_(keyring), owner_(owner) {
-    secrets_.setMaxThreadCount(1);
+OwnDeviceChannel::OwnDeviceChannel(MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner,
+                                   std::function<bool()> startNewerVersion)
+    : channel_(channel),
+      owner_(owner),
+      startNewerVersion_(std::move(startNewerVersion)),
+      asking_(keyrings.asking),
+      refusing_(keyrings.refusing) {
     autostart_.setMaxThreadCount(1);
     channel_.SetHandler(std::bind_front(&OwnDeviceChannel::HandleMethodCall, this));
 }
 
 OwnDeviceChannel::~OwnDeviceChannel() {
     channel_.SetHandler({});
-    if (!secrets_.waitForDone(kLastWritesMs)) keyring_.GiveUp();
+    for (Secrets* secrets : {&asking_, &refusing_}) {
+        if (!secrets->worker.waitForDone(kLastWritesMs)) secrets->keyring.GiveUp();
+    }
 }
 
 void OwnDeviceChannel::HandleMethodCall(const std::string& method, const rcjson::Value& arguments,
@@ -87,6 +93,7 @@ void OwnDeviceChannel::HandleMethodCall(const std::string& method, const rcjson:
     if (method == "activateOtherInstance") {
         return owner_.ActivateOwner([reply](bool isActivated) { reply(MethodAnswer::Success(isActivated)); });
     }
+    if (method == "startNewerVersion") return reply(MethodAnswer::Success(startNewerVersion_()));
     if (method == "appVersion") return reply(MethodAnswer::Success(AppVersionString()));
     if (method == "deviceName") return reply(GetDeviceName());
     if (method == "autoStartStatus") return AnswerFrom(autostart_, reply, GetAutoStartStatus);
@@ -102,17 +109,23 @@ void OwnDeviceChannel::AnswerSecret(const std::string& method, const rcjson::Val
     }
     const std::string key = arguments.GetString("key");
     if (!IsValidSecureKey(key)) return reply(BadArguments("secure storage: invalid key"));
-    const QString name = "qz_remote.own_device." + QString::fromStdString(key);
+    const QString name = MakeRemoteSecretName(key);
+    const bool mayAsk = arguments.GetBool("ask");
+    auto& [keyring, worker] = mayAsk ? asking_ : refusing_;
 
     if (isWrite) {
         const rcjson::Value* value = arguments.Find("value");
         if (!value || !value->IsString()) return reply(BadArguments("secureWrite: value required"));
-        return AnswerFrom(secrets_, reply, [this, name, secret = value->AsString()] {
-            return MethodAnswer::Success(secret.size() <= kMaxSecret && keyring_.Write(name, secret));
+        return AnswerFrom(worker, reply, [&keyring = keyring, name, secret = value->AsString()] {
+            return MethodAnswer::Success(secret.size() <= kMaxSecret && keyring.Write(name, secret));
         });
     }
-    AnswerFrom(secrets_, reply, [this, name, isRead = method == "secureRead"] {
-        return isRead ? SecureRead(keyring_, name) : MethodAnswer::Success(keyring_.Delete(name));
+    if (method == "secureDelete") {
+        return AnswerFrom(worker, reply,
+                          [&keyring = keyring, name] { return MethodAnswer::Success(keyring.Delete(name)); });
+    }
+    AnswerFrom(worker, reply, [&keyring = keyring, name, refusal = mayAsk ? "SECURE_STORAGE" : "LOCKED"] {
+        return SecureRead(keyring, name, refusal);
     });
 }
 

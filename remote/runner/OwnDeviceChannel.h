@@ -14,8 +14,17 @@ namespace rc {
 
 class OwnDeviceChannel {
 public:
-    // All of them outlive it.
-    OwnDeviceChannel(MethodChannel::End& channel, Keyring& keyring, SingleInstanceOwner& owner);
+    // The one keyring, for calls with "ask" and for the others.
+    struct Keyrings {
+        Keyring& asking;    // its user, when it is locked
+        Keyring& refusing;  // at once
+    };
+
+    // All of them outlive it. The function starts the version that has replaced this one, which then ends;
+    // false when there is none.
+    OwnDeviceChannel(
+        MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner,
+        std::function<bool()> startNewerVersion = [] { return false; });
 
     // Gives the last writes a moment. The keyring answers nobody afterwards if it has not by then.
     ~OwnDeviceChannel();
@@ -25,6 +34,12 @@ public:
 private:
     using Reply = MethodChannel::Reply;
 
+    struct Secrets {
+        explicit Secrets(Keyring& keyring) : keyring(keyring) { worker.setMaxThreadCount(1); }
+        Keyring& keyring;
+        QThreadPool worker{};
+    };
+
     void HandleMethodCall(const std::string& method, const rcjson::Value& arguments, const Reply& reply);
     void AnswerSecret(const std::string& method, const rcjson::Value& arguments, const Reply& reply);
     void SetAutoStart(const rcjson::Value& arguments, const Reply& reply);
@@ -33,9 +48,10 @@ private:
     void AnswerFrom(QThreadPool& worker, const Reply& reply, std::function<MethodAnswer()> work);
 
     MethodChannel::End& channel_;
-    Keyring& keyring_;
     SingleInstanceOwner& owner_;
-    QThreadPool secrets_;    // one thread
+    const std::function<bool()> startNewerVersion_;
+    Secrets asking_;
+    Secrets refusing_;
     QThreadPool autostart_;  // one thread
     UiAnchor anchor_;
 };

@@ -4,9 +4,12 @@
 #include <QCoreApplication>
 
 #include "platform/Clipboard.h"
+#include "platform/ExitSignals.h"
 #include "platform/Keyring.h"
 #include "remote/app/RootView.h"
+#include "remote/app/own_device/OwnDeviceController.h"
 #include "remote/app/publisher/WebRtcPublisherHost.h"
+#include "remote/runner/NewerVersion.h"
 #include "remote/runner/OwnDeviceChannel.h"
 #include "remote/runner/TrayController.h"
 #include "remote/runner/host/CoreChannelHost.h"
@@ -23,12 +26,22 @@ std::unique_ptr<RelayChannel> MakeRelayChannel() {
     return std::make_unique<TlsRelayChannel>();
 }
 
+OwnDeviceParts MakeOwnDeviceParts(OwnDeviceServices& services) {
+    return {
+        .makeController =
+            [&services](RemoteCore& core) { return std::make_unique<OwnDeviceController>(services, core); },
+        .wantsStandby = std::bind_front(&OwnDeviceServices::WantsStandby, &services),
+        .startsInTray = GetFirstWindow() == FirstWindow::InTray};
+}
+
 }  // namespace
 
 // The runner's end of each channel, with what it works with.
 struct RunnerWindow::Hosts {
     Hosts(RunnerWindow& window, SingleInstanceOwner& owner)
-        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(), GetDesktopKeyring(), owner),
+        : ownDevice(window.channels_.ownDevice.GetRunnerEnd(),
+                    {.asking = GetDesktopKeyring(), .refusing = GetDesktopKeyring(WhenLocked::Refuse)}, owner,
+                    [&window] { return window.GiveWayToNewerVersion(); }),
           tray(window.channels_.tray.GetRunnerEnd(), window),
           publisher(window.channels_.webrtc.GetRunnerEnd()),
           coreChannel(core, window.channels_.core.GetRunnerEnd()),
@@ -53,11 +66,14 @@ struct RunnerWindow::Hosts {
 };
 
 RunnerWindow::RunnerWindow(SingleInstanceOwner& owner, const std::string& server)
-    : hosts_(std::make_unique<Hosts>(*this, owner)),
-      screens_(std::make_unique<RootView>(channels_, *this, server)),
+    : owner_(owner),
+      hosts_(std::make_unique<Hosts>(*this, owner)),
+      ownDevice_(std::make_unique<OwnDeviceServices>(channels_.ownDevice.GetAppEnd(), server)),
+      screens_(std::make_unique<RootView>(channels_, *this, server, MakeOwnDeviceParts(*ownDevice_))),
       publisher_(std::make_unique<WebRtcPublisherHost>(channels_.webrtc.GetAppEnd(),
                                                        [this] { return hosts_->web.CreatePage(); })) {
     publisher_->Attach();
+    QCoreApplication::instance()->installEventFilter(this);
 }
 
 RunnerWindow::~RunnerWindow() = default;
@@ -73,7 +89,28 @@ void RunnerWindow::ComeToFront() {
 // Unless the screens have hidden the window in the tray instead.
 void RunnerWindow::closeEvent(QCloseEvent* event) {
     event->accept();
-    QCoreApplication::quit();
+    End();
+}
+
+// Qt would ask the window to close, which then hides in the tray.
+bool RunnerWindow::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::Quit) return false;
+    End();
+    return true;
+}
+
+void RunnerWindow::End() {
+    constexpr std::chrono::seconds kPatience(9);  // the screens take 8 at most, and a new start waits 10
+    owner_.StopListening();
+    EndWithin(kPatience);
+    screens_->End([] { QCoreApplication::exit(); });
+}
+
+bool RunnerWindow::GiveWayToNewerVersion() {
+    // Whoever is looking at it finds it again.
+    if (!StartNewerVersion(owner_, isActiveWindow() ? FirstWindow::Shown : FirstWindow::InTray)) return false;
+    End();
+    return true;
 }
 
 }  // namespace rc

@@ -1,5 +1,8 @@
 // The program's one window. It holds the screens, and everything that they reach over the method channels.
-// The screens show it when there is something to see. UI thread.
+// The screens show it when there is something to see.
+//
+// Whoever calls QCoreApplication::quit() begins the program's end, as closing the window does: nothing is to
+// be seen any more, and what the next start would miss comes to its own end first. UI thread.
 #pragma once
 
 #include <QWidget>
@@ -10,6 +13,7 @@
 
 namespace rc {
 
+class OwnDeviceServices;
 class RootView;
 class SingleInstanceOwner;
 class WebRtcPublisherHost;
@@ -28,12 +32,18 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
+    void End();
+    bool GiveWayToNewerVersion();  // false when there is none
+
     struct Hosts;
 
+    SingleInstanceOwner& owner_;
     MethodChannels channels_;
     std::unique_ptr<Hosts> hosts_;
+    std::unique_ptr<OwnDeviceServices> ownDevice_;
     std::unique_ptr<RootView> screens_;
     std::unique_ptr<WebRtcPublisherHost> publisher_;
 };

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kHandOverPatience = 3s;
+constexpr auto kHandOverPatience = 10s;
 constexpr auto kActivationPatience = 500ms;
 
 }  // namespace
@@ -64,6 +64,10 @@ void SingleInstanceOwner::ActivateOwner(std::function<void(bool)> onAnswer) {
 
 void SingleInstanceOwner::StopListening() {
     if (role_) role_->StopListening();
+}
+
+void SingleInstanceOwner::Listen() {
+    if (role_) role_->Listen();
 }
 
 }  // namespace rc

@@ -43,6 +43,7 @@ public:
     // First step of the way out: later starts then wait for the role instead of handing their link to a
     // process that ends.
     void StopListening();
+    void Listen();  // for who stays after all
 
 private:
     static QString GetSessionFolder();

@@ -44,7 +44,6 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
 
     CatchExitSignals(QCoreApplication::quit, kExitPatience);
     const int result = QApplication::exec();
-    owner.StopListening();
     EndWithin(kExitPatience);
     // Received files can still be pasted. The application waits for this, while all else ends.
     QThreadPool::globalInstance()->start([] { GetDesktopClipboard().HandOver(); });

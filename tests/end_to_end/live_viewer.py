@@ -28,6 +28,10 @@ class LiveViewer:
     def __exit__(self, *_):
         self.close()
 
+    def leave(self):
+        """By the page's button. The program then ends, maybe before it could answer us."""
+        self.page.run("setTimeout(() => document.querySelector('#leave').click())")
+
     def get_picture_size(self):
         """None before there is one."""
         width, height = self.page.run("(({ width, height }) => [width, height])(document.querySelector('canvas'))")

@@ -44,6 +44,28 @@ class Card(RemoteControlTest):
                        f"it has grown away from its corner, with “{button}”")
             widgets.press(desktop, button)
 
+    def test_follows_the_mouse_only_while_it_is_held(self):
+        desktop = self.open_desktop()
+        self.start_remote("qzremote://host?nonce=spent", desktop=desktop)
+        card = desktop.wait_for_window(CARD)
+        left, top, _, _ = place = desktop.place_of(card)
+        desktop.run("xdotool", "mousemove", str(left + 120), str(top + 40), "click", "1",
+                    "sleep", "0.2", "mousemove", "300", "300", "sleep", "0.3")
+        self.assertEqual(desktop.place_of(card), place)
+        desktop.drag(card, 120, 40, -200, -100)
+        self.assertEqual(desktop.place_of(card)[:2], (left - 200, top - 100))
+
+    def test_comes_back_when_its_monitor_is_gone(self):
+        desktop = self.open_desktop(monitors=2)
+        self.start_remote("qzremote://host?nonce=spent", desktop=desktop)
+        card = desktop.wait_for_window(CARD)
+        self.assertGreater(desktop.place_of(card)[0], 960)
+        desktop.run("xrandr", "--delmonitor", "right")
+        def is_seen():
+            left, _, width, _ = desktop.place_of(card)
+            return left + width <= 960
+        wait_until(is_seen, "it stands on the other one", 5)
+
     @staticmethod
     def get_work_area(desktop):
         return [int(number) for number in desktop.run("xprop", "-root", "_NET_WORKAREA").split("=")[1].split(",")]

@@ -14,8 +14,20 @@ TEST(ExitSignals, EndAProgramInTimeWhileItsUiThreadIsBusy) {
         raise(SIGTERM);
         QElapsedTimer elapsed;
         elapsed.start();
-        while (elapsed.elapsed() < 5'000) EndWithin(10s);  // too late to count
+        while (elapsed.elapsed() < 5'000) raise(SIGTERM);
         _exit(EXIT_FAILURE);
     };
     EXPECT_EXIT(beBusy(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}
+
+TEST(ExitSignals, LeaveAProgramTheTimeThatItNeeds) {
+    const auto finishWork = [] {
+        CatchExitSignals([] {}, 100ms);
+        raise(SIGTERM);
+        EndWithin(10s);
+        raise(SIGTERM);
+        usleep(300'000);
+        _exit(7);
+    };
+    EXPECT_EXIT(finishWork(), testing::ExitedWithCode(7), "");
 }

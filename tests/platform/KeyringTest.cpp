@@ -106,6 +106,23 @@ TEST(Keyring, OutlivesItsServiceAndGivesNoAnswerWhileNobodyOpensIt) {
     EXPECT_EQ(item.secret, "secret");
 }
 
+TEST(Keyring, RefusesAtOnceWhoeverMayNotAskWhileItIsLocked) {
+    if (!qEnvironmentVariableIsSet(kInSession)) return RunInSession({}, "");
+    using Login = KeyringService::Login;
+    Keyring& keyring = GetDesktopKeyring(WhenLocked::Refuse);
+    KeyringItem item;
+    {
+        const KeyringService service(Login::WithPassword);
+        EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::None);
+        EXPECT_TRUE(keyring.Write("token", "secret"));
+        EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::Found);
+    }
+    const KeyringService locked(Login::Automatic);
+    EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::NoAnswer);
+    EXPECT_FALSE(keyring.Write("token", "other"));
+    EXPECT_FALSE(keyring.Delete("token"));
+}
+
 TEST(Keyring, HoldsNothingWhereNoneIsInstalled) {
     if (!qEnvironmentVariableIsSet(kInSession)) {
         QTemporaryFile bare;  // a session whose bus knows no services

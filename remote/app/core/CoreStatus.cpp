@@ -21,6 +21,7 @@ QString Reword(const QString& error) {
         {"relay", kNoServer},
         {"세션 복구 실패", kNoServer},
         {"nonce 미보유", "이미 사용한 링크예요. 메신저에서 원격제어를 다시 시작해 주세요."},
+        {"창 단위 공유는", "이 연결로는 창만 보여 줄 수 없어요. 다시 시작해서 화면을 골라 주세요."},
         {"캡처 가능한 디스플레이 없음",
          "이 데스크톱의 화면은 보여 줄 수 없어요. 로그인할 때 Xorg를 골라 주세요."}};
     for (const auto& [start, text] : causes) {
@@ -32,6 +33,17 @@ QString Reword(const QString& error) {
 }
 
 }  // namespace
+
+QString GetDisplayName(PrivacyPane pane) {
+    return pane == PrivacyPane::ScreenRecording ? "화면 기록" : "손쉬운 사용";
+}
+
+std::vector<PrivacyPane> HostPermissions::GetMissing() const {
+    std::vector<PrivacyPane> missing;
+    if (!screenRecording) missing.push_back(PrivacyPane::ScreenRecording);
+    if (!accessibility) missing.push_back(PrivacyPane::Accessibility);
+    return missing;
+}
 
 QString DescribeSessionEnd(const QString& detail) {
     static const std::map<QString, const char*> texts = {
@@ -65,10 +77,10 @@ bool CoreStatus::IsPermissionError() const {
 }
 
 std::vector<PrivacyPane> CoreStatus::GetMissingPermissions() const {
-    std::vector<PrivacyPane> missing;
-    if (detail.contains("화면 기록")) missing.push_back(PrivacyPane::ScreenRecording);
-    if (detail.contains("손쉬운 사용")) missing.push_back(PrivacyPane::Accessibility);
-    return missing;
+    const auto isNamed = [this](PrivacyPane pane) { return detail.contains(GetDisplayName(pane)); };
+    return HostPermissions{.accessibility = !isNamed(PrivacyPane::Accessibility),
+                           .screenRecording = !isNamed(PrivacyPane::ScreenRecording)}
+        .GetMissing();
 }
 
 std::chrono::milliseconds GetSessionEndDisplayTime(const QString& detail) {

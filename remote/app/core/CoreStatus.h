@@ -12,6 +12,7 @@ namespace rc {
 enum class CoreState { Idle, Starting, Waiting, AwaitingApproval, Connected, Ended, Error };
 
 enum class PrivacyPane { ScreenRecording, Accessibility };
+QString GetDisplayName(PrivacyPane pane);
 
 // What this desktop lets the program do.
 struct HostPermissions {
@@ -19,6 +20,8 @@ struct HostPermissions {
     bool screenRecording = true;
 
     bool operator==(const HostPermissions&) const = default;
+
+    std::vector<PrivacyPane> GetMissing() const;
 };
 
 struct CoreStatus {

@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 
 namespace rc {
 
@@ -42,7 +43,7 @@ std::string GetLocalTime() {
 }  // namespace
 
 QString GetLogFolder() {
-    return qEnvironmentVariableIsEmpty("HOME") ? "" : GetSharedDataDir() + "/remote/log";
+    return qEnvironmentVariableIsEmpty("HOME") ? "" : GetRemoteDataDir() + "/log";
 }
 
 void OpenLogFile(const QString& folder) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "remote/common/Json.h"
 #include "remote/common/Origin.h"
 
@@ -56,7 +57,7 @@ std::optional<RemoteServer> RemoteServer::Resolve(const std::string& address,
 }
 
 QString TrustedServers::DefaultPath() {
-    return GetSharedDataDir() + "/remote/trusted_servers.json";
+    return GetRemoteDataDir() + "/trusted_servers.json";
 }
 
 std::vector<std::string> TrustedServers::Read(const QString& path) {

@@ -39,6 +39,7 @@ ViewerWebView::ViewerWebView(PageHostFactory createPage) : createPage_(std::move
 void ViewerWebView::SetParentWindow(QWidget* window) {
     parentWindow_ = window;
     window->installEventFilter(this);
+    window->setAcceptDrops(true);
 }
 
 void ViewerWebView::Attach(const std::string& url, const std::string& html, EventCallback onEvent) {
@@ -96,7 +97,11 @@ void ViewerWebView::SetTopInset(double pixels) {
 
 bool ViewerWebView::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::Resize) PlacePage();
-    return false;
+    const bool isDrag = event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove ||
+                        event->type() == QEvent::Drop;
+    if (!isDrag || !page_) return false;
+    static_cast<QObject*>(page_->GetWidget())->event(event);  // the band asks for files, too
+    return true;
 }
 
 void ViewerWebView::PlacePage() {

@@ -26,7 +26,8 @@ public:
     void SetParentWindow(QWidget* window);
     QWidget* ParentWindow() const { return parentWindow_; }
 
-    // Takes the files and folders that are dropped on a page, which itself never learns of them.
+    // Takes the files and folders that are dropped on the window while it has a page, which itself never
+    // learns of them.
     using FileDropHandler = std::function<void(const QStringList& paths)>;
     void SetFileDropHandler(FileDropHandler handler) { onFilesDropped_ = std::move(handler); }
 

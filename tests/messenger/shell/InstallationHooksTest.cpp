@@ -7,6 +7,7 @@
 #include "messenger/common/Instance.h"
 #include "platform/DesktopEntries.h"
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "platform/update/Installation.h"
 #include "tests/platform/FakeKeyring.h"
 
@@ -63,6 +64,24 @@ TEST(InstallationHooks, RemoveWhatTheUserDoesNotKeepAndLeaveTheNeighbourAlone) {
         EXPECT_FALSE(QFile::exists(folder + "/WebView2"));
         EXPECT_FALSE(HasAutostartEntry(name + ".desktop"));
         EXPECT_TRUE(HasAutostartEntry(name + "2.desktop"));
+    }
+}
+
+TEST(InstallationHooks, ForgetTheLoginOfOnesOwnDevicesWithTheProgramThatItServes) {
+    const QString installation = GetLocalAppDataDir() + "/" + GetInstanceName();
+    for (const auto& [program, userData, isKept] : std::vector<std::tuple<QString, UserData, bool>>{
+             {installation + "2/current/qz_remote/qz_remote", UserData::Delete, true},
+             {installation + "/current/qz_remote/qz_remote", UserData::Keep, true},
+             {installation + "/current/qz_remote/qz_remote", UserData::Delete, false}}) {
+        FakeKeyring keyring;
+        keyring.Write("qz_remote.own_device.hostTokens", "login");
+        const QString profile = GetSharedDataDir() + "/remote/own_device.json";
+        Write(profile);
+        Write(program);
+        ASSERT_TRUE(RegisterRemoteProgram(program, ""));
+        RemoveTraces(keyring, userData);
+        EXPECT_EQ(keyring.items.size(), isKept) << program.toStdString();
+        EXPECT_EQ(QFile::exists(profile), isKept) << program.toStdString();
     }
 }
 

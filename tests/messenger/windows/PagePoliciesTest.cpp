@@ -121,7 +121,7 @@ TEST_F(PagePoliciesTest, OnlyOurPagesStartTheRemoteControlProgramAndItLearnsTheS
     EXPECT_THAT(desktop_.opened, IsEmpty());
 
     for (const char* address : {"qzremote://view?nonce=1", "qzremote://own", "qzremote://own?be=given"}) {
-        page_.Launch(QUrl(address), QUrl("https://app.example"));
+        for (int click = 0; click < 2; ++click) page_.Launch(QUrl(address), QUrl("https://app.example"));
     }
     page_.Launch(QUrl("qzremote://own"), QUrl("morvane://html"));
     ProvideConfig({});

@@ -187,6 +187,14 @@ TEST_F(GuestScreenTest, StaysWhenSomebodyClicksTwiceToAllowIt) {
     EXPECT_FALSE(WaitUntil([&] { return runner_.calls.contains("stop"); }, std::chrono::milliseconds(50)));
 }
 
+TEST_F(GuestScreenTest, LeavesRoomForTheTitleBarOnASmallLaptop) {
+    constexpr int kHeight = 400;  // of 768 pixels at 150 %, without panel and title bar
+    Open("abc");
+    stage_.resize(kGuestWindow.width(), kHeight);
+    EXPECT_EQ(stage_.height(), kHeight);
+    SavePicture(stage_, "guest-code-small");
+}
+
 TEST_F(GuestScreenTest, AsksForFilesInPlaceOfTheCard) {
     Open();
     runner_.TellState("starting");

@@ -4,11 +4,12 @@
 
 using LaunchScreensTest = ScreenTest;
 
-TEST_F(LaunchScreensTest, OfferOnlyWhatThisVersionCanDo) {
-    int guests = 0;
-    Show(new rc::LaunchChooserScreen({}, [&] { ++guests; }), kGuestWindow);
+TEST_F(LaunchScreensTest, OfferWhatTheProgramCanDo) {
+    int ownDevices = 0, guests = 0;
+    Show(new rc::LaunchChooserScreen([&] { ++ownDevices; }, [&] { ++guests; }), kGuestWindow);
     SavePicture(stage_, "chooser");
-    EXPECT_FALSE(FindButton("choose-own-device")->isEnabled());
+    Click("choose-own-device");
+    EXPECT_EQ(ownDevices, 1);
     Click("choose-guest");
     EXPECT_EQ(guests, 1);
 }

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QWindow>
 
+#include "platform/ManualClock.h"
 #include "tests/remote/app/FakeOwnDeviceController.h"
 #include "tests/remote/app/WindowTest.h"
 
@@ -16,9 +17,9 @@ constexpr char kServer[] = "https://talk.example:443";
 class RootViewTest : public WindowTest {
 protected:
     // The user has started the program himself, or followed a link.
-    void Open(rcjson::Value launch = {}, rc::OwnDeviceParts ownDevice = {}) {
+    void Open(rcjson::Value launch = {}) {
         runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success(std::move(launch));
-        root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
+        root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, MakeOwnDeviceParts());
         runner_.WaitForCall("getInitialLaunch");
         ASSERT_TRUE(WaitUntil([&] { return window_.isVisible(); }));
     }
@@ -29,6 +30,23 @@ protected:
 
     const QWidget& GetWindow() const override { return window_; }
 
+    rc::OwnDeviceParts MakeOwnDeviceParts() {
+        return {.makeController =
+                    [this](rc::RemoteCore&) {
+                        auto controller = std::make_unique<FakeOwnDeviceController>();
+                        device_ = controller.get();
+                        return controller;
+                    },
+                .wantsStandby =
+                    [this](const auto& onAnswer) {
+                        answerWantsStandby_ = onAnswer;
+                        if (isKnownNotToWantStandby_) onAnswer(false);
+                    }};
+    }
+
+    FakeOwnDeviceController* device_ = nullptr;
+    bool isKnownNotToWantStandby_ = true;
+    std::function<void(bool)> answerWantsStandby_;
     QWidget window_;
     std::unique_ptr<rc::RootView> root_;
 };
@@ -76,7 +94,7 @@ TEST_F(RootViewTest, IsFirstSeenWithTheViewerPageInItsPlace) {
             }
             if (method == "attachViewer") onAttached = reply;
         });
-    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer);
+    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, MakeOwnDeviceParts());
     ASSERT_TRUE(WaitUntil([&] { return onAttached != nullptr; }));
     EXPECT_FALSE(window_.isVisible());
     onAttached(rc::MethodAnswer::Success(Object{{"result", "attached"}}));
@@ -138,34 +156,59 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
 
 namespace {
 
+class OwnDeviceTest : public RootViewTest {
+protected:
+    OwnDeviceTest() {
+        isKnownNotToWantStandby_ = false;
+        Open();
+    }
+};
+
 class StandbyTest : public RootViewTest {
 protected:
     StandbyTest() {
-        Open({}, {.makeController =
-                      [this] {
-                          auto controller = std::make_unique<FakeOwnDeviceController>();
-                          device_ = controller.get();
-                          return controller;
-                      },
-                  .makeScreen = [](auto&, auto) { return new QLabel("standby"); }});
+        Open();
         runner_.TellLaunch({{"mode", "own"}, {"server", kServer}, {"code", "c"}});
         device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
     }
-
-    FakeOwnDeviceController* device_ = nullptr;
 };
 
 }  // namespace
 
+TEST_F(OwnDeviceTest, StandsByAtOnceForAUserWhoHasSetItUp) {
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote");
+    answerWantsStandby_(true);
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 내 기기 대기");
+}
+
+TEST_F(OwnDeviceTest, IsOfferedToTheOthers) {
+    EXPECT_FALSE(FindButton("choose-own-device")) << "it may not be needed";
+    answerWantsStandby_(false);
+    Click("choose-own-device");
+    EXPECT_EQ(device_->calls, std::vector<std::string>{"start"});
+}
+
+TEST_F(OwnDeviceTest, DoesntBeginWhenALinkLeadsElsewhereMeanwhile) {
+    runner_.TellLaunch({{"mode", "guest"}, {"code", "123456"}});
+    answerWantsStandby_(true);
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 원격지원");
+}
+
+TEST_F(OwnDeviceTest, DoesntBeginInAProgramThatEnds) {
+    root_->End([] {});
+    answerWantsStandby_(true);
+    EXPECT_FALSE(device_);
+}
+
 TEST_F(StandbyTest, ShowsTheCardWhileTheUserIsConnected) {
     EXPECT_EQ(device_->calls,
               (std::vector<std::string>{"start", "standbyFromMessenger " + std::string(kServer) + " c"}));
-    EXPECT_TRUE(Shows("standby"));
+    EXPECT_TRUE(Shows("내 기기 대기"));
     device_->state.Set({.phase = rc::OwnDevicePhase::Connected, .viewerLabel = "내 휴대폰"});
     EXPECT_EQ(window_.size(), QSize(340, 96));
     runner_.TellState({{"state", "ended"}, {"detail", "peerEnded"}, {"ownDevice", true}});
     device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
-    EXPECT_TRUE(Shows("standby"));
+    EXPECT_TRUE(Shows("내 기기 대기"));
 }
 
 TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
@@ -183,4 +226,60 @@ TEST_F(StandbyTest, GoesOnInTheTrayWhenTheWindowIsClosed) {
     window_.close();
     EXPECT_FALSE(window_.isVisible());
     EXPECT_FALSE(runner_.calls.contains("windowHidden"));
+}
+
+TEST_F(StandbyTest, NeedsNoScreenWhileItRestsInTheTray) {
+    ManualClock clock;
+    window_.close();
+    ASSERT_TRUE(WaitUntil([&] { return !window_.isVisible(); }));
+    clock.Advance(std::chrono::minutes(1));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_TRUE(window_.findChildren<QLabel*>().isEmpty());
+    window_.show();
+    EXPECT_TRUE(WaitUntil([&] { return Shows("내 기기 대기"); }));
+}
+
+TEST_F(RootViewTest, StandsByInTheTrayWhenNobodyHasAskedForItsWindow) {
+    runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success();
+    rc::OwnDeviceParts ownDevice = {
+        .makeController = [](rc::RemoteCore&) { return std::make_unique<FakeOwnDeviceController>(); },
+        .wantsStandby = [](const auto&) {},
+        .startsInTray = true};
+    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
+    runner_.WaitForCall("windowHidden");
+    EXPECT_FALSE(window_.isVisible());
+}
+
+TEST_F(StandbyTest, LetsNobodySeeThisPcBehindAnotherScreen) {
+    device_->state.Set({.phase = rc::OwnDevicePhase::Connecting});
+    runner_.TellLaunch({{"mode", "host"}});
+    runner_.WaitForCall("stop");
+    runner_.WaitForCall("start");
+    EXPECT_TRUE(device_->onDrained) << "it goes on";
+    runner_.TellState({{"state", "ended"}, {"detail", "localEnded"}, {"ownDevice", true}});
+    EXPECT_EQ(window_.windowTitle(), "QZ Remote — 공유할 대상 선택");
+}
+
+TEST_F(StandbyTest, TakesAClosedWindowForANo) {
+    device_->state.Set({.phase = rc::OwnDevicePhase::Pairing});
+    device_->pairQuestion.Set(rc::PairQuestion{.name = "이두리", .server = kServer});
+    EXPECT_TRUE(Shows("이두리(https://talk.example:443) 계정의 내 기기로 등록할까요?"));
+    window_.close();
+    EXPECT_EQ(device_->calls.back(), "cancel");
+
+    ASSERT_TRUE(WaitUntil([&] { return !window_.isVisible(); }));
+    device_->calls.clear();
+    device_->pairQuestion.Set(rc::PairQuestion{.name = "이두리", .server = kServer});
+    EXPECT_EQ(device_->calls, std::vector<std::string>{"cancel"}) << "it comes after that";
+}
+
+TEST_F(StandbyTest, EndsForTheEyeAtOnceAndThenWaitsForTheLogin) {
+    bool hasEnded = false;
+    root_->End([&] { hasEnded = true; });
+    EXPECT_FALSE(window_.isVisible());
+    runner_.WaitForCall("remove");
+    EXPECT_FALSE(hasEnded);
+    const auto onDrained = device_->onDrained;  // the controller ends with this call
+    onDrained();
+    EXPECT_TRUE(hasEnded);
 }

@@ -26,20 +26,23 @@ protected:
 
     rc::MethodChannel channel_;
     FakeKeyring keyring_;
+    FakeKeyring locked_;
     QTemporaryDir session_;
     rc::SingleInstanceOwner owner_{session_.path()};
-    rc::OwnDeviceChannel host_{channel_.GetRunnerEnd(), keyring_, owner_};
+    rc::OwnDeviceChannel host_{channel_.GetRunnerEnd(), {.asking = keyring_, .refusing = locked_}, owner_};
 };
 
 }  // namespace
 
 TEST_F(OwnDeviceChannelTest, KeepsSecretsAndTellsNothingFromNoAnswer) {
-    const Object key = {{"key", "hostTokens"}};
+    const Object key = {{"key", "hostTokens"}, {"ask", true}};
+    const auto write = [&](const std::string& secret) {
+        return Call("secureWrite", {{"key", "hostTokens"}, {"ask", true}, {"value", secret}}).value;
+    };
     EXPECT_EQ(Call("secureRead", key).value, rcjson::Value());
-    EXPECT_TRUE(Call("secureWrite", {{"key", "hostTokens"}, {"value", ""}}).value.AsBool());
+    EXPECT_TRUE(write("").AsBool());
     EXPECT_EQ(Call("secureRead", key).value, rcjson::Value(""));
-    EXPECT_FALSE(Call("secureWrite", {{"key", "hostTokens"}, {"value", std::string(0x100001, 'x')}})
-                     .value.AsBool(true));
+    EXPECT_FALSE(write(std::string(0x100001, 'x')).AsBool(true));
 
     keyring_.answers = false;
     EXPECT_EQ(Call("secureRead", key).code, "SECURE_STORAGE");
@@ -47,6 +50,16 @@ TEST_F(OwnDeviceChannelTest, KeepsSecretsAndTellsNothingFromNoAnswer) {
     keyring_.answers = true;
     EXPECT_TRUE(Call("secureDelete", key).value.AsBool());
     EXPECT_EQ(Call("secureRead", key).value, rcjson::Value());
+}
+
+TEST_F(OwnDeviceChannelTest, AsksNobodyToOpenTheKeyringForACallThatDoesNotWantThat) {
+    keyring_.Write("qz_remote.own_device.hostTokens", "login");
+    locked_.answers = false;
+    EXPECT_EQ(Call("secureRead", {{"key", "hostTokens"}}).code, "LOCKED");
+    EXPECT_EQ(Call("secureRead", {{"key", "hostTokens"}, {"ask", true}}).value, rcjson::Value("login"));
+    EXPECT_FALSE(Call("secureDelete", {{"key", "hostTokens"}}).value.AsBool(true));
+    EXPECT_FALSE(Call("secureWrite", {{"key", "hostTokens"}, {"value", ""}}).value.AsBool(true));
+    EXPECT_EQ(keyring_.items.begin()->second.secret, "login");
 }
 
 TEST_F(OwnDeviceChannelTest, RefusesArgumentsThatItCannotUse) {
@@ -83,10 +96,12 @@ TEST_F(OwnDeviceChannelTest, TellsWhetherThisVeryProgramStartsWithTheSession) {
 TEST(OwnDeviceChannel, LeavesASilentKeyringBehind) {
     rc::MethodChannel channel;
     LockedKeyring keyring;
+    FakeKeyring other;
     rc::SingleInstanceOwner owner;
-    auto host = std::make_unique<rc::OwnDeviceChannel>(channel.GetRunnerEnd(), keyring, owner);
+    auto host = std::make_unique<rc::OwnDeviceChannel>(
+        channel.GetRunnerEnd(), rc::OwnDeviceChannel::Keyrings{.asking = keyring, .refusing = other}, owner);
     for (int question = 0; question < 3; ++question) {
-        channel.GetAppEnd().Invoke("secureRead", Object{{"key", "hostTokens"}});
+        channel.GetAppEnd().Invoke("secureRead", Object{{"key", "hostTokens"}, {"ask", true}});
     }
     QCoreApplication::processEvents();
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QDropEvent>
+#include <QMimeData>
 #include <csignal>
 #include <optional>
 #include <tuple>
@@ -130,6 +132,20 @@ TEST_F(ViewerWebViewTest, APageFromATextHasNoAddress) {
     Attach("", "<p>잠시만 기다려 주세요");
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kLoaded, "about:blank", 0)));
     EXPECT_TRUE(Run("document.title = 'given'"));
+}
+
+TEST_F(ViewerWebViewTest, TakesFilesThatAreDroppedAboveThePage) {
+    QStringList dropped;
+    view_.SetFileDropHandler([&](const QStringList& paths) { dropped = paths; });
+    Attach("", "<p>page");
+    WaitForEvents();
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile("/보고서.pdf")});
+    QDragEnterEvent enter({50, 10}, Qt::CopyAction, &files, Qt::LeftButton, {});
+    QDropEvent drop({50, 10}, Qt::CopyAction, &files, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(&window_, &enter);
+    QCoreApplication::sendEvent(&window_, &drop);
+    EXPECT_THAT(dropped, ElementsAre("/보고서.pdf"));
 }
 
 TEST_F(ViewerWebViewTest, HearsTheSessionsEndAndNothingElseFromTheExpectedOrigin) {

@@ -1,0 +1,41 @@
+#include "remote/runner/NewerVersion.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <filesystem>
+
+#include "platform/DetachedProgram.h"
+#include "platform/Folders.h"
+#include "remote/common/Log.h"
+#include "remote/runner/SingleInstanceOwner.h"
+
+namespace rc {
+
+namespace {
+
+constexpr char kInTray[] = "--in-tray";
+
+// Even when this program's own file has moved, or is gone.
+bool IsReplaced() {
+    std::error_code error;
+    return QFile::exists(GetProgramPath()) &&
+           !std::filesystem::equivalent(GetProgramPath().toStdString(), "/proc/self/exe", error) && !error;
+}
+
+}  // namespace
+
+bool StartNewerVersion(SingleInstanceOwner& owner, FirstWindow window) {
+    if (!IsReplaced()) return false;
+    owner.StopListening();  // else the other one would hand over to this one, and end
+    const QStringList arguments = window == FirstWindow::InTray ? QStringList(kInTray) : QStringList();
+    if (StartDetached(GetProgramPath(), arguments)) return true;
+    Log(LogLevel::Warn, "the version that has replaced this one can't be started");
+    owner.Listen();
+    return false;
+}
+
+FirstWindow GetFirstWindow() {
+    return QCoreApplication::arguments().contains(kInTray) ? FirstWindow::InTray : FirstWindow::Shown;
+}
+
+}  // namespace rc

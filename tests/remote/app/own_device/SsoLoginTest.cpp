@@ -1,0 +1,234 @@
+#include "remote/app/own_device/SsoLogin.h"
+
+#include <QTcpSocket>
+#include <QUrlQuery>
+
+#include "tests/remote/app/own_device/StandbyFixture.h"
+
+using rc::SsoLoginError;
+using namespace std::chrono_literals;
+
+namespace {
+
+class SsoLoginTest : public StandbyFixture {
+protected:
+    // Until the browser has its address.
+    void Begin() {
+        login_ = std::make_shared<rc::SsoLogin>(
+            services_.api, [this](std::string url) { return services_.native.OpenBrowser(std::move(url)); });
+        run_ = runs_.Share(login_->Run(server_));
+        TakeAddress();
+    }
+
+    void TakeAddress() {
+        Settle();
+        ASSERT_FALSE(desktop_.openedUrls.empty());
+        asked_ = QUrlQuery(QUrl(QString::fromStdString(desktop_.openedUrls.back())));
+        redirectUri_ = QUrl(GetAsked("redirect_uri"));
+    }
+
+    QString GetAsked(const char* name) const { return asked_.queryItemValue(name, QUrl::FullyDecoded); }
+
+    // What a browser gets there, which asks in pieces.
+    QString Visit(const QString& target, const char* method = "GET") {
+        QTcpSocket socket;
+        socket.connectToHost(redirectUri_.host(), redirectUri_.port());
+        socket.waitForConnected();
+        for (const QString& part : {QString(method) + " ", target + " HTTP/1.1\r\n", QString("\r\n")}) {
+            socket.write(part.toUtf8());
+            socket.waitForBytesWritten();
+        }
+        WaitUntil([&] { return socket.state() == QTcpSocket::UnconnectedState; });
+        return socket.readAll();
+    }
+
+    // What the backend sends the browser to, with this answer.
+    QString GetTarget(const QString& answer) const {
+        return "/callback?" + answer + "&state=" + GetAsked("state");
+    }
+
+    std::string GetFailure() {
+        try {
+            Await(run_.Get());
+            return "none";
+        } catch (const rc::SsoLoginException& failure) {
+            return GetName(failure.error) + (failure.detail.empty() ? "" : " " + failure.detail);
+        }
+    }
+
+    bool IsPortOpen() {
+        QTcpSocket socket;
+        socket.connectToHost(redirectUri_.host(), redirectUri_.port());
+        return socket.waitForConnected(1000);
+    }
+
+    std::shared_ptr<rc::SsoLogin> login_;
+    Shared<rc::HostTokens> run_;
+    QUrlQuery asked_;
+    QUrl redirectUri_;
+    Tasks runs_;
+};
+
+TEST_F(SsoLoginTest, LetsInNobodyButTheBrowserThatItHasSent) {
+    backend_.answers["token"] = [this](const auto&) {
+        FakeBackend::Reply reply = backend_.IssueTokens();
+        reply.after = 1s;
+        return reply;
+    };
+    Begin();
+    QTcpSocket spare;
+    spare.connectToHost(redirectUri_.host(), redirectUri_.port());
+
+    const QString target = GetTarget("code=c%2F1");
+    for (const auto& [visited, method, status] : std::vector<std::tuple<QString, const char*, int>>{
+             {"/favicon.ico", "GET", 404},
+             {"/callback?code=c", "GET", 400},
+             {target.chopped(1), "GET", 400},
+             {target, "POST", 400},
+             {target, "GET", 200},
+             {target, "GET", 400},
+         }) {
+        const QString answer = Visit(visited, method);
+        EXPECT_TRUE(answer.startsWith(QString("HTTP/1.1 %1 ").arg(status))) << answer.toStdString();
+        EXPECT_TRUE(answer.contains(status == 200 ? "<h1>로그인 완료</h1>" : "<h1>잘못된 요청이에요</h1>"));
+    }
+    EXPECT_EQ(Await(run_.Get()).userId, "kim");
+    EXPECT_FALSE(IsPortOpen());
+
+    const rcjson::Object& exchange = *backend_.requests.back().body;
+    EXPECT_EQ(exchange.at("code").AsString(), "c/1");
+    EXPECT_EQ(exchange.at("redirectUri").AsString(), redirectUri_.toString().toStdString());
+    const std::string verifier = exchange.at("codeVerifier").AsString();
+    EXPECT_EQ(verifier.size(), 43);
+    EXPECT_EQ(rc::Pkce::ChallengeOf(verifier), GetAsked("code_challenge").toStdString());
+}
+
+// The example of RFC 7636.
+TEST(Pkce, MakesTheChallengeThatServersExpect) {
+    EXPECT_EQ(rc::Pkce::ChallengeOf("dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk"),
+              "E9Melhoa2OwvFrEMTJguCHaoeK1t8URWbuGJSstw-cM");
+}
+
+TEST_F(SsoLoginTest, SaysWhyItFails) {
+    struct Case {
+        QString answer;
+        FakeBackend::Reply exchange;
+        std::string failure;
+    };
+    for (const auto& [answer, exchange, failure] : std::vector<Case>{
+             {"error=access_denied", {}, "forbidden access_denied"},
+             {"error=disabled&code=c", {}, "disabled disabled"},
+             {"error=x", {}, "invalidCallback x"},
+             {"code=", {}, "invalidCallback"},
+             {"code=c", {.status = 403}, "forbidden 403"},
+             {"code=c", {.status = 404}, "disabled 404"},
+             {"code=c", {.status = 400}, "exchange 400"},
+             {"code=c", {.status = 200}, "unavailable 502"},
+             {"code=c", {.after = 1h}, "exchange timeout"},
+             {"code=c", {.failure = "dns"}, "exchange dns"},
+         }) {
+        backend_.answers["token"] = [&](const auto&) { return exchange; };
+        Begin();
+        const bool isError = answer.startsWith("error");
+        EXPECT_TRUE(Visit(GetTarget(answer)).contains(isError ? "로그인하지 못했어요" : "로그인 완료"));
+        EXPECT_EQ(GetFailure(), failure);
+    }
+
+    Begin();
+    EXPECT_EQ(GetFailure(), "timeout");
+    desktop_.hasBrowser = false;
+    Begin();
+    EXPECT_EQ(GetFailure(), "browser");
+}
+
+TEST_F(SsoLoginTest, EndsAtOnceWhenItIsCancelledAndLeavesNoLogin) {
+    Begin();
+    login_->Cancel();
+    EXPECT_EQ(GetFailure(), "cancelled");
+    EXPECT_FALSE(IsPortOpen());
+
+    backend_.answers["token"] = [this](const auto&) {
+        FakeBackend::Reply reply = backend_.IssueTokens();
+        reply.after = 10s;
+        return reply;
+    };
+    Begin();
+    Visit(GetTarget("code=c"));
+    WaitUntil([&] { return backend_.CountRequests("token") == 1; });
+    login_->Cancel();
+    Settle();
+    EXPECT_FALSE(run_.IsRunning());
+    EXPECT_EQ(GetFailure(), "cancelled");
+    EXPECT_EQ(backend_.liveTokens.size(), 1);
+    Await(login_->RevokeLateTokens());
+    EXPECT_TRUE(backend_.liveTokens.empty());
+}
+
+// Whether the user signs out meanwhile, changes his mind, or ends the program.
+TEST_F(SsoLoginTest, LeavesNoLoginWhenTheControllerHasNoUseForIt) {
+    backend_.answers["token"] = [this](const auto&) {
+        FakeBackend::Reply reply = backend_.IssueTokens();
+        reply.after = 5s;
+        return reply;
+    };
+    Start();
+    int exchanges = 0;
+    const auto begin = [&] {
+        controller_->SignIn();
+        TakeAddress();
+        EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+        Visit(GetTarget("code=c"));
+        ++exchanges;
+        EXPECT_TRUE(WaitUntil([&] { return backend_.CountRequests("token") == exchanges; }));
+    };
+    const auto expectNoLogin = [this] {
+        EXPECT_TRUE(backend_.liveTokens.empty());
+        EXPECT_FALSE(desktop_.login);
+    };
+
+    begin();
+    controller_->CancelSignIn();
+    Settle();
+    EXPECT_EQ(controller_->state.Get().ssoError, SsoLoginError::Cancelled);
+    controller_->SignIn();  // at once
+    Settle();
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+    controller_->CancelSignIn();
+    RunFor(6s);
+    expectNoLogin();
+
+    begin();
+    controller_->SignOut();
+    Settle();
+    EXPECT_EQ(controller_->state.Get(), rc::OwnDeviceState{.phase = rc::OwnDevicePhase::SignedOut});
+    RunFor(6s);
+    expectNoLogin();
+
+    begin();
+    EXPECT_TRUE(Dispose());
+    expectNoLogin();
+
+    Start();
+    begin();
+    controller_.reset();
+    RunFor(6s);  // nothing of it runs any more
+}
+
+// Who has just signed out may have to wait for the backend, and clicks again.
+TEST_F(SsoLoginTest, OpensTheBrowserOnceHoweverOftenItsUserClicks) {
+    backend_.answers["unregister"] = [](const auto&) { return FakeBackend::Reply{.after = 1h}; };
+    StoreLogin();
+    Start();
+    controller_->SignOut();
+    controller_->SignIn();
+    controller_->SignIn();
+    RunFor(16s);
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+    controller_->SignIn();
+    controller_->CancelSignIn();
+    RunFor(1s);
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SignedOut);
+    EXPECT_EQ(desktop_.openedUrls.size(), 1);
+}
+
+}  // namespace

@@ -7,6 +7,7 @@
 #include <asio/experimental/as_tuple.hpp>
 #include <asio/steady_timer.hpp>
 #include <asio/use_awaitable.hpp>
+#include <cstring>
 
 #include "remote/runner/desktop/I420.h"
 
@@ -44,29 +45,50 @@ QUrl PictureStream::GetPageAddress() const {
     return QUrl(QString("http://127.0.0.1:%1%2").arg(listener_.GetPort()).arg(path_.c_str()));
 }
 
+void PictureStream::Rows::Add(Rows others) {
+    if (others.end == 0) return;
+    first = end == 0 ? others.first : std::min(first, others.first);
+    end = std::max(end, others.end);
+}
+
 // On the capture's thread.
 void PictureStream::Take(const CapturedFrame& frame, uint32_t source) {
     const QSize size(frame.width, frame.height);
-    int first = frame.firstChangedRow & ~1;
-    int end = (frame.firstChangedRow + frame.changedRows + 1) & ~1;
     const std::lock_guard guard(lock_);
     if (news_.source != source || news_.size != size) {
         news_.source = source;
         news_.size = size;
-        first = 0;
-        end = size.height();
+        news_.rows = {0, size.height()};
+        news_.colours = {0, size.height() / 2};
+        colours_.resize(size.width() * size.height() / 2);
         PostToUi(anchor_.GetTarget(), [this, size] { callbacks_.onSize(size); });
-    } else if (news_.endRow != 0) {
-        first = std::min(first, news_.firstRow);
-        end = std::max(end, news_.endRow);
+    } else {
+        news_.rows.Add({frame.firstChangedRow & ~1, (frame.firstChangedRow + frame.changedRows + 1) & ~1});
     }
-    news_.firstRow = first;
-    news_.endRow = end;
     news_.planes.resize(size.width() * size.height() * 3 / 2);
-    ConvertToI420(frame, first, end, news_.planes.data());
+    ConvertToI420(frame, news_.rows.first, news_.rows.end, news_.planes.data());
+    news_.colours.Add(KeepColours({news_.rows.first / 2, news_.rows.end / 2}));
     listener_.GetThread().Post([this] {
         if (wakeReader_) wakeReader_();
     });
+}
+
+// Returns which of these rows have changed. Most text is grey: scrolled, it leaves a third of the picture as
+// it was.
+PictureStream::Rows PictureStream::KeepColours(Rows rows) {
+    const size_t width = news_.size.width() / 2, plane = colours_.size() / 2;
+    const uint8_t* const colours = news_.planes.data() + 2 * colours_.size();
+    const auto isSame = [&](int row) {
+        const size_t u = row * width, v = plane + u;
+        return std::memcmp(&colours_[u], colours + u, width) == 0 &&
+               std::memcmp(&colours_[v], colours + v, width) == 0;
+    };
+    while (rows.first < rows.end && isSame(rows.first)) ++rows.first;
+    while (rows.first < rows.end && isSame(rows.end - 1)) --rows.end;
+    if (rows.first == rows.end) return {};
+    for (const size_t start : {rows.first * width, plane + rows.first * width})
+        std::memcpy(&colours_[start], colours + start, (rows.end - rows.first) * width);
+    return rows;
 }
 
 asio::awaitable<void> PictureStream::Answer(HttpExchange& exchange) {
@@ -96,24 +118,26 @@ asio::awaitable<void> PictureStream::SendPictures(HttpExchange& exchange) {
 // False when there are none. Their former room is for the next.
 bool PictureStream::TakeNews(News& news) {
     const std::lock_guard guard(lock_);
-    if (news_.endRow == 0) return false;
+    if (news_.rows.end == 0) return false;
     std::swap(news, news_);
     news_.source = news.source;
     news_.size = news.size;
-    news_.endRow = 0;
+    news_.rows = news_.colours = {};
     return true;
 }
 
 asio::awaitable<bool> PictureStream::Send(HttpExchange& exchange, const News& news) {
     const uint32_t width = news.size.width(), height = news.size.height();
-    const uint32_t first = news.firstRow, rows = news.endRow - news.firstRow;
-    const std::array<uint32_t, 5> head = {news.source, width, height, first, rows};
+    const uint32_t first = news.rows.first, rows = news.rows.end - first;
+    const uint32_t firstColours = news.colours.first, colours = news.colours.end - firstColours;
+    const std::array<uint32_t, 7> head = {news.source, width, height, first, rows, firstColours, colours};
     const auto* const bytes = reinterpret_cast<const char*>(news.planes.data());
+    const char* const u = bytes + width * height + firstColours * width / 2;
     const std::string_view parts[] = {
         {reinterpret_cast<const char*>(head.data()), sizeof head},
         {bytes + first * width, rows * width},
-        {bytes + width * height + first * width / 4, rows * width / 4},
-        {bytes + width * height * 5 / 4 + first * width / 4, rows * width / 4},
+        {u, colours * width / 2},
+        {u + width * height / 4, colours * width / 2},
     };
     for (const std::string_view part : parts) {
         if (!co_await exchange.Write(part)) co_return false;

@@ -2,8 +2,8 @@
 // address, which has 32 random bytes in it. UI thread.
 //
 // The reader gets one answer without an end. For each picture: the number of its source, its width and
-// height, the first changed row and the number of changed rows, each with 32 bits, and those rows as I420.
-// Only the newest picture waits, with all rows that the reader hasn't seen.
+// height, the first changed row and the number of changed rows, the same for rows of colours, each with 32
+// bits, and those rows as I420. Only the newest picture waits, with all rows that the reader hasn't seen.
 #pragma once
 
 #include <QByteArray>
@@ -37,16 +37,23 @@ public:
     void Stop() { capture_.Stop(); }
 
 private:
+    struct Rows {
+        int first = 0;
+        int end = 0;  // 0 when there are none
+
+        void Add(Rows others);
+    };
     // What the reader hasn't seen: he keeps the rest himself.
     struct News {
         uint32_t source = 0;
         QSize size{};
-        int firstRow = 0;
-        int endRow = 0;                 // 0 when there are none
+        Rows rows{};
+        Rows colours{};                 // half as many as the picture has rows
         std::vector<uint8_t> planes{};  // of the whole picture, though only these rows hold anything
     };
 
     void Take(const CapturedFrame& frame, uint32_t source);
+    Rows KeepColours(Rows rows);
 
     // ---- On the listener's thread
     asio::awaitable<void> Answer(HttpExchange& exchange);
@@ -62,6 +69,7 @@ private:
 
     std::mutex lock_;
     News news_;
+    std::vector<uint8_t> colours_;  // of the newest picture, both planes
 
     HttpListener listener_;
     PictureCapture capture_;

@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <QPainter>
 #include <QTcpSocket>
+#include <array>
+#include <cstring>
+#include <random>
 
+#include "remote/runner/desktop/I420.h"
 #include "tests/WaitUntil.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
@@ -38,6 +43,75 @@ TEST_F(PictureStreamTest, HasOneReaderAndNoneWhoDoesntKnowItsAddress) {
     EXPECT_EQ(Ask(second, path + "pictures"), "HTTP/1.1 404");
     EXPECT_EQ(Ask(stranger, "/pictures"), "HTTP/1.1 404");
     EXPECT_EQ(Ask(guesser, "/" + QString(64, '0') + "/pictures"), "HTTP/1.1 404");
+}
+
+// As the page does it.
+class Reader {
+public:
+    void Take(const QByteArray& bytes) {
+        bytes_ += bytes;
+        while (bytes_.size() >= kHead) {
+            std::array<uint32_t, 7> head;
+            std::memcpy(head.data(), bytes_.constData(), kHead);
+            const auto [source, width, height, first, rows, firstColours, colours] = head;
+            const uint32_t size = width * height;
+            if (bytes_.size() < qsizetype(kHead + rows * width + colours * width)) return;
+            planes.resize(size * 3 / 2);
+            const char* from = bytes_.constData() + kHead;
+            for (const auto& [start, length] :
+                 {std::pair(first * width, rows * width),
+                  std::pair(size + firstColours * width / 2, colours * width / 2),
+                  std::pair(size * 5 / 4 + firstColours * width / 2, colours * width / 2)}) {
+                std::memcpy(planes.data() + start, from, length);
+                from += length;
+            }
+            bytes_.remove(0, from - bytes_.constData());
+        }
+    }
+
+    std::vector<uint8_t> planes;
+
+private:
+    static constexpr qsizetype kHead = 28;
+    QByteArray bytes_;
+};
+
+TEST_F(PictureStreamTest, SendsAllThatChangesHoweverSlowlyItIsRead) {
+    screen_.MovePointer({399, 299});
+    QImage picture(400, 300, QImage::Format_RGB32);
+    const auto fill = [&](const QRect& place, QColor colour) {
+        QPainter(&picture).fillRect(place, colour);
+        screen_.Fill(place, colour);
+    };
+    fill(picture.rect(), Qt::white);
+    stream_.Select({.displayName = "screen"}, 60, [](uint32_t) {});
+    QTcpSocket socket;
+    Ask(socket, stream_.GetPageAddress().path() + "pictures");
+    ASSERT_TRUE(WaitUntil([&] { return socket.bytesAvailable() > 400 * 300; }));
+    const QByteArray start = socket.readAll();
+    Reader reader;
+    reader.Take(start.mid(start.indexOf("\r\n\r\n") + 4));
+
+    std::mt19937 random(1);
+    const QColor colours[] = {Qt::black, Qt::white, Qt::gray, Qt::red, Qt::green};
+    for (int i = 0; i < 200; ++i) {
+        fill(QRect(random() % 300, random() % 200, 1 + random() % 60, 1 + random() % 60),
+             colours[random() % 5]);
+        if (random() % 4 == 0) WaitUntil([] { return false; }, std::chrono::milliseconds(random() % 40));
+        if (random() % 4 == 0) reader.Take(socket.readAll());
+    }
+    std::vector<uint8_t> planes(400 * 300 * 3 / 2);
+    ConvertToI420({.pixels = picture.constBits(), .bytesPerRow = 1600, .width = 400, .height = 300}, 0, 300,
+                  planes.data());
+    EXPECT_TRUE(WaitUntil([&] {
+        reader.Take(socket.readAll());
+        // The pointer is at the end of each plane.
+        const auto isSame = [&](size_t begin, size_t end) {
+            return std::equal(planes.begin() + begin, planes.begin() + end, reader.planes.begin() + begin);
+        };
+        return isSame(0, 400 * 260) && isSame(400 * 300, 400 * 300 + 200 * 130) &&
+               isSame(400 * 375, 400 * 375 + 200 * 130);
+    }));
 }
 
 }  // namespace

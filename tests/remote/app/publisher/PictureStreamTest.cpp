@@ -92,14 +92,15 @@ TEST_F(PictureStreamTest, SendsAllThatChangesHoweverSlowlyItIsRead) {
     Reader reader;
     reader.Take(start.mid(start.indexOf("\r\n\r\n") + 4));
 
+    socket.setReadBufferSize(1);  // soon there is no room for more, and pictures become one
     std::mt19937 random(1);
     const QColor colours[] = {Qt::black, Qt::white, Qt::gray, Qt::red, Qt::green};
-    for (int i = 0; i < 200; ++i) {
-        fill(QRect(random() % 300, random() % 200, 1 + random() % 60, 1 + random() % 60),
+    for (int i = 0; i < 150; ++i) {
+        fill(QRect(random() % 300, random() % 100, 1 + random() % 60, 1 + random() % 150),
              colours[random() % 5]);
-        if (random() % 4 == 0) WaitUntil([] { return false; }, std::chrono::milliseconds(random() % 40));
-        if (random() % 4 == 0) reader.Take(socket.readAll());
+        WaitUntil([] { return false; }, std::chrono::milliseconds(17));
     }
+    socket.setReadBufferSize(0);
     std::vector<uint8_t> planes(400 * 300 * 3 / 2);
     ConvertToI420({.pixels = picture.constBits(), .bytesPerRow = 1600, .width = 400, .height = 300}, 0, 300,
                   planes.data());
@@ -109,8 +110,8 @@ TEST_F(PictureStreamTest, SendsAllThatChangesHoweverSlowlyItIsRead) {
         const auto isSame = [&](size_t begin, size_t end) {
             return std::equal(planes.begin() + begin, planes.begin() + end, reader.planes.begin() + begin);
         };
-        return isSame(0, 400 * 260) && isSame(400 * 300, 400 * 300 + 200 * 130) &&
-               isSame(400 * 375, 400 * 375 + 200 * 130);
+        return reader.planes.size() == planes.size() && isSame(0, 400 * 260) &&
+               isSame(400 * 300, 400 * 300 + 200 * 130) && isSame(400 * 375, 400 * 375 + 200 * 130);
     }));
 }
 

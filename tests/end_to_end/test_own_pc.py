@@ -8,6 +8,7 @@ import widgets
 from live_viewer import IS_SHOWN, LiveViewer
 from own_pc import SIGN_IN, WAITING_ROOM, OwnPcTest
 from processes import wait_until
+from remote_fixture import WINDOW
 
 
 class SigningIn(OwnPcTest):
@@ -136,6 +137,15 @@ class Leaving(OwnPcTest):
         self.forget_pc()
         self.start_remote(desktop=self.desktop)
         self.wait_for_pc()
+
+    def test_takes_no_time_when_there_is_nothing_to_finish(self):
+        """By the tray, while the window is open: closing that wouldn't end the program."""
+        remote = self.start_signed_in()
+        icon, = self.desktop.visible_windows_of("qz_remote") - {self.desktop.visible_window(WINDOW)}
+        self.desktop.click(icon, 5, 5, button=3)
+        wait_until(lambda: len(self.desktop.visible_windows_of("qz_remote")) == 3, "the menu is open")
+        self.desktop.run("xdotool", "key", "Up", "Return")  # "종료" is the last line
+        self.assertEqual(remote.process.wait(2), 0)
 
     def end_during(self, remote, path):
         """The program, which signs in and waits, while the answer to this request is on its way."""

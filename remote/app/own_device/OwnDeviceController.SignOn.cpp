@@ -21,6 +21,7 @@ SsoLoginError TakeFailure(const std::exception_ptr& failure) {
     }
 }
 
+// Keeps it until then.
 Task<> RevokeLateTokens(std::shared_ptr<SsoLogin> signOn) {
     co_await signOn->RevokeLateTokens();
 }

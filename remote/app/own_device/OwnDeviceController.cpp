@@ -130,7 +130,8 @@ Task<> OwnDeviceController::Restore() {
     const bool mayStandBy = co_await TakeWaitLock();
     if (!mayStandBy) co_return;
     if (IsCurrent(loginGeneration)) {
-        const StoredLogin login = co_await InVault(services_.store.LoadTokens(MayAsk::Yes));
+        // Not in the vault: whoever ends the program needn't wait for the keyring's password.
+        const StoredLogin login = co_await services_.store.LoadTokens(MayAsk::Yes);
         if (IsCurrent(loginGeneration)) co_return co_await TakeUpLogin(login, Resume::No);
     }
     if (isDisposed_) co_return;
@@ -369,7 +370,7 @@ Task<> OwnDeviceController::Claim(Claimant claimant) {
     const bool mayStandBy = co_await TakeWaitLock(claimant);
     if (!mayStandBy || !IsCurrent(loginGeneration)) co_return;
     StoredLogin login = {.isStored = true, .tokens = tokens_};
-    if (!tokens_) login = co_await InVault(services_.store.LoadTokens(isUser ? MayAsk::Yes : MayAsk::No));
+    if (!tokens_) login = co_await services_.store.LoadTokens(isUser ? MayAsk::Yes : MayAsk::No);
     if (IsCurrent(loginGeneration)) co_await TakeUpLogin(login, isUser ? Resume::Yes : Resume::No);
 }
 
@@ -410,7 +411,7 @@ Task<std::optional<bool>> OwnDeviceController::Store(HostTokens tokens, int64_t 
     if (loginGeneration != loginGeneration_ || tokens_ != tokens) co_return std::nullopt;
     const bool isStored = co_await services_.store.SaveTokens(tokens, mayAsk);
     // The next start would only find out that the former ones are dead.
-    if (!isStored) co_await services_.store.DeleteTokens(mayAsk);
+    if (!isStored) co_await services_.store.DeleteTokens(MayAsk::No);
     co_return isStored;
 }
 
@@ -462,6 +463,11 @@ Task<> OwnDeviceController::ClearLogin(std::optional<HostTokens> tokens, std::op
     co_await InVault(services_.store.DeleteTokens(MayAsk::Yes));
     if (!tokens) co_return;
 
+    // With a login that has run out meanwhile, this PC would stay on its user's list. None is renewed twice.
+    if (tokens->IsAccessExpiring(UnixMs()) && refreshedTokens_ != tokens) {
+        const auto renewed = co_await Try(services_.api.Refresh(*server, *tokens));
+        if (renewed.value) tokens = renewed.value;
+    }
     co_await registration_.WaitForEnd();  // or it would come after the removal
     if (profile.Get()) {
         co_await Attempt(services_.api.Unregister(*server, *tokens, profile.Get()->deviceId),

@@ -10,13 +10,17 @@
 class FakeDesktop {
 public:
     explicit FakeDesktop(rc::MethodChannel& channel) {
-        channel.GetRunnerEnd().SetHandler([this](const std::string& method, const rcjson::Value& arguments,
-                                                 const auto& reply) { reply(Handle(method, arguments)); });
+        channel.GetRunnerEnd().SetHandler(
+            [this](const std::string& method, const rcjson::Value& arguments, const auto& reply) {
+                const bool isAsked = isLocked && arguments.GetBool("ask");
+                if (!isAsked || !isUserAway) reply(Handle(method, arguments));
+            });
     }
 
     std::optional<std::string> login;  // in the keyring
     bool isLocked = false;             // it refuses whoever may not ask; its user opens it for the others
     bool opensWhenAsked = true;
+    bool isUserAway = false;  // and its question stays on the screen
     int passwordQuestions = 0;
     bool takesLogins = true;
 

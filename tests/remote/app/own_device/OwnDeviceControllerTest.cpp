@@ -95,6 +95,19 @@ TEST_F(OwnDeviceControllerTest, IsStillSignedInAfterItsEndAtAnyMoment) {
     }
 }
 
+// After hours without a request, as in a long session.
+TEST_F(OwnDeviceControllerTest, SignsOutWithALoginThatStillCounts) {
+    StoreLogin();
+    Start();
+    clock_.SetUnixMs(UnixMs() + 2 * 3'600'000);
+    controller_->SignOut();
+    RunFor(1s);
+    const auto removal = std::ranges::find(backend_.requests, "DELETE", &rc::ApiRequest::method);
+    ASSERT_NE(removal, backend_.requests.end());
+    EXPECT_EQ(removal->accessToken, "access-2");
+    EXPECT_TRUE(backend_.liveTokens.empty());
+}
+
 TEST_F(OwnDeviceControllerTest, EndsInTimeThoughTheBackendIsSilent) {
     for (auto& [name, answer] : backend_.answers) {
         answer = [](const auto&) { return FakeBackend::Reply{.after = 24h}; };
@@ -183,6 +196,29 @@ TEST_F(OwnDeviceControllerTest, StandsByAsSoonAsSomebodyOpensTheKeyring) {
     desktop_.isLocked = false;
     RunFor(31s);
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+}
+
+TEST_F(OwnDeviceControllerTest, EndsAtOnceWhileTheKeyringWaitsForItsUser) {
+    StoreLogin();
+    desktop_.isLocked = desktop_.isUserAway = true;
+    Start();
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Loading);
+    bool isDrained = false;
+    controller_->Dispose([&] { isDrained = true; });
+    Settle();
+    EXPECT_TRUE(isDrained);
+}
+
+// He has just refused it, and isn't asked a second time.
+TEST_F(OwnDeviceControllerTest, AsksOnceForTheKeyringWhenItsUserSignsIn) {
+    Start();
+    StoreLogin();
+    desktop_.isLocked = true;
+    desktop_.opensWhenAsked = false;
+    controller_->RedeemPairCode("ABCD1234", [](bool) {});
+    RunFor(1min);
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_EQ(desktop_.passwordQuestions, 1);
 }
 
 TEST_F(OwnDeviceControllerTest, TellsWhileTheKeyringDoesNotTakeTheLogin) {

@@ -38,8 +38,10 @@ protected:
 };
 
 TEST_F(PairingTest, TakesATypedCodeHoweverItIsWritten) {
-    EXPECT_EQ(Type("abcd-123"), "");
-    EXPECT_EQ(GetMessage(), "코드는 메신저에 보이는 8자리예요. 다시 확인해 주세요.");
+    for (const char* text : {"", "abcd-123", "abcd-12345", "abcd_123", "가나다라마바사아"}) {
+        EXPECT_EQ(Type(text), "") << text;
+        EXPECT_EQ(GetMessage(), "코드는 메신저에 보이는 8자리예요. 다시 확인해 주세요.");
+    }
     EXPECT_TRUE(backend_.requests.empty());
 
     backend_.answers["redeem"] = [](const auto&) {

@@ -207,6 +207,11 @@ TEST_F(SsoLoginTest, LeavesNoLoginWhenTheControllerHasNoUseForIt) {
     begin();
     EXPECT_TRUE(Dispose());
     expectNoLogin();
+
+    Start();
+    begin();
+    controller_.reset();
+    RunFor(6s);  // nothing of it runs any more
 }
 
 // Who has just signed out may have to wait for the backend, and clicks again.

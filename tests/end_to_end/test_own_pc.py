@@ -22,6 +22,18 @@ class SigningIn(OwnPcTest):
                 self.wait_for_text("SsoQZ 로그인")
                 self.assert_nothing_is_left()
 
+    def test_fails_with_a_word_why(self):
+        self.start_remote("qzremote://own", desktop=self.desktop)
+        for faults, way, text in (
+                ({"own devices": {"browser": "forbidden"}}, self.use_browser, "이 계정은 내 기기 원격을 쓸 수 없어요"),
+                ({"rest": {SIGN_IN: "page 200"}}, self.use_browser, "서버가 잠시 로그인을 처리하지 못했어요."),
+                ({"rest": {SIGN_IN: "400 revoked"}}, self.type_code, "코드를 발급한 계정의 로그인이 모두 해제돼"),
+                ({"rest": {SIGN_IN: "409 qr_off"}}, lambda: self.press("QR 로 등록"), "이 서버는 QR 등록이 꺼져 있어요.")):
+            with self.subTest(text):
+                self.organisation.faults = faults
+                way()
+                self.wait_for_text(text)
+
     def type_code(self):
         left, top, width, height = widgets.wait_for(self.desktop, "코드 8자리")
         code = self.backend.make_code("u1")

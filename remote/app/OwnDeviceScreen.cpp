@@ -122,7 +122,6 @@ void OwnDeviceScreen::ShowQuestion() {
     if (question_) question_->deleteLater();
     const std::optional<PairQuestion>& question = controller_.pairQuestion.Get();
     if (!question) return;
-    if (!window()->isVisible()) return controller_.AnswerPairQuestion(PairAnswer::Cancel);
     question_ = MakePairQuestion(*question, *this);
     connect(question_, &QDialog::accepted, this,
             [this] { controller_.AnswerPairQuestion(PairAnswer::Register); });

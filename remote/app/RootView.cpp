@@ -260,6 +260,10 @@ void RootView::StandBy() {
     ownDevice_ = ownDeviceParts_.makeController(core_);
     ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
     ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
+    ownDevice_->pairQuestion.Listen(this, [this] {
+        const bool canBeSeen = window_.isVisible();  // who has closed it meanwhile doesn't want that
+        if (ownDevice_->pairQuestion.Get() && !canBeSeen) RefusePairing();
+    });
     ownDevice_->Start();
     ShowStandby();
 }
@@ -276,12 +280,17 @@ void RootView::LeaveStandby() {
     if (!ownDevice_) return;
     ownDevice_->state.Ignore(this);
     ownDevice_->autoStart.Ignore(this);
+    ownDevice_->pairQuestion.Ignore(this);
     if (ownDevice_->state.Get().HasSession()) core_.Stop();  // nothing would show it any more
     IOwnDeviceController* one = leaving_.emplace_back(std::move(ownDevice_)).get();
     one->Dispose([this, one] {
         std::erase_if(leaving_, [one](const auto& leaving) { return leaving.get() == one; });
         if (leaving_.empty() && onEnded_) onEnded_();
     });
+}
+
+void RootView::RefusePairing() {
+    ownDevice_->AnswerPairQuestion(IOwnDeviceController::PairAnswer::Cancel);
 }
 
 void RootView::OnOwnDeviceState() {
@@ -348,7 +357,7 @@ bool RootView::StandsBy() const {
 
 void RootView::HideInTray() {
     Log(Logger::Tray, LogLevel::Info, "창 닫기 → 트레이로 숨김");
-    ownDevice_->AnswerPairQuestion(IOwnDeviceController::PairAnswer::Cancel);
+    RefusePairing();
     tray_.TellWindowHidden([this](bool mayHide) {
         if (mayHide) {
             window_.hide();

@@ -92,6 +92,7 @@ private:
     void ShowStandby();
     QWidget* MakeStandbyScreen();
     void LeaveStandby();
+    void RefusePairing();
     void OnOwnDeviceState();
 
     // ---- Tray and end

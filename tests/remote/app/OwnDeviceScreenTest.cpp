@@ -160,7 +160,4 @@ TEST_F(OwnDeviceScreenTest, AsksBeforeSomebodyElsesLoginOpensThisPc) {
     QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
     QCoreApplication::sendEvent(FindDialog(), &enter);
     EXPECT_EQ(device_.calls.back(), "cancel") << "somebody was typing";
-    stage_.hide();
-    device_.pairQuestion.Set(question);
-    EXPECT_EQ(device_.calls.size(), 4) << "nobody sees it";
 }

@@ -266,6 +266,11 @@ TEST_F(StandbyTest, TakesAClosedWindowForANo) {
     EXPECT_TRUE(Shows("이두리(https://talk.example:443) 계정의 내 기기로 등록할까요?"));
     window_.close();
     EXPECT_EQ(device_->calls.back(), "cancel");
+
+    ASSERT_TRUE(WaitUntil([&] { return !window_.isVisible(); }));
+    device_->calls.clear();
+    device_->pairQuestion.Set(rc::PairQuestion{.name = "이두리", .server = kServer});
+    EXPECT_EQ(device_->calls, std::vector<std::string>{"cancel"}) << "it comes after that";
 }
 
 TEST_F(StandbyTest, EndsForTheEyeAtOnceAndThenWaitsForTheLogin) {

@@ -1,5 +1,6 @@
-// For a program that goes on without a window. UI thread.
+// For a program that goes on without a window, perhaps for weeks. UI thread.
 #pragma once
 
-// Gives back what is kept in case that texts are drawn again soon. With Korean fonts, that is several MB.
+// Gives back what only the start and the window have needed: fonts, with Korean ones several MB.
+// All of it comes back by itself.
 void ReleaseSpareMemory();

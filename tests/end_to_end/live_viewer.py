@@ -32,6 +32,10 @@ class LiveViewer:
         """By the page's button. The program then ends, maybe before it could answer us."""
         self.page.run("setTimeout(() => document.querySelector('#leave').click())")
 
+    def vanish(self):
+        """Like a phone whose battery is empty."""
+        self._program.kill()
+
     def get_picture_size(self):
         """None before there is one."""
         width, height = self.page.run("(({ width, height }) => [width, height])(document.querySelector('canvas'))")

@@ -37,7 +37,7 @@ class OwnPcTest(RemoteControlTest):
 
     def use_browser(self):
         self.press("SsoQZ 로그인")
-        self.assertIn("로그인 완료", sign_in_by_browser(self.organisation, self.opened))
+        self.assertIn("이 창을 닫고", sign_in_by_browser(self.organisation, self.opened))
 
     def start_signed_in(self):
         self.leave_code()

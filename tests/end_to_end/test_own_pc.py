@@ -22,6 +22,18 @@ class SigningIn(OwnPcTest):
                 self.wait_for_text("SsoQZ 로그인")
                 self.assert_nothing_is_left()
 
+    def test_fails_with_a_word_why(self):
+        self.start_remote("qzremote://own", desktop=self.desktop)
+        for faults, way, text in (
+                ({"own devices": {"browser": "forbidden"}}, self.use_browser, "이 계정은 내 기기 원격을 쓸 수 없어요"),
+                ({"rest": {SIGN_IN: "page 200"}}, self.use_browser, "서버가 잠시 로그인을 처리하지 못했어요."),
+                ({"rest": {SIGN_IN: "400 revoked"}}, self.type_code, "코드를 발급한 계정의 로그인이 모두 해제돼"),
+                ({"rest": {SIGN_IN: "409 qr_off"}}, lambda: self.press("QR 로 등록"), "이 서버는 QR 등록이 꺼져 있어요.")):
+            with self.subTest(text):
+                self.organisation.faults = faults
+                way()
+                self.wait_for_text(text)
+
     def type_code(self):
         left, top, width, height = widgets.wait_for(self.desktop, "코드 8자리")
         code = self.backend.make_code("u1")
@@ -91,21 +103,21 @@ class Waiting(OwnPcTest):
 
     def test_goes_on_after_each_session(self):
         self.start_signed_in()
-        for number in range(10):
-            if number == 5:
-                self.fail_to_connect()
-                continue
-            with LiveViewer(self.folder, self.organisation, self.backend.connect(self.wait_for_pc())) as viewer:
-                viewer.page.wait_for(IS_SHOWN)
-                viewer.leave()
-                self.wait_for_text("상대방이 원격지원을 종료했습니다.")
-        self.wait_for_pc()
-
-    def fail_to_connect(self):
+        for _ in range(8):
+            self.look(LiveViewer.leave, "상대방이 원격지원을 종료했습니다.")
         self.organisation.faults = {"own devices": {"nonce": "used"}}
         self.backend.connect(self.wait_for_pc())
-        self.organisation.faults = {}
         self.wait_for_text("세션 인증 실패")
+        self.organisation.faults = {}
+        self.look(LiveViewer.vanish, "화면을 더 보낼 수 없어서 연결을 끝냈어요.")
+        self.wait_for_pc()
+
+    def look(self, leave, reason):
+        """Until the viewer leaves in this way, for which the PC then gives this reason."""
+        with LiveViewer(self.folder, self.organisation, self.backend.connect(self.wait_for_pc())) as viewer:
+            viewer.page.wait_for(IS_SHOWN)
+            leave(viewer)
+            self.wait_for_text(reason, 60)
 
 
 class Leaving(OwnPcTest):

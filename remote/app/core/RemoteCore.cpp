@@ -21,6 +21,7 @@ bool IsTextOrMissing(const rcjson::Value& report, std::string_view key) {
 CoreStatus ReadUpdate(const rcjson::Value& report) {
     return {.state = CoreState::Error,
             .detail = QString::fromStdString(report.GetString("detail")),
+            .ownDevice = report.GetBool("ownDevice"),
             .updateAvailable = true,
             .updateDownload = report.GetBool("updateDownload"),
             .updateLaunched = report.GetBool("updateLaunched")};

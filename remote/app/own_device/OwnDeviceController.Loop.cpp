@@ -185,10 +185,15 @@ Task<> OwnDeviceController::RecoverFromRefusal(int status, std::chrono::seconds 
         co_await Pause(time);
     } else {
         bool isReplaced = false;
-        if (status == 426) isReplaced = co_await services_.native.StartNewerVersion();
-        if (!isReplaced) co_return co_await Backoff(reason);
-        co_await Pause(60s);  // the newer one ends this program; should it fail, this one goes on
+        if (status == 426) isReplaced = co_await GiveWayToNewerVersion();
+        if (!isReplaced) co_await Backoff(reason);
     }
+}
+
+Task<bool> OwnDeviceController::GiveWayToNewerVersion() {
+    const bool isReplaced = co_await services_.native.StartNewerVersion();
+    if (isReplaced) co_await Pause(60s);  // it ends this program; should it fail, this one goes on
+    co_return isReplaced;
 }
 
 std::chrono::seconds OwnDeviceController::BackoffFor(int count) {
@@ -289,8 +294,9 @@ Task<bool> OwnDeviceController::RunSession(WaitResult request, int64_t generatio
     co_await done;
     if (IsStale(generation)) co_return true;
     sessionDone_.reset();
-    const CoreStatus& status = core_.status.Get();
+    const CoreStatus status = core_.status.Get();
     Set(WithUser(OwnDevicePhase::Waiting, status.IsPermissionError() ? status.detail : status.GetMessage()));
+    if (status.updateAvailable) co_await GiveWayToNewerVersion();  // this one would be refused each time
     co_await Delay(1500ms);
     co_return true;
 }

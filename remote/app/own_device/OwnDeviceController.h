@@ -194,6 +194,7 @@ private:
 
     Task<> Recover(std::exception_ptr failure);
     Task<> RecoverFromRefusal(int status, std::chrono::seconds retryAfter);
+    Task<bool> GiveWayToNewerVersion();  // false when none has been installed since the start
     static std::chrono::seconds BackoffFor(int count);
     Task<> Backoff(QString reason);
     Task<> PauseWithError(QString message, std::chrono::seconds time);

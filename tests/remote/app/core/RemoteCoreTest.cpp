@@ -69,6 +69,7 @@ TEST(CoreStatus, HasWordsForTheUserAndNoCodeForTheLog) {
               "모니터 구성이 바뀌어 원격 제어를 끝냈습니다 — 다시 연결해 주세요"},
              {CoreState::Error, "창 단위 공유는 WebRTC 영상 전송이 필요합니다",
               "이 연결로는 창만 보여 줄 수 없어요. 다시 시작해서 화면을 골라 주세요."},
+             {CoreState::Error, "WebRTC 화면 연결 실패", "화면을 더 보낼 수 없어서 연결을 끝냈어요."},
              {CoreState::Error, "relay media 채널 기동 실패",
               "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요."}}) {
         EXPECT_EQ((rc::CoreStatus{.state = state, .detail = detail}).GetMessage(), message);

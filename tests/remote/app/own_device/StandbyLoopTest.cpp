@@ -190,4 +190,16 @@ TEST_F(StandbyLoopTest, StartsTheNewerVersionThatTheBackendWants) {
     EXPECT_EQ(GetMessage(), "서버에 연결할 수 없어요 — 서버 응답 426");
 }
 
+// It may refuse only the session.
+TEST_F(StandbyLoopTest, StartsTheNewerVersionThatASessionNeeds) {
+    StartSignedIn();
+    desktop_.hasNewerVersion = true;
+    Offer("nonce");
+    runner_.WaitForCall("startOwnDevice");
+    runner_.TellState({{"state", "error"}, {"ownDevice", true}, {"updateAvailable", true}});
+    Settle();
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_EQ(desktop_.newerVersionStarts, 1);
+}
+
 }  // namespace

@@ -1,11 +1,13 @@
 #include "messenger/page/FileDialogs.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QShortcut>
 #include <QStandardPaths>
 #include <QWindow>
 #include <utility>
@@ -44,6 +46,16 @@ private:
     }
 };
 
+// The dialog may go at any moment, and what Qt asks in it would crash then: menus, and whether a file is to
+// be deleted or can't be renamed. New folders can be made.
+void RemoveQuestions(const QFileDialog& dialog) {
+    for (QAbstractItemView* view : dialog.findChildren<QAbstractItemView*>()) {
+        view->setContextMenuPolicy(Qt::NoContextMenu);
+        view->setEditTriggers(QAbstractItemView::NoEditTriggers);
+        qDeleteAll(view->findChildren<QShortcut*>());
+    }
+}
+
 QString GetFirstFolder() {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     return QFileInfo(documents).isDir() ? documents : QDir::homePath();
@@ -76,6 +88,7 @@ void FileDialogs::Open(QFileDialog* dialog, std::function<void(const QStringList
     std::erase_if(open_, [](const auto& open) { return open.isNull(); });
     open_.push_back(dialog);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
+    RemoveQuestions(*dialog);
     QObject::connect(dialog, &QDialog::finished, dialog, [=](int result) {
         const QStringList paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
         if (!paths.isEmpty()) LastFolder() = QFileInfo(paths.front()).path();

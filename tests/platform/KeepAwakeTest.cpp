@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "tests/WaitUntil.h"
+#include "tests/platform/OwnProcess.h"
 
 using namespace std::chrono_literals;
 
@@ -88,10 +89,5 @@ void HoldAndRelease() {
 }  // namespace
 
 TEST(KeepAwake, HoldsScreenSaverAndSleepExactlyAsLongAsItLives) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process of its own: Qt connects to a bus once
-    const auto test = [] {
-        HoldAndRelease();
-        _exit(testing::Test::HasFailure());
-    };
-    EXPECT_EXIT(test(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    RunInOwnProcess(HoldAndRelease);
 }

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "tests/WaitUntil.h"
+#include "tests/platform/OwnProcess.h"
 
 namespace {
 
@@ -23,10 +24,7 @@ std::optional<bool> Lock() {
     return answer;
 }
 
-}  // namespace
-
-// In this order: Qt connects to a system bus once.
-TEST(ScreenLock, SaysWhetherTheDesktopHasLockedTheScreen) {
+void LockWithoutAndWithDesktop() {
     QProcess bus;
     bus.start("dbus-daemon", {"--session", "--nofork", "--print-address=1"});
     qputenv("DBUS_SYSTEM_BUS_ADDRESS", ReadFirstLine(bus));
@@ -37,10 +35,16 @@ TEST(ScreenLock, SaysWhetherTheDesktopHasLockedTheScreen) {
 
     QProcess logind;
     logind.start("/usr/bin/python3", {SOURCE_FOLDER "/tests/end_to_end/logind_server.py"});
-    ASSERT_EQ(ReadFirstLine(logind), "done");
+    EXPECT_EQ(ReadFirstLine(logind), "done");
     EXPECT_EQ(Lock(), true);
     logind.closeWriteChannel();
     logind.waitForFinished();
     bus.kill();
     bus.waitForFinished();
+}
+
+}  // namespace
+
+TEST(ScreenLock, SaysWhetherTheDesktopHasLockedTheScreen) {
+    RunInOwnProcess(LockWithoutAndWithDesktop);
 }

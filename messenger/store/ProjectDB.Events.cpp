@@ -53,7 +53,7 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
     const std::string type = JsonTextMember(event, "eventType");
     const Subject project(event, "project", "projectCode");
     const auto deleteProject = [&] {
-        DeleteProjectCascade(project.code);
+        ForgetProject(project.code);
         outcome.issuesChanged = true;
         std::erase(outcome.joinedProjects, project.code);
     };
@@ -75,16 +75,22 @@ void CProjectDB::ApplyProjectEvent(const Json::Value& event, std::string_view ow
     const std::string userId = UserOf(event);
     const bool isOwn = !ownUserId.empty() && userId == ownUserId;
     if (type == "REMOVE_MEMBER") {
-        if (!isOwn) return DeleteProjectMember(project.code, userId);
-        deleteProject();
-        MarkIssuesPending(project.code);  // the stream has told them already, should the user come back
+        isOwn ? deleteProject() : DeleteProjectMember(project.code, userId);
     } else if (isOwn && !std::ranges::count(outcome.joinedProjects, project.code)) {
         outcome.joinedProjects.push_back(project.code);
     }
 }
 
+// Its stream of issues has told them already, should the user come back.
+void CProjectDB::ForgetProject(const std::string& projectCode) {
+    DeleteProjectCascade(projectCode);
+    MarkIssuesPending(projectCode);
+}
+
 void CProjectDB::ApplyIssueEvents(const Json::Value& events) {
     ApplyEach(events, [this](const Json::Value& event) { ApplyIssueEvent(event); });
+    // The stream of projects may have been ahead.
+    for (const std::string& projectCode : ListLeftProjectsWithIssues()) ForgetProject(projectCode);
 }
 
 void CProjectDB::ApplyIssueEvent(const Json::Value& event) {

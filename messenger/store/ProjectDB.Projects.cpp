@@ -36,6 +36,18 @@ std::string MarkOf(std::string_view projectCode) {
     return std::string(kMark) + std::string(projectCode);
 }
 
+std::string QueryMarked(const std::string& condition) {
+    return "SELECT substr(key, 15) AS code FROM sync_version "
+           "WHERE key > 'issuesPending:' AND key < 'issuesPending;' AND " +
+           condition + " ORDER BY key";
+}
+
+std::vector<std::string> ReadCodes(SqlStatement query) {
+    std::vector<std::string> codes;
+    while (query.NextRow()) codes.emplace_back(query.GetText(0));
+    return codes;
+}
+
 }  // namespace
 
 Json::Value CProjectDB::GetProjectsJson() {
@@ -116,10 +128,11 @@ void CProjectDB::ClearIssuesPending(std::string_view projectCode) {
 }
 
 std::vector<std::string> CProjectDB::ListIssuesPending() {
-    SqlStatement query = PrepareQuery(
-        "SELECT substr(key, 15) FROM sync_version WHERE key > 'issuesPending:' AND key < 'issuesPending;' "
-        "AND substr(key, 15) IN (SELECT projectCode FROM projects) ORDER BY key");
-    std::vector<std::string> projects;
-    while (query.NextRow()) projects.emplace_back(query.GetText(0));
-    return projects;
+    return ReadCodes(PrepareQuery(QueryMarked("code IN (SELECT projectCode FROM projects)")));
+}
+
+std::vector<std::string> CProjectDB::ListLeftProjectsWithIssues() {
+    return ReadCodes(
+        Prepare(QueryMarked("EXISTS (SELECT 1 FROM issues WHERE projectCode=code) "
+                            "AND NOT EXISTS (SELECT 1 FROM projects WHERE projectCode=code)")));
 }

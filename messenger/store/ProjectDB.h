@@ -55,7 +55,7 @@ public:
     void DeleteProjectCascade(std::string_view projectCode);
 
     // Projects that the user has joined, whose older issues must still be fetched: the stream of issues
-    // doesn't bring them. The mark of one that he has left waits until he comes back, and isn't listed.
+    // doesn't bring them. The mark of one that has gone waits until he comes back, and isn't listed.
     void MarkIssuesPending(std::string_view projectCode);
     void ClearIssuesPending(std::string_view projectCode);
     std::vector<std::string> ListIssuesPending();
@@ -184,6 +184,8 @@ private:
     static void ApplyEach(const Json::Value& events, const std::function<void(const Json::Value&)>& apply);
     void ApplyProjectEvent(const Json::Value& event, std::string_view ownUserId, Members others,
                            ProjectApplyOutcome& outcome);
+    void ForgetProject(const std::string& projectCode);
+    std::vector<std::string> ListLeftProjectsWithIssues();
     void ApplyIssueEvent(const Json::Value& event);
     void ApplyThreadEvent(const Json::Value& event);
     void ApplyNewComment(const Json::Value& event);

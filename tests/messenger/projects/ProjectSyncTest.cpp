@@ -89,6 +89,19 @@ TEST_F(ProjectFixture, TellsThePagesOfIssuesThatWentWithTheirProject) {
     EXPECT_THAT(ListTitles(), IsEmpty());
 }
 
+TEST_F(ProjectFixture, KeepsNoIssueThatArrivesAfterItsProjectHasGone) {
+    for (const char* end : {R"({"eventType": "REMOVE_MEMBER", "userId": "kim", "projectCode": "p1"})",
+                            R"({"eventType": "DELETE_PROJECT", "projectCode": "p1"})"}) {
+        Synchronise(kProjects);
+        Push(KelPush::ModProjectEvent, end);
+        projects.SyncAll();
+        SettleDbJobs();
+        Answer("SyncIssue", kIssues);
+        EXPECT_EQ(store().CountProjectIssues("p1"), 0) << end;
+        servers.AnswerAllLate();
+    }
+}
+
 TEST_F(ProjectFixture, FetchesTheOlderIssuesOfAProjectThatTheUserHasJoined) {
     Synchronise(kProjects, kIssues);
     Push(KelPush::ModProjectEvent, kJoining);

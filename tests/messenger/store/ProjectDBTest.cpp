@@ -31,7 +31,7 @@ constexpr char kAllRows[] = R"((
     SELECT key FROM sync_version WHERE key LIKE 'issuesPending:%'))";
 constexpr char kRowsOfTwoProjects[] =
     "1 2 i1-1<i1 i1< i2<i1 issuesPending:p1 issuesPending:p2 p1 p1/c1 p1/kim p1/lee p2 p2/c2 p2/kim t1 t2 ";
-constexpr char kRowsOfTheSecond[] = "2 i2<i1 issuesPending:p2 p2 p2/c2 p2/kim t2 ";
+constexpr char kRowsWithoutTheFirst[] = "2 i2<i1 issuesPending:p1 issuesPending:p2 p2 p2/c2 p2/kim t2 ";
 
 std::string Without(const std::string& row, std::string rows) {
     return rows.erase(rows.find(row + " "), row.size() + 1);
@@ -208,7 +208,7 @@ TEST_F(ProjectDBTest, TellsWhichProjectsTheUserJoinedAndLeft) {
                 "kim", {"p1", "p2"}, kRowsOfTwoProjects);
     expectAfter(R"([{"eventType": "ADD_MEMBER", "projectCode": "p1", "userId": "kim"},
                     {"eventType": "DELETE_PROJECT", "projectCode": "p1"}])",
-                "kim", {}, kRowsOfTheSecond);
+                "kim", {}, kRowsWithoutTheFirst);
     expectAfter(R"([{"eventType": "REMOVE_MEMBER", "projectCode": "p1", "userId": "lee"}])", "kim", {},
                 Without("p1/lee", kRowsOfTwoProjects));
     expectAfter(R"([{"eventType": "REMOVE_MEMBER", "projectCode": "p1"}, {"eventType": "DELETE_PROJECT"}])",
@@ -216,7 +216,7 @@ TEST_F(ProjectDBTest, TellsWhichProjectsTheUserJoinedAndLeft) {
 
     // Whoever isn't signed in can't have left. Whoever has will miss the issues, should he come back.
     const char left[] = R"([{"eventType": "REMOVE_MEMBER", "projectCode": "p1", "userId": "kim"}])";
-    expectAfter(left, "kim", {}, "2 i2<i1 issuesPending:p1 issuesPending:p2 p2 p2/c2 p2/kim t2 ");
+    expectAfter(left, "kim", {}, kRowsWithoutTheFirst);
     expectAfter(left, "", {}, Without("p1/kim", kRowsOfTwoProjects));
 }
 

@@ -1,7 +1,5 @@
 #include "setup/Bootstrapper.h"
 
-#include <stdio.h>
-
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -22,6 +20,7 @@
 #include "platform/update/Package.h"
 #include "platform/update/Signature.h"
 #include "setup/FolderLockers.h"
+#include "setup/Renames.h"
 #include "setup/UserSettings.h"
 
 namespace {
@@ -41,6 +40,7 @@ private:
     void DeleteOldInstallation(const QString& aside) const;
     bool IsInstalled() const;
     bool AskForReinstall() const;
+    QString MakeAsideName() const;
     QString ExtractPayload() const;
     bool ClearInstallFolder();
     int MoveInstallFolderAside();
@@ -53,7 +53,8 @@ private:
     const Installation installation_ = Installation::GetDefault();
     // Not where temporary files lie: organisations may let no program start from there.
     const QTemporaryDir extracted_{GetLocalAppDataDir() + "/MorvaneTalk-Setup-XXXXXX"};
-    QString aside_;            // where the old installation is meanwhile; empty without one
+    // The new installation until it is ready, and then the old one.
+    const QString aside_ = MakeAsideName();
     QStringList wereRunning_;  // file names: an update may have moved what runs
 };
 
@@ -64,26 +65,23 @@ int Bootstrapper::Run() {
     CleanUninstallLeftovers();
     if (IsInstalled() && !AskForReinstall()) return 0;
 
-    // The old installation stays in its place until the new one is known to be whole.
     const QString updater = ExtractPayload();
     if (updater.isEmpty()) {
         ShowError("설치 파일 추출에 실패했습니다.\n\n다시 다운로드한 뒤 실행해주세요.");
         return 1;
     }
-    if (!ClearInstallFolder()) return 1;
-    ResetSessionLog(GetAppDataDir() + "/MorvaneTalk/app.ini");
-
+    // The old installation stays in its place until the new one is ready: this may be killed at any moment.
     const int exitCode = RunUpdater(updater);
-    if (exitCode == 0) {
-        if (!aside_.isEmpty()) DeleteOldInstallation(aside_);
-        RegisterPrograms();
-    } else {
-        DeleteFolderTree(installation_.folder);
-        if (!aside_.isEmpty()) QFile::rename(aside_, installation_.folder);
-        ShowError("설치 파일 실행에 실패했습니다.");
+    if (exitCode != 0) ShowError("설치 파일 실행에 실패했습니다.");
+    if (exitCode != 0 || !ClearInstallFolder()) {
+        DeleteFolderTree(aside_);
+        return exitCode != 0 ? exitCode : 1;
     }
-    if (exitCode == 0 || isSilent_) StartPrograms();
-    return exitCode;
+    DeleteOldInstallation(aside_);
+    ResetSessionLog(GetAppDataDir() + "/MorvaneTalk/app.ini");
+    RegisterPrograms();
+    StartPrograms();
+    return 0;
 }
 
 // Of earlier runs. One that was killed half-way may have left the user without a messenger.
@@ -125,6 +123,10 @@ bool Bootstrapper::AskForReinstall() const {
                                  "이미 설치되어 있습니다.\n\n재설치를 진행하시겠습니까?") == QMessageBox::Yes;
 }
 
+QString Bootstrapper::MakeAsideName() const {
+    return installation_.folder + kAside + QUuid::createUuid().toString().toUpper();
+}
+
 // The updater, ready to start; empty when this program has been damaged on its way here.
 QString Bootstrapper::ExtractPayload() const {
     const QString self = GetProgramPath();
@@ -158,22 +160,18 @@ bool Bootstrapper::ClearInstallFolder() {
     return true;
 }
 
-// 0, or the system's error code. A folder can be moved whatever is open in it: look first.
+// The new installation takes its place. 0, or the system's error code. A folder can be moved whatever is open
+// in it: look first.
 int Bootstrapper::MoveInstallFolderAside() {
-    if (!QFile::exists(installation_.folder)) return 0;
+    if (!QFile::exists(installation_.folder)) return Rename(aside_, installation_.folder) ? 0 : errno;
     if (!ListFolderLockers(installation_.folder).empty()) return EBUSY;
-    const QString aside = installation_.folder + kAside + QUuid::createUuid().toString().toUpper();
-    if (rename(QFile::encodeName(installation_.folder).constData(), QFile::encodeName(aside).constData()) !=
-        0)
-        return errno;
-    aside_ = aside;
-    return 0;
+    return ExchangeFolders(installation_.folder, aside_, MakeAsideName()) ? 0 : errno;
 }
 
 int Bootstrapper::RunUpdater(const QString& updater) const {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedChannels);
-    process.start(updater, {kInstall, GetProgramPath()});
+    process.start(updater, {kInstall, GetProgramPath(), aside_});
     const bool hasEnded = process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit;
     return hasEnded ? process.exitCode() : 1;
 }

@@ -1,8 +1,5 @@
 #include "setup/Updater.h"
 
-#include <fcntl.h>
-#include <stdio.h>
-
 #include <QFile>
 #include <QFileInfo>
 #include <QMessageBox>
@@ -15,6 +12,7 @@
 #include "platform/update/IUpdateManager.h"
 #include "platform/update/Package.h"
 #include "setup/FolderLockers.h"
+#include "setup/Renames.h"
 
 using namespace std::chrono_literals;
 
@@ -22,24 +20,9 @@ namespace {
 
 constexpr auto kExitPatience = 60s;
 
-bool Rename(const QString& from, const QString& to, unsigned flags = 0) {
-    return renameat2(AT_FDCWD, QFile::encodeName(from).constData(), AT_FDCWD,
-                     QFile::encodeName(to).constData(), flags) == 0;
-}
-
-// In one step, so that there is a whole program at any moment.
 bool ExchangeVersions(const Installation& installation) {
-    const QString current = installation.GetCurrentDir();
-    const QString next = installation.GetNextDir();
-    if (Rename(next, current, RENAME_EXCHANGE)) return true;
-    if (errno != EINVAL) return false;
-
-    // Some file systems can't do that.
-    const QString aside = installation.GetReplacedDir();
-    const bool isFree = QFile::exists(current) && DeleteFolderTree(aside);  // one that was killed has left it
-    if (!isFree || !Rename(current, aside)) return false;
-    const bool isExchanged = Rename(next, current);
-    return Rename(aside, isExchanged ? next : current) && isExchanged;
+    return ExchangeFolders(installation.GetCurrentDir(), installation.GetNextDir(),
+                           installation.GetReplacedDir());
 }
 
 // The release's own updater does the next update.

@@ -46,5 +46,5 @@ bool RunHook(const QString& program, const char* hook);
 
 // What the updater is started for, as its first argument.
 inline constexpr char kApplyUpdate[] = "apply";  // the program's own arguments follow
-inline constexpr char kInstall[] = "install";    // the package follows
+inline constexpr char kInstall[] = "install";    // the package follows, and the folder
 inline constexpr char kUninstall[] = "uninstall";

@@ -20,7 +20,7 @@ int main(int argc, char** argv) {
     const QStringList arguments = QCoreApplication::arguments().mid(2);
     if (task == kApplyUpdate) return ApplyUpdate(own, arguments);
     // The setup program starts a copy of this one, from anywhere.
-    if (task == kInstall && arguments.size() == 1) return Install(Installation::GetDefault(), arguments[0]);
-    qWarning("Update %s | %s PACKAGE | %s", kApplyUpdate, kInstall, kUninstall);
+    if (task == kInstall && arguments.size() == 2) return Install({arguments[1]}, arguments[0]);
+    qWarning("Update %s | %s PACKAGE FOLDER | %s", kApplyUpdate, kInstall, kUninstall);
     return 2;
 }

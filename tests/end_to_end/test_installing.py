@@ -459,3 +459,17 @@ class InstallingTest(unittest.TestCase):
         (self.installation / "current").rename(self.installation / "current.old")
         self.assertEqual(self.run_program(damaged, "/SILENT"), 1)
         self.assertEqual(self.assert_whole(), "1.0")
+
+    def test_whenever_a_setup_is_killed_a_whole_version_is_there(self):
+        self.install()
+        setup = self.make_setup("2.0")
+        for delay in range(0, 300, 30):
+            running = subprocess.Popen([setup, "/SILENT"], env=self.environment)
+            wait_until(self.list_programs, "the new version is being installed")
+            time.sleep(delay / 1000)
+            running.kill()
+            running.wait()
+            self.kill_programs()
+            self.assert_whole()
+        self.assertEqual(self.run_program(setup, "/SILENT"), 0)
+        self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])

@@ -1,7 +1,9 @@
 #include "messenger/shell/InstallationHooks.h"
 
+#include <QDir>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QStandardPaths>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Instance.h"
@@ -29,6 +31,13 @@ UserData AskAboutUserData() {
     return question.clickedButton() == yes ? UserData::Delete : UserData::Keep;
 }
 
+// Wherever its pages' data lie, the web engine has a file with a random number in a folder of its own choice.
+void RemoveEngineFolder() {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
+    DeleteFolderTree(folder + "/QtWebEngine");
+    QDir().rmdir(folder);  // if it is empty
+}
+
 void RemoveMessenger() {
     // Who starts it meanwhile, by a link say, would go on in the folders that are being deleted.
     SingleInstance instance(GetInstanceDataDir());
@@ -52,6 +61,7 @@ void RemoveTraces(Keyring& keyring, UserData userData) {
     const bool hasRemoteProgram = FindLinkProgram("qzremote").startsWith(folder + "/");
     RemoveDesktopEntriesOf(folder);
     for (const char* webData : {"/WebView2", "/WebView2_Debug"}) DeleteFolderTree(folder + webData);
+    RemoveEngineFolder();
     if (userData == UserData::Delete) DeleteFolderTree(GetAppDataDir() + "/" + GetInstanceName());
 
     // Without the key, chats that stay couldn't be read.

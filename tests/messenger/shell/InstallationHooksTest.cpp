@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QFileInfo>
+#include <QStandardPaths>
 
 #include "messenger/common/Instance.h"
 #include "platform/DesktopEntries.h"
@@ -38,11 +39,15 @@ TEST(InstallationHooks, RemoveWhatTheUserDoesNotKeepAndLeaveTheNeighbourAlone) {
     const QString folder = GetLocalAppDataDir() + "/" + name;
     const QString chats = GetAppDataDir() + "/" + name + "/users/chats.db";
     const QString neighboursChats = GetAppDataDir() + "/" + name + "2/users/chats.db";
+    const QString engineData = QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
     for (const UserData userData : {UserData::Keep, UserData::Delete}) {
         FakeKeyring keyring;
         for (const char* secret : {"", "_Token", "_Restart", "_StoreKey", "2", "2_StoreKey"})
             keyring.Write(name + secret, "x");
-        for (const QString& file : {chats, neighboursChats, folder + "/WebView2/Cookies"}) Write(file);
+        for (const QString& file : {chats, neighboursChats, folder + "/WebView2/Cookies",
+                                    engineData + "/QtWebEngine/pages/user_prefs.json"}) {
+            Write(file);
+        }
         for (const QString& installation : {folder, folder + "2"}) {
             const QString program = installation + "/current/Morvane-Talk";
             Write(program);
@@ -62,6 +67,7 @@ TEST(InstallationHooks, RemoveWhatTheUserDoesNotKeepAndLeaveTheNeighbourAlone) {
         EXPECT_EQ(QFile::exists(chats), isKept);
         EXPECT_TRUE(QFile::exists(neighboursChats));
         EXPECT_FALSE(QFile::exists(folder + "/WebView2"));
+        EXPECT_FALSE(QFile::exists(engineData));
         EXPECT_FALSE(HasAutostartEntry(name + ".desktop"));
         EXPECT_TRUE(HasAutostartEntry(name + "2.desktop"));
     }

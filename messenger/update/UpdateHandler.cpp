@@ -18,6 +18,8 @@ namespace {
 constexpr auto kFirstCheck = 1s;
 constexpr auto kCheckPeriod = 20min;
 constexpr auto kPatience = 30s;
+// With a login that the server is renewing. The user sees only the splash, and can sign in by himself.
+constexpr auto kHandoffPatience = 10s;
 
 // Empty for a program that nobody has installed.
 QString GetInstalledVersion(const UpdateManagerFactory& makeManager, const QString& updateUrl) {
@@ -144,13 +146,17 @@ void CUpdateHandler::applyUpdate(const JsRequestContext&, const Json::Value&) {
     UpdateTrace("ApplyUpdate: trigger restart (defer download+swap to cold start)");
     if (IMainWindow* window = bridge_->GetMainWindow()) window->HideWindow();
     splash_ = std::make_unique<UpdateSplash>(program_.folder);
+    handoffPatience_.StartOnce(kHandoffPatience);
     loginHandoff_.keep([this, handler = anchor_.GetTarget()](const QString& resumeArgument) {
         // The end destroys the page whose request may be running, so it waits until that is through.
-        PostToUi(handler, [=, this] { Restart(resumeArgument); });
+        PostToUi(handler, [=, this] {
+            if (handoffPatience_.IsActive()) Restart(resumeArgument);
+        });
     });
 }
 
 void CUpdateHandler::Restart(const QString& resumeArgument) {
+    handoffPatience_.Stop();
     UpdateTrace(QString("ApplyUpdate: login handoff=%1").arg(!resumeArgument.isEmpty()));
     IMainWindow* window = bridge_->GetMainWindow();
     if (!window) return;  // the program ends already

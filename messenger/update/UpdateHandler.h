@@ -68,6 +68,7 @@ private:
     std::unique_ptr<HttpPool> fetch_;  // while one is under way
     bool isAskedFor_ = false;          // a page waits for the outcome
     Timer checkTimer_{[this] { CheckPeriodically(); }};
+    Timer handoffPatience_{[this] { Restart({}); }};
     std::unique_ptr<UpdateSplash> splash_;  // while the program makes way for the new process
     UiAnchor anchor_;
 };

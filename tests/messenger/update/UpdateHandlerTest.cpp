@@ -100,6 +100,17 @@ TEST_F(UpdateHandler, MakesWayForANewProcessThatSignsTheUserIn) {
     EXPECT_EQ(started, QStringList({"--restart-after-update", "--resume=1"}));
 }
 
+TEST_F(UpdateHandler, DoesNotWaitLongForALoginThatTheServerIsToRenewFirst) {
+    std::function<void(const QString&)> onKept;
+    handler.SetLoginHandoffProvider({.keep = [&](auto onAnswer) { onKept = onAnswer; }, .drop = [] {}});
+    handler.applyUpdate({}, {});
+    clock.Advance(10s);
+    EXPECT_EQ(std::exchange(started, {}), QStringList("--restart-after-update"));
+    onKept("--resume=1");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(started, QStringList()) << "once is enough";
+}
+
 TEST_F(UpdateHandler, GoesOnWhenTheNewProcessCannotStart) {
     canStart = false;
     handler.applyUpdate({}, {});

@@ -35,8 +35,7 @@ class Card(RemoteControlTest):
         wait_until(lambda: viewer.pictures, "the picture is there")
 
         card = desktop.wait_for_window(CARD)
-        desktop.drag(card, 100, 20, -200, -300)
-        left, top, width, height = desktop.place_of(card)
+        left, top, width, height = self.drag(desktop, card, -200, -300)
         viewer.offer_files({"메모.txt": b"14:00"})
         corner = left + width, top + height
         for button, size in ("거부", (400, 168)), ("공유 대상 변경", (360, 132)):  # which then has a line about the files
@@ -52,8 +51,7 @@ class Card(RemoteControlTest):
         desktop.run("xdotool", "mousemove", str(left + 120), str(top + 40), "click", "1",
                     "sleep", "0.2", "mousemove", "300", "300", "sleep", "0.3")
         self.assertEqual(desktop.place_of(card), place)
-        desktop.drag(card, 120, 40, -200, -100)
-        self.assertEqual(desktop.place_of(card)[:2], (left - 200, top - 100))
+        self.drag(desktop, card, -200, -100)
 
     def test_comes_back_when_its_monitor_is_gone(self):
         desktop = self.open_desktop(monitors=2)
@@ -65,6 +63,15 @@ class Card(RemoteControlTest):
             left, _, width, _ = desktop.place_of(card)
             return left + width <= 960
         wait_until(is_seen, "it stands on the other one", 5)
+
+    @staticmethod
+    def drag(desktop, card, right, down):
+        """Returns its new place, where a busy desktop moves it only after the mouse has let go."""
+        left, top, width, height = desktop.place_of(card)
+        place = left + right, top + down, width, height
+        desktop.drag(card, 120, 20, right, down)
+        wait_until(lambda: desktop.place_of(card) == place, "it has followed the mouse")
+        return place
 
     @staticmethod
     def get_work_area(desktop):

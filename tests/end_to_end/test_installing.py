@@ -178,6 +178,8 @@ class InstallingTest(unittest.TestCase):
             self.assertEqual(self.assert_whole(), version)
             # As if the updater had been killed before its last step.
             (self.installation / "next").rename(self.installation / "current.old")
+        self.assertEqual(self.run_program(self.make_setup("4.0"), "/SILENT"), 0)
+        self.assertEqual(self.assert_whole(), "4.0")
 
     def test_a_release_that_cannot_be_had_leaves_the_old_version_running(self):
         self.install()

@@ -15,16 +15,14 @@ namespace {
 constexpr int kPresses = 500;
 constexpr int kHidA = 0x04, kKeycodeA = 38;
 
-// The program that gets the keys.
-XConnection OpenWindow() {
+// The program that gets the key: wherever it is pressed, so that it needs no window, which would be one of
+// our own.
+XConnection ListenToKey() {
     XConnection connection = ConnectToX();
-    const xcb_window_t window = xcb_generate_id(connection.get());
-    const uint32_t values[] = {true, XCB_EVENT_MASK_KEY_PRESS};
-    xcb_create_window(connection.get(), XCB_COPY_FROM_PARENT, window, GetXRoot(connection.get()), 0, 0, 100,
-                      100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
-                      XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK, values);
-    xcb_map_window(connection.get(), window);
-    xcb_set_input_focus(connection.get(), XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+    xcb_grab_key(connection.get(), false, GetXRoot(connection.get()), XCB_MOD_MASK_ANY, kKeycodeA,
+                 XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    xcb_set_input_focus(connection.get(), XCB_INPUT_FOCUS_NONE, XCB_INPUT_FOCUS_POINTER_ROOT,
+                        XCB_CURRENT_TIME);
     free(xcb_get_input_focus_reply(connection.get(), xcb_get_input_focus(connection.get()), nullptr));
     return connection;
 }
@@ -52,9 +50,9 @@ double Measure(xcb_connection_t* program, const std::function<void(bool)>& setKe
 }  // namespace
 
 int main() {
-    const XConnection program = OpenWindow();
+    const XConnection program = ListenToKey();
 
-    rc::InputInjector injector([] { return false; });
+    rc::InputInjector injector(rc::Reach::OtherPrograms, [] { return false; });
     const double ours = Measure(program.get(), [&](bool isDown) {
         const rcjson::Object key = {{"t", "kb"}, {"hid", kHidA}, {"down", isDown}};
         injector.ApplyMessage(rcjson::Object{{"events", rcjson::Array{key}}}, rc::ControlRight::Yes);

@@ -9,7 +9,7 @@
 
 int main(int count, char** arguments) {
     const QCoreApplication application(count, arguments);
-    rc::InputInjector injector([] { return false; });
+    rc::InputInjector injector(rc::Reach::Everything, [] { return false; });
     std::cout << "ready" << std::endl;
     for (std::string line; std::getline(std::cin, line);) {
         rcjson::Value message;

@@ -85,6 +85,32 @@ class ShownPc(RemoteControlTest):
         self.assertEqual(viewer.get_picture_size(), (960, 1200))
         self.assertLess(max(map(sum, viewer.colours_at(*((x, 400) for x in range(0, 960, 50))))), 50)
 
+    def test_leaves_it_to_its_user_what_is_allowed(self):
+        """Whoever sees this PC reaches all programs but the one that asks about him."""
+        secrets = self.organisation.remote_control.found("u1", "u2")
+        self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.desktop)
+        viewer = self.look(secrets[VIEWER])
+        for button in "모니터 2", "공유 시작":
+            widgets.press(self.desktop, button)
+        wait_until(lambda: viewer.pictures, "the picture is there")
+        viewer.click(self.middle_of("공유 대상 변경"))
+        time.sleep(1)  # nothing tells that nothing will come
+        self.assertNotIn("이 대상으로 변경", widgets.read(self.desktop))
+
+        widgets.press(self.desktop, "공유 대상 변경")
+        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window("QZ Remote — 공유 중.*"))
+        before = widgets.read(self.desktop)
+        viewer.press("Tab")
+        viewer.press("Enter")
+        viewer.type("\t \n")
+        viewer.click(self.middle_of("취소"))
+        time.sleep(1)
+        self.assertEqual(widgets.read(self.desktop), before)
+
+    def middle_of(self, text):
+        left, top, width, height = widgets.wait_for(self.desktop, text)
+        return left + width // 2, top + height // 2
+
     def test_is_shown_again_whenever_the_line_breaks(self):
         _, viewer = self.show()
         for red in range(0, 250, 25):
@@ -142,7 +168,7 @@ class ShownPc(RemoteControlTest):
 
     def test_keeps_nothing_for_the_next_session(self):
         _, first = self.show()
-        first.hold("Shift")
+        self.hold_something(first)
         self.copy_report()
         widgets.wait_for(self.desktop, "보내기")
         first.end()

@@ -227,8 +227,12 @@ private:
 
 }  // namespace
 
-TextTyper::TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, std::function<bool()> isInterrupted)
-    : connection_(connection), arbiter_(arbiter), isInterrupted_(std::move(isInterrupted)) {}
+TextTyper::TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, OwnWindows& ownWindows,
+                     std::function<bool()> isInterrupted)
+    : connection_(connection),
+      arbiter_(arbiter),
+      ownWindows_(ownWindows),
+      isInterrupted_(std::move(isInterrupted)) {}
 
 void TextTyper::TidyUp() {
     for (const uint8_t code : Keyboard(connection_).FindLeftLetters()) {
@@ -253,6 +257,13 @@ bool TextTyper::Type(QString text, std::unique_lock<InputArbiter>& turn) {
     return isTyped;
 }
 
+bool TextTyper::TapAll(std::span<const uint8_t> codes) {
+    const StillScreen still(connection_);
+    if (ownWindows_.HaveKeyboard()) return false;
+    for (const uint8_t code : codes) Tap(connection_, {Holdable::Kind::Key, code});
+    return true;
+}
+
 bool TextTyper::TypePieces(std::u32string_view text, std::span<const uint8_t> spareCodes,
                            std::unique_lock<InputArbiter>& turn) {
     ProgramInFront program(connection_);
@@ -265,8 +276,7 @@ bool TextTyper::TypePieces(std::u32string_view text, std::span<const uint8_t> sp
         const std::vector<uint8_t> codes = PutOnCodes(connection_, text, spareCodes);
         text.remove_prefix(codes.size());
         if (!catchUp()) return false;
-        for (const uint8_t code : codes) Tap(connection_, {Holdable::Kind::Key, code});
-        if (!catchUp()) return false;
+        if (!TapAll(codes) || !catchUp()) return false;
         if (text.empty()) return true;
         turn.unlock();
         std::this_thread::sleep_for(kPauseForOthers);

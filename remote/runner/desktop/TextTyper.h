@@ -11,13 +11,15 @@
 #include <string_view>
 
 #include "remote/runner/desktop/InputArbiter.h"
+#include "remote/runner/desktop/OwnWindows.h"
 
 namespace rc {
 
 class TextTyper {
 public:
     // `isInterrupted` is asked again and again: then the rest isn't typed.
-    TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, std::function<bool()> isInterrupted);
+    TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, OwnWindows& ownWindows,
+              std::function<bool()> isInterrupted);
 
     // Lends the turn to others between the pieces. False when not all of it was typed.
     bool Type(QString text, std::unique_lock<InputArbiter>& turn);
@@ -28,9 +30,11 @@ public:
 private:
     bool TypePieces(std::u32string_view text, std::span<const uint8_t> spareCodes,
                     std::unique_lock<InputArbiter>& turn);
+    bool TapAll(std::span<const uint8_t> codes);
 
     xcb_connection_t* const connection_;
     InputArbiter& arbiter_;
+    OwnWindows& ownWindows_;  // into which it doesn't type
     const std::function<bool()> isInterrupted_;
     bool isHanging_ = false;  // the program in front, when it was waited for last
 };

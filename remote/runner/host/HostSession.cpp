@@ -35,7 +35,8 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
     : surroundings_(std::move(surroundings)),
       terms_(std::move(terms)),
       tokenDeadlineMs_(TickMs() + kTokenLifeMs),
-      injector_([this] { return isInputInterrupted_ || !CanControl(); }),
+      injector_(terms_.mode == HostMode::OwnDevice ? Reach::Everything : Reach::OtherPrograms,
+                [this] { return isInputInterrupted_ || !CanControl(); }),
       ctrl_(surroundings_.makeChannel()),
       media_(surroundings_.makeChannel()),
       clipboard_(surroundings_.clipboard, [this](const std::string& text) {

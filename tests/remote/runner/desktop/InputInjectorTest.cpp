@@ -7,12 +7,14 @@
 
 #include <QElapsedTimer>
 #include <QTemporaryDir>
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
 #include <thread>
 
 #include "platform/XServer.h"
+#include "tests/remote/runner/desktop/OtherProgram.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
 namespace rc {
@@ -162,8 +164,86 @@ private:
     }
 };
 
+// On the left a window of another process of this program, on the right one of another program.
+class OwnWindowsTest : public InputInjectorTest {
+protected:
+    OwnWindowsTest() { xcb_unmap_window(connection_.get(), window_); }
+
+    void Focus(xcb_window_t window) {
+        xcb_set_input_focus(connection_.get(), XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+        TakeEvents();
+    }
+
+    // Whether anything is pressed now, and where the pointer is.
+    bool IsKeyDown() const {
+        const XReply<xcb_query_keymap_reply_t> keys(
+            xcb_query_keymap_reply(connection_.get(), xcb_query_keymap(connection_.get()), nullptr));
+        return std::ranges::any_of(keys->keys, [](uint8_t bits) { return bits != 0; });
+    }
+    bool IsButtonDown() const { return GetPointer()->mask & XCB_BUTTON_MASK_1; }
+    int GetPointerX() const { return GetPointer()->root_x; }
+
+    static constexpr int kLeft = 10000, kRight = 50000;
+    const OtherProgram own_{{{"card", {0, 0, 500, 501}}}, program_invocation_short_name};
+    const OtherProgram other_{{{"other", {500, 0, 501, 501}}}};
+    InputInjector injector_{Reach::OtherPrograms, [] { return false; }};
+
+private:
+    XReply<xcb_query_pointer_reply_t> GetPointer() const {
+        return XReply<xcb_query_pointer_reply_t>(xcb_query_pointer_reply(
+            connection_.get(), xcb_query_pointer(connection_.get(), GetXRoot(connection_.get())), nullptr));
+    }
+};
+
+TEST_F(OwnWindowsTest, AreOnlyPointedAt) {
+    for (const auto& [place, isPressed] : {std::pair(kLeft, false), {kRight, true}}) {
+        Apply(injector_, {Button(0, true, place)});
+        EXPECT_EQ(IsButtonDown(), isPressed);
+        EXPECT_EQ(GetPointerX() < 500, place == kLeft);
+        Apply(injector_, {Button(0, false, place)});
+        EXPECT_FALSE(IsButtonDown());
+    }
+}
+
+TEST_F(OwnWindowsTest, GetNothingThatIsDragged) {
+    Apply(injector_, {Button(0, true, kRight), rcjson::Object{{"t", "mm"}, {"x", kLeft}, {"y", 0}}});
+    EXPECT_TRUE(IsButtonDown());
+    EXPECT_GT(GetPointerX(), 500);
+    Apply(injector_, {Button(0, false, kLeft)});
+    EXPECT_FALSE(IsButtonDown());
+    EXPECT_GT(GetPointerX(), 500);
+}
+
+TEST_F(OwnWindowsTest, GetNoKeys) {
+    Focus(own_.GetWindow());
+    Apply(injector_, {Key(0x04, true)});
+    EXPECT_FALSE(IsKeyDown());
+
+    Focus(other_.GetWindow());
+    Apply(injector_, {Key(0x04, true)});
+    EXPECT_TRUE(IsKeyDown());
+    Focus(own_.GetWindow());
+    Apply(injector_, {Key(0x04, false)});
+    EXPECT_FALSE(IsKeyDown()) << "pressed elsewhere";
+
+    Focus(XCB_INPUT_FOCUS_POINTER_ROOT);
+    for (const auto& [place, isPressed] : {std::pair(kLeft, false), {kRight, true}}) {
+        Apply(injector_, {rcjson::Object{{"t", "mm"}, {"x", place}, {"y", 0}}, Key(0x04, true)});
+        EXPECT_EQ(IsKeyDown(), isPressed) << "the keyboard follows the pointer";
+        injector_.ReleaseHeldKeys();
+    }
+
+    Focus(other_.GetWindow());
+    const OtherProgram menu({{"menu", {0, 0, 100, 100}, true}}, program_invocation_short_name);
+    Apply(injector_, {Key(0x04, true)});
+    EXPECT_FALSE(IsKeyDown()) << "an open menu takes them";
+    SetProperty(menu.GetWindow(), "_NET_WM_WINDOW_TYPE", {"_NET_WM_WINDOW_TYPE_TOOLTIP"});
+    Apply(injector_, {Key(0x04, true)});
+    EXPECT_TRUE(IsKeyDown()) << "a tooltip doesn't";
+}
+
 TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
-    InputInjector injector([] { return false; });
+    InputInjector injector(Reach::Everything, [] { return false; });
     const auto wheel = [](int dy, int dx) {
         return rcjson::Object{{"t", "mw"}, {"x", 0}, {"y", 0}, {"dy", dy}, {"dx", dx}};
     };
@@ -190,7 +270,7 @@ TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
 
 TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
     bool isInterrupted = false;
-    InputInjector injector([&] { return isInterrupted; });
+    InputInjector injector(Reach::Everything, [&] { return isInterrupted; });
     const rcjson::Value message = rcjson::Object{{"events", rcjson::Array{Key(0x04, true)}}};
     EXPECT_FALSE(injector.ApplyMessage(message, ControlRight::No));
     std::string error;
@@ -203,7 +283,7 @@ TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
 
 TEST_F(InputInjectorTest, LetsGoOfWhatItHolds) {
     {
-        InputInjector injector([] { return false; });
+        InputInjector injector(Reach::Everything, [] { return false; });
         Apply(injector, {Key(0xE0, true), Button(0, true)});
         EXPECT_TRUE(injector.ReleaseHeldKeys());
         EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 -b1@0,0 -37 ");
@@ -213,7 +293,8 @@ TEST_F(InputInjectorTest, LetsGoOfWhatItHolds) {
 }
 
 TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
-    InputInjector one([] { return false; }), other([] { return false; });
+    InputInjector one(Reach::Everything, [] { return false; }),
+        other(Reach::Everything, [] { return false; });
     Apply(one, {Key(0x04, true)});
     Apply(other, {Key(0x04, true)});
     Apply(one, {Key(0x04, false)});
@@ -225,19 +306,24 @@ TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
 TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
     RunAndKill([&] {
         // Never destroyed.
-        auto* injector = new InputInjector([] { return false; });
+        auto* injector = new InputInjector(Reach::Everything, [] { return false; });
         Apply(*injector, {Key(0xE0, true), Button(0, true)});
     });
     EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 ");
-    const InputInjector next([] { return false; });
+    const InputInjector next(Reach::Everything, [] { return false; });
     EXPECT_EQ(TakeEvents(), "-b1@0,0 -37 ");
+}
+
+TEST_F(TypedTextTest, IsNotForOurOwnWindows) {
+    InputInjector injector(Reach::OtherPrograms, [] { return false; });
+    EXPECT_EQ(ReadWhile([&] { Apply(injector, {Text("예")}); }), "");
 }
 
 // Somebody has typed a word and saves: the last syllable comes when Ctrl is down already.
 TEST_F(TypedTextTest, ComesAsItWasWrittenWhateverIsHeld) {
     const std::string keyboard = PrintKeyboard();
     const char* text = "다람쥐 헌 쳇바퀴에 타고파, Ab1 키스의 고유조건은 입술끼리 만나야 하고";
-    InputInjector injector([] { return false; });
+    InputInjector injector(Reach::Everything, [] { return false; });
     constexpr int kCapsLock = 0x39;
     Apply(injector, {Key(kCapsLock, true), Key(kCapsLock, false)});
     TakeEvents();
@@ -251,7 +337,7 @@ TEST_F(TypedTextTest, ComesAsItWasWrittenWhateverIsHeld) {
 
 TEST_F(TypedTextTest, StopsInTheMiddleWhenControlEnds) {
     std::atomic_bool isInterrupted = false;
-    InputInjector injector([&] { return isInterrupted.load(); });
+    InputInjector injector(Reach::Everything, [&] { return isInterrupted.load(); });
     std::string text;
     for (int i = 0; i < 1000; ++i) text += QString(QChar(u'가' + i)).toStdString();
     std::jthread end([&] {
@@ -269,14 +355,14 @@ TEST_F(TypedTextTest, LeavesNoLettersOnTheKeyboardWhenItIsKilled) {
     const std::string keyboard = PrintKeyboard();
     RunAndKill([&] {
         int questions = 0;
-        InputInjector injector([&] {
+        InputInjector injector(Reach::Everything, [&] {
             if (++questions == 2) kill(getpid(), SIGKILL);
             return false;
         });
         Apply(injector, {Text("가나다")});
     });
     EXPECT_NE(PrintKeyboard(), keyboard);
-    const InputInjector next([] { return false; });
+    const InputInjector next(Reach::Everything, [] { return false; });
     EXPECT_EQ(PrintKeyboard(), keyboard);
 }
 

@@ -48,12 +48,14 @@ WindowManager::~WindowManager() {
     process_.waitForFinished();
 }
 
-OtherProgram::OtherProgram(const std::vector<TestWindow>& windows) : windows_(windows.size()) {
+OtherProgram::OtherProgram(const std::vector<TestWindow>& windows, const char* name)
+    : windows_(windows.size()) {
     int pipe[2];
     EXPECT_EQ(::pipe(pipe), 0);
     process_ = fork();
     if (process_ == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
+        prctl(PR_SET_NAME, name);
         const XConnection connection = ConnectToX();
         for (const TestWindow& window : windows) {
             const xcb_window_t id = OpenWindow(connection.get(), window);

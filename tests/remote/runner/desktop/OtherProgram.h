@@ -31,8 +31,8 @@ xcb_window_t OpenWindow(xcb_connection_t* connection, const TestWindow& window);
 
 class OtherProgram {
 public:
-    // Returns when they are there.
-    explicit OtherProgram(const std::vector<TestWindow>& windows);
+    // Returns when they are there. With the test's own name it is another process of the same program.
+    explicit OtherProgram(const std::vector<TestWindow>& windows, const char* name = "other");
     ~OtherProgram() { Quit(); }
     OtherProgram(const OtherProgram&) = delete;
     OtherProgram& operator=(const OtherProgram&) = delete;

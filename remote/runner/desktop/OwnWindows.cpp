@@ -1,0 +1,105 @@
+#include "remote/runner/desktop/OwnWindows.h"
+
+#include <unistd.h>
+#include <xcb/res.h>
+
+#include <QFile>
+#include <algorithm>
+#include <span>
+#include <string_view>
+#include <utility>
+
+namespace rc {
+
+namespace {
+
+QByteArray ReadProgramName(uint32_t pid) {
+    QFile file(QString("/proc/%1/comm").arg(pid));
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+}  // namespace
+
+OwnWindows::OwnWindows(xcb_connection_t* connection, Reach reach)
+    : server_{connection, GetXRoot(connection)},
+      reach_(reach),
+      type_(FindXAtom(server_, "_NET_WM_WINDOW_TYPE")),
+      tooltip_(FindXAtom(server_, "_NET_WM_WINDOW_TYPE_TOOLTIP")) {}
+
+bool OwnWindows::AreAt(QPoint place) {
+    if (reach_ == Reach::Everything) return false;
+    FindOwnConnections();
+    return AreIn(server_.root, place);
+}
+
+bool OwnWindows::HaveKeyboard() {
+    if (reach_ == Reach::Everything) return false;
+    FindOwnConnections();
+    xcb_connection_t* const connection = server_.connection;
+    const auto focusQuestion = xcb_get_input_focus(connection);
+    const auto pointerQuestion = xcb_query_pointer(connection, server_.root);
+    const XReply<xcb_get_input_focus_reply_t> focus(
+        xcb_get_input_focus_reply(connection, focusQuestion, nullptr));
+    const XReply<xcb_query_pointer_reply_t> pointer(
+        xcb_query_pointer_reply(connection, pointerQuestion, nullptr));
+    if (!focus || !pointer) return true;
+    // Of the windows in the one with the focus, the one at the pointer gets the keys first.
+    const xcb_window_t window = focus->focus == XCB_INPUT_FOCUS_POINTER_ROOT ? server_.root : focus->focus;
+    return AreIn(window, {pointer->root_x, pointer->root_y}) || HaveOpenMenu();
+}
+
+// The names of programs are read only when one has come or gone: that takes longer than all else.
+void OwnWindows::FindOwnConnections() {
+    constexpr xcb_res_client_id_spec_t kAll = {XCB_NONE, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+    const XReply<xcb_res_query_client_ids_reply_t> reply(xcb_res_query_client_ids_reply(
+        server_.connection, xcb_res_query_client_ids(server_.connection, 1, &kAll), nullptr));
+    if (!reply) return;
+    const std::string_view connections(reinterpret_cast<const char*>(reply.get() + 1), 4 * reply->length);
+    if (connections == connections_) return;
+    connections_ = connections;
+    ownConnections_.clear();
+    const QByteArray program = ReadProgramName(getpid());
+    for (auto id = xcb_res_query_client_ids_ids_iterator(reply.get()); id.rem > 0;
+         xcb_res_client_id_value_next(&id)) {
+        if (ReadProgramName(*xcb_res_client_id_value_value(id.data)) == program) {
+            ownConnections_.push_back(id.data->spec.client);
+        }
+    }
+}
+
+// Its number tells the connection.
+bool OwnWindows::IsOwn(xcb_window_t window) const {
+    const uint32_t connection = window & ~xcb_get_setup(server_.connection)->resource_id_mask;
+    return std::ranges::count(ownConnections_, connection) > 0;
+}
+
+// The window itself, or what lies in it at this place: frames and panels hold windows of others.
+bool OwnWindows::AreIn(xcb_window_t window, QPoint place) const {
+    while (window != XCB_WINDOW_NONE && !IsOwn(window)) {
+        const auto question =
+            xcb_translate_coordinates(server_.connection, server_.root, window, place.x(), place.y());
+        const XReply<xcb_translate_coordinates_reply_t> inside(
+            xcb_translate_coordinates_reply(server_.connection, question, nullptr));
+        window = inside ? inside->child : xcb_window_t{XCB_WINDOW_NONE};
+    }
+    return window != XCB_WINDOW_NONE;
+}
+
+// It gets all keys, whatever has the focus.
+bool OwnWindows::HaveOpenMenu() const {
+    const XReply<xcb_query_tree_reply_t> tree(
+        xcb_query_tree_reply(server_.connection, xcb_query_tree(server_.connection, server_.root), nullptr));
+    if (!tree) return true;
+    const std::span windows(xcb_query_tree_children(tree.get()), tree->children_len);
+    return std::ranges::any_of(windows,
+                               [this](xcb_window_t window) { return IsOwn(window) && IsMenu(window); });
+}
+
+bool OwnWindows::IsMenu(xcb_window_t window) const {
+    const XReply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
+        server_.connection, xcb_get_window_attributes(server_.connection, window), nullptr));
+    return attributes && attributes->override_redirect && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
+           std::ranges::count(GetXProperty(server_, window, type_), tooltip_) == 0;
+}
+
+}  // namespace rc

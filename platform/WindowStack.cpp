@@ -32,6 +32,17 @@ bool IsOnScreen(const XServer& server, xcb_window_t window) {
            desktop == GetXProperty(server, server.root, "_NET_CURRENT_DESKTOP");
 }
 
+// What a program calls all its windows.
+QByteArray GetClass(const XServer& server, xcb_window_t window) {
+    constexpr uint32_t kLongest = 64;
+    const auto request =
+        xcb_get_property(server.connection, false, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, kLongest);
+    const XReply<xcb_get_property_reply_t> reply(xcb_get_property_reply(server.connection, request, nullptr));
+    if (!reply) return {};
+    return {static_cast<const char*>(xcb_get_property_value(reply.get())),
+            xcb_get_property_value_length(reply.get())};
+}
+
 }  // namespace
 
 std::vector<WId> FindWindowsBelow(const QWindow& window) {
@@ -45,5 +56,22 @@ std::vector<WId> FindWindowsBelow(const QWindow& window) {
         if (isBelow) found.push_back(other);
     }
     std::ranges::reverse(found);
+    return found;
+}
+
+std::vector<QRect> FindOwnWindowsOnTop(const QWindow& window) {
+    const XServer server = GetXServer();
+    if (!server) return {};
+    const QByteArray ownClass = GetClass(server, window.winId());
+    const xcb_atom_t above = FindXAtom(server, "_NET_WM_STATE_ABOVE");
+    std::vector<QRect> found;
+    for (const xcb_window_t other : GetXProperty(server, server.root, "_NET_CLIENT_LIST")) {
+        const bool isMeant = other != window.winId() && GetClass(server, other) == ownClass &&
+                             std::ranges::count(GetXProperty(server, other, "_NET_WM_STATE"), above) > 0 &&
+                             IsOnScreen(server, other);
+        if (!isMeant) continue;
+        const QRect place = GetRect(server, other);
+        found.emplace_back(FromXPixels(place.topLeft()), FromXPixels(place.bottomRight()));
+    }
     return found;
 }

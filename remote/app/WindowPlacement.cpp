@@ -6,14 +6,18 @@
 #include <QWindow>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <tuple>
 
+#include "platform/WindowStack.h"
 #include "platform/WorkArea.h"
 #include "platform/Workspaces.h"
 
 namespace rc {
 
 namespace {
+
+constexpr int kInset = 16;  // of a card
 
 QSize GetSize(WindowMode mode) {
     if (mode == WindowMode::Viewer) return {1280, 720};
@@ -62,11 +66,14 @@ void WindowPlacement::Take(WindowMode mode) {
 }
 
 void WindowPlacement::TakeCard(QSize size) {
-    constexpr int kInset = 16;
     QRect place = Resize(window_.geometry(), size, GetWorkArea(*window_.screen()));
     if (mode_ != WindowMode::Card) {
         ChangeTo(WindowMode::Card);
-        place.moveBottomRight(GetWorkAreaAtPointer().bottomRight() - QPoint(kInset, kInset));
+        const QRect workArea = GetWorkAreaAtPointer();
+        place.moveBottomRight(workArea.bottomRight() - QPoint(kInset, kInset));
+        if (const QWindow* handle = window_.windowHandle()) {
+            place = StackUp(place, FindOwnWindowsOnTop(*handle), workArea);
+        }
     }
     Place(Clamp(place, GetWorkAreas()));
     window_.setFixedSize(window_.size());
@@ -124,6 +131,16 @@ QRect WindowPlacement::Centre(QSize size, const QRect& workArea) {
     QRect place({}, size.boundedTo(workArea.size()));
     place.moveCenter(workArea.center());
     return place;
+}
+
+QRect WindowPlacement::StackUp(const QRect& card, std::vector<QRect> others, const QRect& workArea) {
+    constexpr int kTallest = 168;  // while it asks about files, it grows upwards
+    std::ranges::sort(others, std::greater(), &QRect::bottom);
+    QRect place = card;
+    for (const QRect& other : others) {
+        if (place.intersects(other)) place.moveBottom(other.bottom() - kTallest - kInset);
+    }
+    return workArea.contains(place) ? place : card;
 }
 
 }  // namespace rc

@@ -23,8 +23,8 @@ public:
     // In the middle of the display that has the mouse pointer.
     void Take(WindowMode mode);
 
-    // In its corner. Afterwards, only the size changes: the card stays in the corner that the user has put it
-    // in.
+    // In its corner, above the cards of other sessions. Afterwards, only the size changes: the card stays in
+    // the corner that the user has put it in.
     void TakeCard(QSize size);
 
     // ---- Geometry alone
@@ -37,6 +37,9 @@ public:
     static QRect Resize(const QRect& window, QSize size, const QRect& workArea);
 
     static QRect Centre(QSize size, const QRect& workArea);
+
+    // Above these, if there is room.
+    static QRect StackUp(const QRect& card, std::vector<QRect> others, const QRect& workArea);
 
 private:
     void ChangeTo(WindowMode mode);

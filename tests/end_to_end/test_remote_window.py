@@ -25,6 +25,16 @@ class Card(RemoteControlTest):
                 wait_until(lambda: gaps() == (INSET * scale, INSET * scale), "it stands in its corner")
                 remote.stop()
 
+    def test_leaves_those_of_other_sessions_in_sight(self):
+        desktop = self.open_desktop()
+        for count in 1, 2, 3:
+            self.start_remote("qzremote://host?nonce=spent", desktop=desktop)
+            wait_until(lambda: len(desktop.visible_window(CARD).split()) == count, "there is one more")
+        def is_each_seen():
+            places = sorted(desktop.place_of(card) for card in desktop.visible_window(CARD).split())
+            return all(top + height < next_top for (_, top, _, height), (_, next_top, _, _) in zip(places, places[1:]))
+        wait_until(is_each_seen, "each stands above the one before", 5)
+
     def test_grows_with_a_question_and_can_be_dragged(self):
         desktop = self.open_desktop()
         secrets = self.organisation.remote_control.found("u1", "u2")

@@ -37,3 +37,12 @@ TEST(WindowPlacement, GrowsAwayFromTheNearestCorner) {
         EXPECT_EQ(WindowPlacement::Resize(window, {400, 168}, area), expected);
     }
 }
+
+TEST(WindowPlacement, StacksCardsUpWhileThereIsRoom) {
+    const QRect area(0, 0, 1920, 600);
+    const QRect first(1564, 488, 340, 96), second(1564, 304, 340, 96), third(1564, 120, 340, 96);
+    EXPECT_EQ(WindowPlacement::StackUp(first, {}, area), first);
+    EXPECT_EQ(WindowPlacement::StackUp(first, {second}, area), first);
+    EXPECT_EQ(WindowPlacement::StackUp(first, {second, first}, area), third);
+    EXPECT_EQ(WindowPlacement::StackUp(first, {first, second, third}, area), first);
+}

@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "remote/app/FileTransferCards.h"
 #include "remote/app/SourceCard.h"
 #include "remote/app/Widgets.h"
 
@@ -137,7 +138,9 @@ ShareSourcePickerScreen::ShareSourcePickerScreen(RemoteCore& core, ShareSourceCh
     auto* rows = new QVBoxLayout(this);
     rows->setContentsMargins(24, 20, 24, 20);
     rows->setSpacing(kGap);
-    rows->addWidget(MakeText(round == Round::Change ? "공유 대상 변경" : "공유할 대상 선택", "title"));
+    // A question about files can't wait, and stays away from the buttons below.
+    rows->addWidget(new FileAware(
+        core.fileBus, MakeText(round == Round::Change ? "공유 대상 변경" : "공유할 대상 선택", "title")));
     rows->addWidget(hint_);
     rows->addWidget(error_);
     rows->addWidget(notice_);

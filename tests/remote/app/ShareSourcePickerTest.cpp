@@ -179,3 +179,16 @@ TEST_F(ShareSourcePickerTest, MayGoBeforeTheListIsThere) {
     reply(MethodAnswer::Success());
     QCoreApplication::processEvents();
 }
+
+TEST_F(ShareSourcePickerTest, ShowsWhatIsAskedAboutFiles) {
+    OfferAll();
+    Open(Round::Change);
+    Click("picker-window-6");
+    runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    ASSERT_TRUE(WaitUntil([&] { return FindButton("수락"); }));
+    SavePicture(stage_, "picker-file-ask");
+    Click("거부");
+    EXPECT_EQ(runner_.WaitForCall("respondFileAsk").GetInt("askId"), 7);
+    EXPECT_FALSE(FindButton("거부"));
+    EXPECT_EQ(GetChecked(), QStringList({"window-6"}));
+}

@@ -129,6 +129,9 @@ MethodAnswer CoreChannelHost::SelectShareSource(const rcjson::Value& arguments) 
             approved.push_back(*source);
         }
     }
+    if (selected->kind == "window" && !core_.CanShareWindows()) {
+        return MethodAnswer::Error("WINDOW_UNSUPPORTED", kWindowNeedsWebRtc);
+    }
     if (core_.SelectShareSource(*selected, approved)) return MethodAnswer::Success();
     return MethodAnswer::Error("SOURCE_GONE", "선택한 공유 대상이 사라졌거나 사용할 수 없습니다");
 }

@@ -14,7 +14,6 @@ namespace {
 constexpr int64_t kScopePollMs = 100;
 constexpr int64_t kChoicePollMs = 5000;
 
-constexpr char kNeedsWebRtc[] = "창 단위 공유는 WebRTC 영상 전송이 필요합니다";
 constexpr char kDisplayGone[] = "승인한 모니터를 캡처할 수 없습니다";
 constexpr char kChoiceGone[] = "선택한 공유 대상이 사라졌거나 전환 중입니다 — 다시 연결해 주세요";
 
@@ -36,6 +35,11 @@ void HostSession::SelectSource(const ShareTarget& selected, const std::vector<Sh
         shared_.holdForSource = false;
     }
     StateName();
+}
+
+bool HostSession::CanShowWindows() {
+    const std::lock_guard guard(lock_);
+    return shared_.selection ? shared_.selection->Has("webrtcVideo") : HasPublisher();
 }
 
 void HostSession::KeepCardOffSharedWindow() {
@@ -102,7 +106,7 @@ void HostSession::ApplyScopeChange(const ScopeChange& change) {
 }
 
 void HostSession::ApplyRelayScope(const ScopeChange& change) {
-    if (change.target.IsWindow()) return ReportError(kNeedsWebRtc);
+    if (change.target.IsWindow()) return ReportError(kWindowNeedsWebRtc);
     // Only then may the capture open the screen again.
     if (change.isLocal) FinishLocalChoice(change);
     std::string error;

@@ -15,9 +15,13 @@ constexpr int64_t kMaxSide = 65535;
 
 }  // namespace
 
+bool HostSession::HasPublisher() const {
+    const WebRtcPublisherPort* const publisher = surroundings_.publisher;
+    return terms_.session.webrtcServerVideoOnly && publisher && publisher->IsAttached();
+}
+
 bool HostSession::PrepareWebRtc() {
-    WebRtcPublisherPort* const publisher = surroundings_.publisher;
-    if (!terms_.session.webrtcServerVideoOnly || !publisher || !publisher->IsAttached()) return false;
+    if (!HasPublisher()) return false;
     displays_ = ListMonitors();
     geometry_ = DesktopGeometry(displays_);
     if (displays_.empty()) {

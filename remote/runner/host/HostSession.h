@@ -89,6 +89,9 @@ public:
     // What the user has chosen, which is one of those that the viewer may choose among.
     void SelectSource(const ShareTarget& selected, const std::vector<ShareTarget>& approved);
 
+    // False once it is known that the picture goes through the relay: then there are only displays.
+    bool CanShowWindows();
+
     void KeepCardOffSharedWindow();
 
     void RespondFileAsk(int64_t askId, bool accept);
@@ -268,6 +271,7 @@ private:
 
     // ---- Pictures that the screens publish
 
+    bool HasPublisher() const;
     bool PrepareWebRtc();
     void RunWebRtcVideo();
     void StartPublisher();

@@ -6,6 +6,7 @@
 #include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
+#include "platform/FreshKeys.h"
 #include "platform/IniFile.h"
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
@@ -34,6 +35,7 @@ void ApplyTheme(bool isDark) {
 int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
+    const FreshKeys keys;  // a viewer could be holding one down
     rc::OpenLogFile();
     const std::string server = GetServer();
     rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");

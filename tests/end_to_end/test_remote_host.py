@@ -1,9 +1,11 @@
 """This PC, shown to somebody who has learned a number from its user."""
 
+import os
 import random
 import time
 
 import widgets
+from hands import LocalHands
 from processes import wait_until
 from remote_fixture import RemoteControlTest
 from remote_viewer import RemoteViewer
@@ -120,6 +122,25 @@ class ShownPc(RemoteControlTest):
         viewer.click(self.middle_of("취소"))
         time.sleep(1)
         self.assertEqual(widgets.read(self.desktop), before)
+
+    def test_hears_no_key_that_was_pressed_elsewhere(self):
+        """A held one repeats itself in whatever window gets the keyboard next."""
+        code = self.organisation.remote_control.found("u1")["code"]
+        wrong = f"{(int(code) + 1) % 10**6:06}"
+        self.start_remote(f"qzremote://guest?code={wrong}", desktop=self.desktop)
+        widgets.wait_for(self.desktop, "접속 코드가 맞지 않거나")
+        question = self.desktop.active_window()
+        self.start_program("file_window")
+        other = self.desktop.wait_for_window("Files")
+        self.desktop.run("xdotool", "windowactivate", "--sync", other)
+        hands = LocalHands(f"{os.environ['MORVANE_BUILD']}/bin/controlled_input",
+                           self.installation.environment(self.desktop.environment), (1920, 1200))
+        self.addCleanup(hands.close)
+        hands.hold("1")
+        self.desktop.run("xdotool", "sleep", "1", "windowactivate", "--sync", question, "sleep", "0.5")
+        hands.do(hands.key("1", False))
+        self.desktop.run("xdotool", "key", "ctrl+a", "ctrl+c", "sleep", "0.2")
+        self.assertEqual(self.desktop.run("xclip", "-selection", "clipboard", "-o").replace("-", ""), wrong)
 
     def middle_of(self, text):
         left, top, width, height = widgets.wait_for(self.desktop, text)

@@ -406,6 +406,10 @@ Task<> OwnDeviceController::Persist(HostTokens tokens, int64_t loginGeneration, 
     Set(next);
 }
 
+void OwnDeviceController::PersistMeanwhile() {
+    tasks_.Run(Persist(*tokens_, loginGeneration_, MayAsk::No));
+}
+
 Task<std::optional<bool>> OwnDeviceController::Store(HostTokens tokens, int64_t loginGeneration,
                                                      MayAsk mayAsk) {
     if (loginGeneration != loginGeneration_ || tokens_ != tokens) co_return std::nullopt;

@@ -141,6 +141,7 @@ private:
 
     // Without the keyring, the login lives in memory, and the user is told.
     Task<> Persist(HostTokens tokens, int64_t loginGeneration, MayAsk mayAsk);
+    void PersistMeanwhile();  // for the loop: waiting for a silent keyring, nobody could reach this PC
     Task<std::optional<bool>> Store(HostTokens tokens, int64_t loginGeneration, MayAsk mayAsk);
 
     void BeginLogin(const HostTokens& tokens, const RemoteServer& server);

@@ -235,6 +235,16 @@ TEST_F(OwnDeviceControllerTest, TellsWhileTheKeyringDoesNotTakeTheLogin) {
     EXPECT_TRUE(desktop_.login);
 }
 
+TEST_F(OwnDeviceControllerTest, IsWithinReachThoughTheKeyringIsSilent) {
+    StoreLogin(61s);
+    Start();
+    desktop_.isSilent = true;
+    RunFor(1min);
+    const int64_t waits = backend_.CountRequests("wait");
+    RunFor(5min);
+    EXPECT_EQ(backend_.CountRequests("wait"), waits + 10);
+}
+
 TEST_F(OwnDeviceControllerTest, TakesNoLoginThatIsOverOrOfAServerThatNobodyVouchesFor) {
     StoreLogin();
     clock_.Advance(31 * 24h);

@@ -184,9 +184,10 @@ Task<> OwnDeviceController::RecoverFromRefusal(int status, std::chrono::seconds 
             "wait 429 too_many_waits — " + std::to_string(time.count()) + "s 뒤 다시");
         co_await Pause(time);
     } else {
+        const int64_t generation = loopGeneration_;
         bool isReplaced = false;
         if (status == 426) isReplaced = co_await GiveWayToNewerVersion();
-        if (!isReplaced) co_await Backoff(reason);
+        if (!isReplaced && !IsStale(generation)) co_await Backoff(reason);
     }
 }
 

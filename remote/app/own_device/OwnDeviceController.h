@@ -149,6 +149,8 @@ private:
 
     // Also at the backend, as far as it listens. Without tokens, the login that is stored.
     Task<> ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server);
+    Task<> RetryDeletion();
+    Task<> EndAtBackend(HostTokens tokens, RemoteServer server);
     static QString DescribeMismatch(const std::string& origin);
 
     OwnDeviceServices& services_;

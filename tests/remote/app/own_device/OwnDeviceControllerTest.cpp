@@ -95,6 +95,29 @@ TEST_F(OwnDeviceControllerTest, IsStillSignedInAfterItsEndAtAnyMoment) {
     }
 }
 
+// Whether its user refuses to open it, or is away and the program ends.
+TEST_F(OwnDeviceControllerTest, SignsOutForGoodThoughTheKeyringIsLocked) {
+    StoreLogin();
+    Start();
+    desktop_.isLocked = true;
+    desktop_.opensWhenAsked = false;
+    controller_->SignOut();
+    RunFor(1min);
+    EXPECT_TRUE(backend_.liveTokens.empty());
+    EXPECT_EQ(desktop_.passwordQuestions, 1);
+    desktop_.isLocked = false;
+    RunFor(31s);
+    EXPECT_FALSE(desktop_.login);
+    EXPECT_TRUE(Dispose());
+
+    StoreLogin();
+    Start();
+    desktop_.isLocked = desktop_.isUserAway = true;
+    controller_->SignOut();
+    Dispose();
+    EXPECT_TRUE(backend_.liveTokens.empty());
+}
+
 // After hours without a request, as in a long session.
 TEST_F(OwnDeviceControllerTest, SignsOutWithALoginThatStillCounts) {
     StoreLogin();

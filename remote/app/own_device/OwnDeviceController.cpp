@@ -464,7 +464,7 @@ Task<> OwnDeviceController::ClearLogin(std::optional<HostTokens> tokens, std::op
         if (stored.tokens) server = ResolveServer(stored.tokens->server);
         if (stored.tokens && server->origin == stored.tokens->server) tokens = stored.tokens;
     }
-    // Its user may need a minute to open it, or stay away.
+    // The backend hears of it meanwhile: who has to open the keyring may take a minute, or be away.
     const Shared<bool> deletion = tasks_.Share(InVault(services_.store.DeleteTokens(MayAsk::Yes)));
     if (tokens) co_await EndAtBackend(*tokens, *server);
     const bool isDeleted = co_await deletion.Get();

@@ -9,12 +9,17 @@
 //         throw NoWeather();
 //     }
 //
+// `co_await` leaves the function until there is an answer, and the event loop goes on meanwhile. Its locals
+// stay as they are: they live in the task's frame, not on the stack. `co_return` is its return. A function is
+// a task when it says one of the two; Awaiters.h has what else it can wait for.
+//
 // It begins when another task awaits it, which gets its result or what it throws, or when an object runs it
 // (Tasks). Whoever destroys it while it waits ends it there: its locals are destroyed, and nothing of it runs
 // any more. No step of a task may bring about its own destruction: post that.
 //
-// What it takes by reference must outlive it. GCC 12 builds wrong code for `x ? co_await a : b`, and none for
-// braces among the arguments of an awaited call: give both a line of their own.
+// What it takes by reference must outlive it. No lambda may be one: its captures die before it does. GCC 12
+// builds wrong code for `x ? co_await a : b`, and none for braces among the arguments of an awaited call:
+// give both a line of their own.
 #pragma once
 
 #include <coroutine>
@@ -46,13 +51,14 @@ struct Outcome {
     }
 };
 
+// What the compiler asks of a task, by names that it prescribes. Nobody else needs this.
 namespace task {
 
 template <typename Value>
 struct PromiseBase : Outcome<Value> {
     std::coroutine_handle<> awaiting = std::noop_coroutine();
 
-    struct GoBack {
+    struct GoBack {  // to whoever awaits it
         bool await_ready() const noexcept { return false; }
         template <typename Promise>
         std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> task) const noexcept {

@@ -76,7 +76,7 @@ Task<> OwnDeviceController::Loop(int64_t generation) {
 }
 
 Task<bool> OwnDeviceController::Pass(int64_t generation) {
-    if (vaultFailed_) co_await Persist(*tokens_, loginGeneration_, MayAsk::No);
+    if (vaultFailed_ && vaultChain_.HasFired()) PersistMeanwhile();
     const bool isFresh = co_await FreshTokens(forceRefresh_ ? Force::Yes : Force::No);
     if (!isFresh || IsStale(generation)) co_return false;
     if (!registered_) co_return co_await Register(generation);
@@ -184,9 +184,10 @@ Task<> OwnDeviceController::RecoverFromRefusal(int status, std::chrono::seconds 
             "wait 429 too_many_waits — " + std::to_string(time.count()) + "s 뒤 다시");
         co_await Pause(time);
     } else {
+        const int64_t generation = loopGeneration_;
         bool isReplaced = false;
         if (status == 426) isReplaced = co_await GiveWayToNewerVersion();
-        if (!isReplaced) co_await Backoff(reason);
+        if (!isReplaced && !IsStale(generation)) co_await Backoff(reason);
     }
 }
 
@@ -253,7 +254,7 @@ Task<bool> OwnDeviceController::DoRefresh(HostTokens tokens) {
     if (renewed.value && isWanted) {
         tokens_ = renewed.value;
         forceRefresh_ = false;
-        co_await Persist(*renewed.value, loginGeneration, MayAsk::No);
+        PersistMeanwhile();
         co_return true;
     }
     if (renewed.value) {

@@ -406,6 +406,10 @@ Task<> OwnDeviceController::Persist(HostTokens tokens, int64_t loginGeneration, 
     Set(next);
 }
 
+void OwnDeviceController::PersistMeanwhile() {
+    tasks_.Run(Persist(*tokens_, loginGeneration_, MayAsk::No));
+}
+
 Task<std::optional<bool>> OwnDeviceController::Store(HostTokens tokens, int64_t loginGeneration,
                                                      MayAsk mayAsk) {
     if (loginGeneration != loginGeneration_ || tokens_ != tokens) co_return std::nullopt;
@@ -460,20 +464,36 @@ Task<> OwnDeviceController::ClearLogin(std::optional<HostTokens> tokens, std::op
         if (stored.tokens) server = ResolveServer(stored.tokens->server);
         if (stored.tokens && server->origin == stored.tokens->server) tokens = stored.tokens;
     }
-    co_await InVault(services_.store.DeleteTokens(MayAsk::Yes));
-    if (!tokens) co_return;
+    // The backend hears of it meanwhile: who has to open the keyring may take a minute, or be away.
+    const Shared<bool> deletion = tasks_.Share(InVault(services_.store.DeleteTokens(MayAsk::Yes)));
+    if (tokens) co_await EndAtBackend(*tokens, *server);
+    const bool isDeleted = co_await deletion.Get();
+    if (!isDeleted) tasks_.Run(RetryDeletion());
+}
 
+// What the keyring still holds would sign this PC in again at the next start.
+Task<> OwnDeviceController::RetryDeletion() {
+    const int64_t loginGeneration = loginGeneration_;
+    bool isDeleted = false;
+    while (!isDeleted) {
+        co_await Delay(kRetryTime);
+        if (!IsCurrent(loginGeneration)) co_return;
+        isDeleted = co_await InVault(services_.store.DeleteTokens(MayAsk::No));
+    }
+}
+
+Task<> OwnDeviceController::EndAtBackend(HostTokens tokens, RemoteServer server) {
     // With a login that has run out meanwhile, this PC would stay on its user's list. None is renewed twice.
-    if (tokens->IsAccessExpiring(UnixMs()) && refreshedTokens_ != tokens) {
-        const auto renewed = co_await Try(services_.api.Refresh(*server, *tokens));
-        if (renewed.value) tokens = renewed.value;
+    if (tokens.IsAccessExpiring(UnixMs()) && refreshedTokens_ != tokens) {
+        const auto renewed = co_await Try(services_.api.Refresh(server, tokens));
+        if (renewed.value) tokens = *renewed.value;
     }
     co_await registration_.WaitForEnd();  // or it would come after the removal
     if (profile.Get()) {
-        co_await Attempt(services_.api.Unregister(*server, *tokens, profile.Get()->deviceId),
+        co_await Attempt(services_.api.Unregister(server, tokens, profile.Get()->deviceId),
                          "로그아웃 — 등록 해제 실패(무시): ");
     }
-    co_await Attempt(services_.api.Logout(*server, *tokens), "로그아웃 — refresh 폐기 실패(무시): ");
+    co_await Attempt(services_.api.Logout(server, tokens), "로그아웃 — refresh 폐기 실패(무시): ");
 }
 
 QString OwnDeviceController::DescribeMismatch(const std::string& origin) {

@@ -141,6 +141,7 @@ private:
 
     // Without the keyring, the login lives in memory, and the user is told.
     Task<> Persist(HostTokens tokens, int64_t loginGeneration, MayAsk mayAsk);
+    void PersistMeanwhile();  // for the loop: waiting for a silent keyring, nobody could reach this PC
     Task<std::optional<bool>> Store(HostTokens tokens, int64_t loginGeneration, MayAsk mayAsk);
 
     void BeginLogin(const HostTokens& tokens, const RemoteServer& server);
@@ -148,6 +149,8 @@ private:
 
     // Also at the backend, as far as it listens. Without tokens, the login that is stored.
     Task<> ClearLogin(std::optional<HostTokens> tokens, std::optional<RemoteServer> server);
+    Task<> RetryDeletion();
+    Task<> EndAtBackend(HostTokens tokens, RemoteServer server);
     static QString DescribeMismatch(const std::string& origin);
 
     OwnDeviceServices& services_;

@@ -139,6 +139,7 @@ bool RemoteHostCore::StartUpdateDownload() {
 void RemoteHostCore::Stop() {
     // A session says itself that it is over.
     const bool isSilent = asked_ || waiting_ || (pendingNonce_ && !isBusy_);
+    if (waiting_) mode_ = waiting_->mode;
     pendingNonce_.reset();
     choice_.reset();
     waiting_.reset();

@@ -13,7 +13,8 @@ public:
         channel.GetRunnerEnd().SetHandler(
             [this](const std::string& method, const rcjson::Value& arguments, const auto& reply) {
                 const bool isAsked = isLocked && arguments.GetBool("ask");
-                if (!isAsked || !isUserAway) reply(Handle(method, arguments));
+                const bool isUnheard = isSilent && method.starts_with("secure");
+                if (!isUnheard && (!isAsked || !isUserAway)) reply(Handle(method, arguments));
             });
     }
 
@@ -23,6 +24,7 @@ public:
     bool isUserAway = false;  // and its question stays on the screen
     int passwordQuestions = 0;
     bool takesLogins = true;
+    bool isSilent = false;  // the keyring
 
     std::string deviceName = "office.example";
     bool isAutoStarted = false;

@@ -14,7 +14,7 @@ struct Fault {
     const char* name;
     std::vector<std::string> requests;  // that fail
     FakeBackend::Reply reply;
-    QString message;
+    std::string message;
 
     friend void PrintTo(const Fault& fault, std::ostream* out) { *out << fault.name; }
 };
@@ -50,12 +50,6 @@ const Fault kFaults[] = {
 
 class FaultyBackendTest : public StandbyFixture, public ::testing::WithParamInterface<Fault> {
 protected:
-    void SignIn() {
-        const auto tokens =
-            rc::HostTokens::FromResponse(backend_.IssueTokens().json, UnixMs(), std::nullopt, kServer);
-        desktop_.login = tokens->Encode();
-    }
-
     void ExpectToSurviveTheHour() {
         const auto healthy = backend_.answers;
         for (const std::string& request : GetParam().requests) {
@@ -65,7 +59,7 @@ protected:
         const size_t before = backend_.requests.size();
         RunFor(1h);
         EXPECT_LE(backend_.requests.size() - before, kMostRequests);
-        EXPECT_EQ(controller_.state.Get().message, GetParam().message);
+        EXPECT_EQ(GetMessage(), GetParam().message);
 
         backend_.answers = healthy;
         backend_.answers["wait"] = [](const auto&) { return FakeBackend::Reply{.json = kOffer}; };
@@ -74,21 +68,19 @@ protected:
         RunFor(2min);
         EXPECT_TRUE(runner_.calls.contains("startOwnDevice"));
     }
-
-    rc::OwnDeviceController controller_{services_, core_};
 };
 
 TEST_P(FaultyBackendTest, IsSurvivedFromTheStart) {
-    SignIn();
-    controller_.Start();
+    StoreLogin();
+    Start();
     ExpectToSurviveTheHour();
 }
 
 TEST_P(FaultyBackendTest, IsSurvivedWhileThisPcWaits) {
-    SignIn();
-    controller_.Start();
+    StoreLogin();
+    Start();
     RunFor(1min);
-    EXPECT_EQ(controller_.state.Get().phase, rc::OwnDevicePhase::Waiting);
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::Waiting);
     ExpectToSurviveTheHour();
 }
 

@@ -95,6 +95,29 @@ TEST_F(OwnDeviceControllerTest, IsStillSignedInAfterItsEndAtAnyMoment) {
     }
 }
 
+// Whether its user refuses to open it, or is away and the program ends.
+TEST_F(OwnDeviceControllerTest, SignsOutForGoodThoughTheKeyringIsLocked) {
+    StoreLogin();
+    Start();
+    desktop_.isLocked = true;
+    desktop_.opensWhenAsked = false;
+    controller_->SignOut();
+    RunFor(1min);
+    EXPECT_TRUE(backend_.liveTokens.empty());
+    EXPECT_EQ(desktop_.passwordQuestions, 1);
+    desktop_.isLocked = false;
+    RunFor(31s);
+    EXPECT_FALSE(desktop_.login);
+    EXPECT_TRUE(Dispose());
+
+    StoreLogin();
+    Start();
+    desktop_.isLocked = desktop_.isUserAway = true;
+    controller_->SignOut();
+    Dispose();
+    EXPECT_TRUE(backend_.liveTokens.empty());
+}
+
 // After hours without a request, as in a long session.
 TEST_F(OwnDeviceControllerTest, SignsOutWithALoginThatStillCounts) {
     StoreLogin();
@@ -233,6 +256,16 @@ TEST_F(OwnDeviceControllerTest, TellsWhileTheKeyringDoesNotTakeTheLogin) {
     RunFor(31s);
     EXPECT_EQ(GetMessage(), "");
     EXPECT_TRUE(desktop_.login);
+}
+
+TEST_F(OwnDeviceControllerTest, IsWithinReachThoughTheKeyringIsSilent) {
+    StoreLogin(61s);
+    Start();
+    desktop_.isSilent = true;
+    RunFor(1min);
+    const int64_t waits = backend_.CountRequests("wait");
+    RunFor(5min);
+    EXPECT_EQ(backend_.CountRequests("wait"), waits + 10);
 }
 
 TEST_F(OwnDeviceControllerTest, TakesNoLoginThatIsOverOrOfAServerThatNobodyVouchesFor) {

@@ -202,4 +202,21 @@ TEST_F(StandbyLoopTest, StartsTheNewerVersionThatASessionNeeds) {
     EXPECT_EQ(desktop_.newerVersionStarts, 1);
 }
 
+// Also while the loop finds out whether there is a newer version.
+TEST_F(StandbyLoopTest, StaysSignedOutWhenTheBackendHasJustRefusedItsVersion) {
+    backend_.answers["wait"] = [](const auto&) { return FakeBackend::Reply{.status = 426}; };
+    for (int turns = 0; turns < 10; ++turns) {
+        SCOPED_TRACE(turns);
+        StoreLogin();
+        controller_.emplace(services_, core_);
+        controller_->Start();
+        while (backend_.CountRequests("wait") == turns) QCoreApplication::processEvents();
+        for (int turn = 0; turn < turns; ++turn) QCoreApplication::sendPostedEvents();
+        controller_->SignOut();
+        RunFor(1min);
+        EXPECT_EQ(GetPhase(), OwnDevicePhase::SignedOut);
+        EXPECT_TRUE(Dispose());
+    }
+}
+
 }  // namespace

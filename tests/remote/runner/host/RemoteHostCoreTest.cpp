@@ -93,6 +93,16 @@ TEST_F(RemoteHostCoreTest, LetsNobodyChooseAtAnOwnDevice) {
     EXPECT_FALSE(core_.SelectShareSource({"display", 0}, {{"display", 0}}));
 }
 
+// Whoever stands by follows only what is said of his own session.
+TEST_F(RemoteHostCoreTest, TellsWhoseSessionEndsBeforeItCouldBegin) {
+    core_.StartGuestIssue(backend_.GetOrigin());
+    ASSERT_TRUE(WaitForReport("waiting"));
+    core_.StartOwnDevice(backend_.GetOrigin(), "n");
+    core_.Stop();
+    EXPECT_EQ(reports_.back(), "ended localEnded");
+    EXPECT_TRUE(last_.ownDevice);
+}
+
 TEST_F(RemoteHostCoreTest, OffersANewerVersionOnlyFromTheBackendsOwnHost) {
     status_ = "426 Upgrade Required";
     for (const auto& [address, isAccepted] :

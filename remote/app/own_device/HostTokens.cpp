@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "remote/common/Text.h"
+
 namespace rc {
 
 namespace {
@@ -10,19 +12,6 @@ constexpr int64_t kAccessSeconds = 3600;
 constexpr int64_t kRefreshSeconds = 30 * 24 * 3600;
 constexpr int64_t kMaxSeconds = 100LL * 365 * 24 * 3600;  // so that the record can hold the time
 constexpr int64_t kRefreshAheadMs = 60'000;
-
-// People choose their names, and a question whose account this is must read as it was meant. So these go:
-// what turns the letters behind it round, and what nobody sees.
-QString MakeReadable(const std::string& name) {
-    constexpr QStringView kUnseenLetters = u"\u115F\u1160\u3164\uFFA0";
-    QString text = QString::fromStdString(name).simplified();
-    text.removeIf([=](QChar character) {
-        const QChar::Category category = character.category();
-        return category == QChar::Other_Format || category == QChar::Other_Control ||
-               kUnseenLetters.contains(character);
-    });
-    return text.simplified();
-}
 
 int64_t GetLifetimeMs(const rcjson::Value& answer, const char* key, int64_t fallback) {
     const int64_t seconds = answer.GetInt(key);

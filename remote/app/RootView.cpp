@@ -72,6 +72,7 @@ void RootView::Route(const LaunchSignal& launch) {
     keepAwake_.reset();  // the runner has ended the session
     if (const auto* mode = std::get_if<LaunchModeSignal>(&launch)) return Follow(*mode);
     Log(Logger::App, LogLevel::Warn, "런치 불가: " + ToString(launch));
+    if (mode_ == TrayMode::OwnDevice) return;  // any web page could put this PC out of its user's reach
     ShowError(new LaunchErrorScreen(std::get<LaunchErrorSignal>(launch).error));
 }
 

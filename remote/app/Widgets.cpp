@@ -251,14 +251,15 @@ QDialog* MakeDialog(QWidget* parent, const QString& title, const std::vector<QWi
     auto* dialog = new QDialog(parent);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setWindowTitle(title);
-    QPushButton* cancel = MakeButton("취소", "other", [=] { dialog->reject(); });
-    QPushButton* agree = MakeButton(accept, "main", [=] { dialog->accept(); });
+    const bool isAgreed = enterMeans == EnterMeans::Accept;
+    QPushButton* cancel = MakeButton("취소", isAgreed ? "other" : "main", [=] { dialog->reject(); });
+    QPushButton* agree = MakeButton(accept, isAgreed ? "main" : "other", [=] { dialog->accept(); });
     auto* list = new QVBoxLayout(dialog);
     list->setSpacing(kGap);
     list->setSizeConstraint(QLayout::SetFixedSize);
     for (QWidget* row : rows) list->addWidget(row);
     list->addWidget(MakeButtonRow({cancel, agree}), 0, Qt::AlignRight);
-    (enterMeans == EnterMeans::Accept ? agree : cancel)->setDefault(true);
+    (isAgreed ? agree : cancel)->setDefault(true);
     return dialog;
 }
 

@@ -33,6 +33,17 @@ std::string ToLowerAscii(std::string_view text) {
     return lower;
 }
 
+QString MakeReadable(const std::string& name) {
+    constexpr QStringView kUnseenLetters = u"\u115F\u1160\u3164\uFFA0";
+    QString text = QString::fromStdString(name).simplified();
+    text.removeIf([=](QChar character) {
+        const QChar::Category category = character.category();
+        return category == QChar::Other_Format || category == QChar::Other_Control ||
+               kUnseenLetters.contains(character);
+    });
+    return text.simplified();
+}
+
 std::string TruncateForLog(std::string_view text) {
     constexpr size_t kShown = 8;
     return text.size() <= kShown ? std::string(text) : std::string(text.substr(0, kShown)) + "…";

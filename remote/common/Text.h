@@ -1,6 +1,7 @@
 // Small things that the whole remote-control program says alike. Any thread.
 #pragma once
 
+#include <QString>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,6 +15,10 @@ std::string AppVersionString();
 inline constexpr char kOperatingSystem[] = "windows";
 
 std::string ToLowerAscii(std::string_view text);
+
+// A name that somebody has chosen, in one line. Gone is what would turn the text behind it round, or what
+// nobody sees: whoever reads a question with the name in it must see whom it means.
+QString MakeReadable(const std::string& name);
 
 // Enough of a session's or participant's id to tell it from others in the log: eight bytes and "…".
 std::string TruncateForLog(std::string_view text);

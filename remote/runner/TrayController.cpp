@@ -89,7 +89,9 @@ void TrayController::ShowStatus() {
         });
     }
     icon_->setIcon(QIcon(status_.isActive ? ":/remote/tray-active.png" : ":/remote/tray.png"));
-    icon_->setToolTip((QString(kTitle) + " — " + QString::fromStdString(status_.text)).left(kMaxTip));
+    // Qt would guess whether the text is HTML, and finds no tag in it like this.
+    const QString text = QString::fromStdString(status_.text).replace('<', "<\u200B");
+    icon_->setToolTip((QString(kTitle) + " — " + text).left(kMaxTip));
     if (!menu_.isVisible()) FillMenu();  // else its items would move under the pointer
     icon_->show();
 }

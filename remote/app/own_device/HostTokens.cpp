@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "remote/common/Text.h"
+
 namespace rc {
 
 namespace {
@@ -76,7 +78,8 @@ bool HostTokens::IsRefreshExpired(int64_t nowMs) const {
 }
 
 QString HostTokens::GetDisplayName() const {
-    return QString::fromStdString(userName.empty() ? userId : userName);
+    const QString name = MakeReadable(userName);
+    return name.isEmpty() ? MakeReadable(userId) : name;
 }
 
 }  // namespace rc

@@ -45,7 +45,9 @@ OwnDeviceApiException::OwnDeviceApiException(int status, std::string code,
       retryAfter(retryAfter) {}
 
 QString WaitResult::GetViewerLabel() const {
-    if (!name.empty()) return QString::fromStdString(name);
+    constexpr int kMaxName = 40;
+    const QString label = MakeReadable(name).left(kMaxName);
+    if (!label.isEmpty()) return label;
     if (deviceType == "android") return "Android";
     if (deviceType == "ios") return "iPhone";
     if (deviceType == "pc") return "PC";

@@ -34,7 +34,10 @@ void OwnDeviceController::SignIn() {
 }
 
 void OwnDeviceController::CancelSignIn() {
-    if (signOn_) signOn_->Cancel();
+    if (signOn_) return signOn_->Cancel();
+    if (state.Get().phase != OwnDevicePhase::SigningIn) return;
+    SignOut();  // the login is there already, and the keyring asks for its password
+    Set({.phase = OwnDevicePhase::SignedOut, .ssoError = SsoLoginError::Cancelled});
 }
 
 Task<bool> OwnDeviceController::DoSignIn() {
@@ -44,6 +47,10 @@ Task<bool> OwnDeviceController::DoSignIn() {
     if (state.Get().phase != OwnDevicePhase::SignedOut) co_return false;
 
     const RemoteServer server = GetServer();
+    if (server.origin.empty()) {
+        SetSignedOut("연결할 서버가 정해져 있지 않아요. 관리자에게 알려 주세요.");
+        co_return false;
+    }
     const auto signOn = std::make_shared<SsoLogin>(
         services_.api, [this](std::string url) { return services_.native.OpenBrowser(std::move(url)); });
     signOn_ = signOn;

@@ -260,6 +260,13 @@ TEST_F(StandbyTest, LetsNobodySeeThisPcBehindAnotherScreen) {
     EXPECT_EQ(window_.windowTitle(), "QZ Remote — 공유할 대상 선택");
 }
 
+// Any web page can open one.
+TEST_F(StandbyTest, GoesOnWhenALinkLeadsNowhere) {
+    runner_.TellLaunch({{"error", "invalidServer"}});
+    EXPECT_FALSE(device_->onDrained);
+    EXPECT_TRUE(Shows("내 기기 대기"));
+}
+
 TEST_F(StandbyTest, TakesAClosedWindowForANo) {
     device_->state.Set({.phase = rc::OwnDevicePhase::Pairing});
     device_->pairQuestion.Set(rc::PairQuestion{.name = "이두리", .server = kServer});

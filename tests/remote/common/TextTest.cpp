@@ -61,3 +61,14 @@ TEST(NormalizeConnectCode, FindsTheSixDigitsAsPeopleWriteThem) {
         EXPECT_EQ(rc::NormalizeConnectCode(text), code) << text;
     }
 }
+
+TEST(Text, ShowsANameAsItIsMeantWhateverStandsInIt) {
+    for (const auto& [name, shown] :
+         std::vector<std::pair<std::string, std::string>>{{"<b>김하나</b>", "<b>김하나</b>"},
+                                                          {" 김\n\t하나\u2028", "김 하나"},
+                                                          {"\u202E나하김\u2066\x1B", "나하김"},
+                                                          {"𠮷野", "𠮷野"},
+                                                          {" \u200B \u3164", ""}}) {
+        EXPECT_EQ(rc::MakeReadable(name).toStdString(), shown);
+    }
+}

@@ -72,3 +72,10 @@ TEST(HostTokens, AreReadOnlyWhenTheirRecordIsWhole) {
     }
     for (const char* text : {"", "[]", "{"}) EXPECT_FALSE(HostTokens::Decode(text)) << text;
 }
+
+TEST(HostTokens, NameTheirUserByHisIdWhenNobodyCouldReadHisName) {
+    HostTokens tokens = kPrevious;
+    EXPECT_EQ(tokens.GetDisplayName(), "김하나");
+    tokens.userName = " \u200B";
+    EXPECT_EQ(tokens.GetDisplayName(), "kim");
+}

@@ -28,6 +28,7 @@ TEST_F(OwnDeviceApiTest, SignsInRegistersAndWaits) {
     const rc::WaitResult result = Await(services_.api.Wait(server_, tokens, "id/1"));
     EXPECT_EQ(result.hostNonce, "n");
     EXPECT_EQ(result.GetViewerLabel(), "iPhone");
+    EXPECT_EQ(rc::WaitResult{.name = std::string(10'000, 'x')}.GetViewerLabel(), QString(40, 'x'));
     EXPECT_EQ(backend_.requests.back().path, "/api/remote/own-hosts/id%2F1/wait");
     EXPECT_EQ(backend_.requests.back().accessToken, tokens.accessToken);
 }

@@ -214,6 +214,33 @@ TEST_F(SsoLoginTest, LeavesNoLoginWhenTheControllerHasNoUseForIt) {
     RunFor(6s);  // nothing of it runs any more
 }
 
+// The browser has done its part by then.
+TEST_F(SsoLoginTest, CanBeCancelledWhileTheKeyringAsksForItsPassword) {
+    Start();
+    controller_->SignIn();
+    TakeAddress();
+    desktop_.isLocked = desktop_.isUserAway = true;
+    Visit(GetTarget("code=c"));
+    EXPECT_TRUE(WaitUntil([&] { return backend_.CountRequests("token") == 1; }));
+    Settle();
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SigningIn);
+    controller_->CancelSignIn();
+    EXPECT_EQ(controller_->state.Get().ssoError, SsoLoginError::Cancelled);
+    EXPECT_EQ(GetPhase(), rc::OwnDevicePhase::SignedOut);
+}
+
+TEST_F(SsoLoginTest, SaysThatThereIsNoServerToSignInAt) {
+    rc::OwnDeviceServices services(runner_.channels.ownDevice.GetAppEnd(), "", backend_.GetTransport());
+    controller_.emplace(services, core_);
+    controller_->Start();
+    Settle();
+    controller_->SignIn();
+    Settle();
+    EXPECT_EQ(GetMessage(), "연결할 서버가 정해져 있지 않아요. 관리자에게 알려 주세요.");
+    EXPECT_TRUE(desktop_.openedUrls.empty());
+    controller_.reset();
+}
+
 // Who has just signed out may have to wait for the backend, and clicks again.
 TEST_F(SsoLoginTest, OpensTheBrowserOnceHoweverOftenItsUserClicks) {
     backend_.answers["unregister"] = [](const auto&) { return FakeBackend::Reply{.after = 1h}; };

@@ -52,7 +52,7 @@ class ControlledPc(ShownPcTest):
         wait_until(lambda: viewer.files.received == {"보고서.pdf": b"report"}, "the other one has it")
 
     def copy_report(self):
-        time.sleep(1.5)  # what is copied before the program has looked is none of the session's
+        self.wait_for_heard("HELLO host file")  # what is copied earlier is none of the session's
         report = self.folder / "보고서.pdf"
         report.write_bytes(b"report")
         self.copy(report)
@@ -69,6 +69,7 @@ class ControlledPc(ShownPcTest):
         widgets.press(self.desktop, "다시 접수하기")
         second = self.join()
         self.let_in(second)
-        time.sleep(1.5)
+        wait_until(lambda: self.organisation.heard.count("HELLO host file") == 2, "files could go")
+        time.sleep(1.5)  # nothing tells that nothing will be offered
         self.assertNotIn("보내기", widgets.read(self.desktop))
         self.assertEqual((second.files.received, second.files.ended), ({}, []))

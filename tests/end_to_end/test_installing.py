@@ -70,21 +70,34 @@ class Setup(InstallingTest):
         self.assertEqual(self.assert_whole(), "2.0")
         self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])
 
+    def make_setup_with_remote_control(self, version):
+        program = self.make_program(version)
+        remote = program / "qz_remote/qz_remote"
+        remote.parent.mkdir()
+        shutil.copy(BUILD / "self_updating", remote)
+        return self.releases.make_setup(BUILD / "MorvaneTalk-Setup", program, self.folder / f"setup-{version}")
+
+    def install_and_start_remote_control(self):
+        self.assertEqual(self.run_program(self.make_setup_with_remote_control("1.0"), "/SILENT"), 0)
+        remote = subprocess.Popen([self.installation / "current/qz_remote/qz_remote"], env=self.environment)
+        self.started.append(remote)
+        self.wait_for_note("runs")
+        return remote
+
     def test_a_silent_setup_starts_the_remote_control_again_also_from_before_an_update(self):
-        for version in ("1.0", "2.0"):
-            program = self.make_program(version)
-            remote = program / "qz_remote/qz_remote"
-            remote.parent.mkdir()
-            shutil.copy(BUILD / "self_updating", remote)
-            setup = self.releases.make_setup(BUILD / "MorvaneTalk-Setup", program, self.folder / f"setup-{version}")
-            self.assertEqual(self.run_program(setup, "/SILENT"), 0)
-            if version == "1.0":
-                remote = self.installation / "current/qz_remote/qz_remote"
-                self.started.append(subprocess.Popen([remote], env=self.environment))
-                self.wait_for_note("runs")
-                # An update exchanges the folders below it.
-                (self.installation / "current").rename(self.installation / "next")
-                shutil.copytree(self.installation / "next", self.installation / "current")
+        self.install_and_start_remote_control()
+        # An update exchanges the folders below it.
+        (self.installation / "current").rename(self.installation / "next")
+        shutil.copytree(self.installation / "next", self.installation / "current")
+        self.assertEqual(self.run_program(self.make_setup_with_remote_control("2.0"), "/SILENT"), 0)
+        self.wait_for_note("runs")
+
+    def test_a_silent_setup_starts_the_remote_control_again_that_has_made_way_for_it(self):
+        remote = self.install_and_start_remote_control()
+        setup = subprocess.Popen([self.make_setup_with_remote_control("2.0"), "/SILENT"], env=self.environment)
+        wait_until(lambda: [*self.installation.parent.glob("MorvaneTalk-Setup-*/*")], "the new version is being unpacked")
+        remote.kill()
+        self.assertEqual(setup.wait(60), 0)
         self.wait_for_note("runs")
 
     def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):

@@ -61,8 +61,8 @@ class SharedSources(RemoteControlTest):
             const row = document.querySelector('canvas').getContext('2d').getImageData(0, 400, 960, 1).data;
             brightest = Math.max(brightest, ...row.filter((_, i) => i % 4 == 2));
         }, 10)""")
+        seen, places = [viewer.page.run("brightest")], itertools.cycle(range(1000, 1600, 30))
         self.desktop.run("xrandr", "--delmonitor", "left")
-        seen, places = [], itertools.cycle(range(1000, 1600, 30))
 
         def play():
             self.desktop.run("xdotool", "windowmove", film, str(next(places)), "300")

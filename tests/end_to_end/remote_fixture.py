@@ -3,6 +3,7 @@
 import os
 import re
 import subprocess
+import sys
 import time
 
 import processes
@@ -28,6 +29,7 @@ class RemoteControlTest(EndToEndTest):
     def setUp(self):
         super().setUp()
         self.addCleanup(self.assert_logs_hold_no_secret)
+        self.addCleanup(self.print_logs_of_failure)
 
     def start_remote(self, *arguments, desktop=None, fault=None):
         """It must end in order, like the messenger."""
@@ -37,6 +39,16 @@ class RemoteControlTest(EndToEndTest):
             remote = self.installation.start_remote(*arguments, desktop=desktop and desktop.environment, stderr=log)
         self.addCleanup(self.assert_ends_well, remote)
         return remote
+
+    def run(self, result=None):
+        self.result = result
+        return super().run(result)
+
+    def print_logs_of_failure(self):
+        """Some are seen once in a hundred runs."""
+        if any(test.id().startswith(self.id()) for test, _ in self.result.failures + self.result.errors):
+            for log in sorted(self.folder.glob("remote-*.log")):
+                print(log.name, log.read_text(errors="replace"), sep="\n", file=sys.stderr)
 
     def assert_logs_hold_no_secret(self):
         logs = "\n".join(file.read_text(errors="replace") for file in self.folder.rglob("*.log"))

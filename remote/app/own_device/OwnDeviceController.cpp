@@ -429,6 +429,11 @@ void OwnDeviceController::BeginLogin(const HostTokens& tokens, const RemoteServe
     ++loginGeneration_;
     tokens_ = tokens;
     server_ = server;
+    if (profile.Get() && profile.Get()->server != server.origin) {
+        OwnDeviceProfile changed = *profile.Get();
+        changed.server = server.origin;
+        ChangeProfile(changed);
+    }
 }
 
 void OwnDeviceController::EndLogin() {
@@ -444,11 +449,6 @@ Task<> OwnDeviceController::AdoptLogin(HostTokens tokens, RemoteServer server) {
     const int64_t loginGeneration = loginGeneration_;
     co_await Persist(tokens, loginGeneration, MayAsk::Yes);
     if (!IsCurrent(loginGeneration)) co_return;
-    if (profile.Get() && profile.Get()->server != server.origin) {
-        OwnDeviceProfile changed = *profile.Get();
-        changed.server = server.origin;
-        ChangeProfile(changed);
-    }
     RequestRegister(Resume::Yes);
     failureCount_ = 0;
     ++loopGeneration_;

@@ -206,6 +206,14 @@ TEST_F(OwnDeviceControllerTest, TakesOverThisPcUnderTheNameThatTheOtherWindowHas
     EXPECT_EQ(controller_->GetDeviceName(), renamed.name);
 }
 
+// By that the next start knows what it is for, should the keyring be locked.
+TEST_F(OwnDeviceControllerTest, NotesTheServerOfItsLoginAlsoWhenTheProfileWasLost) {
+    StoreLogin();
+    Start();
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_EQ(Await(services_.store.LoadProfile()).server, kServer);
+}
+
 // The disk may be full for a while. At its next start this PC would be a second one on its user's list.
 TEST_F(OwnDeviceControllerTest, SavesWhichDeviceItIsAsSoonAsItCan) {
     const QString path = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device.json";

@@ -31,6 +31,9 @@ class RemoteInput(unittest.TestCase):
     def test_reaches_a_gtk_program(self):
         self.write_into("zenity", "--text-info", "--editable", "--title=Field", "--width=600", "--height=400")
 
+    def shows_text(self, points):
+        return min(map(sum, self.desktop.colours_at(*points))) < 300
+
     def write_into(self, *program):
         keyboard = self.print_keyboard()
         program = self.enterContext(processes.start(program, env=self.environment, stdout=subprocess.PIPE))
@@ -51,6 +54,7 @@ class RemoteInput(unittest.TestCase):
 
         hands.turn_wheel(middle, 30)
         hands.turn_wheel(middle, 30)
+        processes.wait_until(lambda: self.shows_text((left + x, first_line) for x in range(20, 400)), "it is at the top")
         hands.click((left + 14, first_line))
         # One by one, and with Shift: so they come from somebody who writes quickly.
         hands.do(hands.key("Shift", True), *({"t": "text", "text": letter} for letter in "처음 "), hands.key("Shift", False))

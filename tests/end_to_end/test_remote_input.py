@@ -31,9 +31,6 @@ class RemoteInput(unittest.TestCase):
     def test_reaches_a_gtk_program(self):
         self.write_into("zenity", "--text-info", "--editable", "--title=Field", "--width=600", "--height=400")
 
-    def shows_text(self, points):
-        return min(map(sum, self.desktop.colours_at(*points))) < 300
-
     def write_into(self, *program):
         keyboard = self.print_keyboard()
         program = self.enterContext(processes.start(program, env=self.environment, stdout=subprocess.PIPE))
@@ -52,9 +49,12 @@ class RemoteInput(unittest.TestCase):
         text = "".join(letters) + " Ab,1" + 50 * "\n"
         self.assertTrue(hands.type(text))
 
-        hands.turn_wheel(middle, 30)
-        hands.turn_wheel(middle, 30)
-        processes.wait_until(lambda: self.shows_text((left + x, first_line) for x in range(20, 400)), "it is at the top")
+        def shows_text():  # in the first line
+            return min(map(sum, self.desktop.colours_at(*((left + x, first_line) for x in range(20, 400))))) < 300
+
+        # Whatever a page still has to write takes it back to the end.
+        processes.wait_until(lambda: not shows_text(), "it is written")
+        processes.wait_until(lambda: hands.turn_wheel(middle, 30) or shows_text(), "it is at the top")
         hands.click((left + 14, first_line))
         # One by one, and with Shift: so they come from somebody who writes quickly.
         hands.do(hands.key("Shift", True), *({"t": "text", "text": letter} for letter in "처음 "), hands.key("Shift", False))

@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <string_view>
 
+#include "remote/common/Text.h"
+
 namespace rc {
 
 namespace {
-
-QString ReadText(const rcjson::Value& event, std::string_view key) {
-    return QString::fromStdString(event.GetString(key));
-}
 
 int64_t ReadNumber(const rcjson::Value& event, std::string_view key, int64_t fallback = 0) {
     constexpr double kMax = 1LL << 53;
@@ -28,11 +26,11 @@ std::optional<FileAsk> FileAsk::Decode(const rcjson::Value& event) {
                 .isCopied = event.GetString("mode") == "clipboard",
                 .fileCount = ReadNumber(event, "fileCount"),
                 .totalBytes = ReadNumber(event, "totalBytes"),
-                .peer = ReadText(event, "peer"),
+                .peer = MakeReadable(event.GetString("peer")),
                 .timeoutSeconds = ReadNumber(event, "timeoutSeconds", 60)};
     const rcjson::Value* names = event.Find("names");
     for (const rcjson::Value& name : names ? names->AsArray() : rcjson::Array()) {
-        if (name.IsString()) ask.names.append(QString::fromStdString(name.AsString()));
+        if (name.IsString()) ask.names.append(MakeReadable(name.AsString()));
     }
     return ask;
 }

@@ -83,9 +83,9 @@ void CChannelSyncHandler::ApplySyncChatPage(const ChatRunPtr& run, const CGetCha
             return StoreSyncChatPage(store, *run, *events, userId, cursor);
         },
         [this, run, page](const StoredChatPage& stored) {
-            if (page == Page::More) run->OnStored();  // first: the lane stores the next page meanwhile
             ShowStoredChats(stored);  // even when the run has been superseded since: they are there
-            if (page == Page::More || run->superseded) return;
+            if (run->superseded) return;
+            if (page == Page::More) return run->OnStored();
             EndChatRun(run->storeFailed ? RunEnd::BrokenOff : RunEnd::Complete);
         });
     if (page == Page::More) SyncChatPage(run, reply.lastEventId);

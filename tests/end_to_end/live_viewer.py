@@ -11,11 +11,12 @@ IS_SHOWN = "document.body.dataset.state == 'connected'"
 
 
 class LiveViewer:
-    """There until `close()`, with an installation of his own below this folder. His window is on no desktop."""
+    """There until `close()`, with an installation of his own below this folder. Without a desktop nobody sees his window."""
 
-    def __init__(self, folder, organisation, secret):
+    def __init__(self, folder, organisation, secret, desktop=None):
         installation = Installation(tempfile.mkdtemp(dir=folder), os.environ["MORVANE_BUILD"], organisation)
-        self._program = installation.start_remote(f"qzremote://view?nonce={secret}", stderr=subprocess.DEVNULL)
+        self._program = installation.start_remote(
+            f"qzremote://view?nonce={secret}", desktop=desktop and desktop.environment, stderr=subprocess.DEVNULL)
         self.page = self._program.page(VIEWER_PAGE)
 
     def close(self):

@@ -71,8 +71,8 @@ class RemoteControlTest(EndToEndTest):
         backend.guest_code = None
         return secret
 
-    def open_viewer(self, secret):
-        return self.keep(LiveViewer(self.folder, self.organisation, secret))
+    def open_viewer(self, secret, desktop=None):
+        return self.keep(LiveViewer(self.folder, self.organisation, secret, desktop))
 
     def wait_for_log(self, text):
         wait_until(lambda: text in self.log.read_text(), text)

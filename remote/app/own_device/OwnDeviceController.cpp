@@ -373,7 +373,7 @@ Task<> OwnDeviceController::Claim(Claimant claimant) {
     const int64_t loginGeneration = loginGeneration_;
     const bool mayStandBy = co_await TakeWaitLock(claimant);
     if (!mayStandBy || !IsCurrent(loginGeneration)) co_return;
-    StoredLogin login = {.isStored = true, .tokens = tokens_};
+    StoredLogin login = {.tokens = tokens_};
     if (!tokens_) login = co_await services_.store.LoadTokens(isUser ? MayAsk::Yes : MayAsk::No);
     if (IsCurrent(loginGeneration)) co_await TakeUpLogin(login, isUser ? Resume::Yes : Resume::No);
 }

@@ -328,9 +328,7 @@ Task<bool> OwnDeviceController::DoTakeWaitLock(Claimant claimant) {
     if (isDisposed_) co_return false;
     if (!lockRetry_.IsRunning()) lockRetry_ = tasks_.Share(RetryLock());
     if (!unusable.isEmpty()) {
-        Set({.phase = OwnDevicePhase::Error,
-             .message = QString(kLockUnusable).arg(unusable),
-             .retryAtMs = UnixMs() + std::chrono::milliseconds(kRetryTime).count()});
+        Set({.phase = OwnDevicePhase::Error, .message = QString(kLockUnusable).arg(unusable)});
         co_return false;
     }
     Log(Logger::OwnDevice, LogLevel::Info, "다른 qz_remote 가 이미 대기 중 — 이 창은 대기하지 않음");
@@ -369,7 +367,7 @@ Task<> OwnDeviceController::Claim(Claimant claimant) {
     const int64_t loginGeneration = loginGeneration_;
     const bool mayStandBy = co_await TakeWaitLock(claimant);
     if (!mayStandBy || !IsCurrent(loginGeneration)) co_return;
-    StoredLogin login = {.isStored = true, .tokens = tokens_};
+    StoredLogin login = {.tokens = tokens_};
     if (!tokens_) login = co_await services_.store.LoadTokens(isUser ? MayAsk::Yes : MayAsk::No);
     if (IsCurrent(loginGeneration)) co_await TakeUpLogin(login, isUser ? Resume::Yes : Resume::No);
 }

@@ -129,9 +129,7 @@ QString OwnDeviceStore::GetDefaultFolder() {
 
 Task<StoredLogin> OwnDeviceStore::LoadTokens(MayAsk mayAsk) {
     const StoredSecret secret = co_await native_.SecureRead(mayAsk);
-    co_return StoredLogin{.isRefused = secret.isRefused,
-                          .isStored = !secret.text.empty(),
-                          .tokens = HostTokens::Decode(secret.text)};
+    co_return StoredLogin{.isRefused = secret.isRefused, .tokens = HostTokens::Decode(secret.text)};
 }
 
 Task<bool> OwnDeviceStore::SaveTokens(HostTokens tokens, MayAsk mayAsk) {

@@ -19,7 +19,6 @@ namespace rc {
 // The login, as far as the keyring tells it.
 struct StoredLogin {
     bool isRefused = false;  // it is locked, or doesn't answer: nobody knows whether there is one
-    bool isStored = false;   // there is something, readable or not
     std::optional<HostTokens> tokens{};
 };
 

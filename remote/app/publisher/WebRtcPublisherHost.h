@@ -49,7 +49,6 @@ private:
     bool MakePage();
     void Capture(int64_t epoch, const rcjson::Value& call,
                  std::function<void(uint32_t source, const std::string& error)> onAnswer);
-    void OnLost();
     void StopCurrent();
     void Fail(int64_t epoch, const std::string& message);
     void TellSize();

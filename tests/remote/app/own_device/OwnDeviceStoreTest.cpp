@@ -10,7 +10,7 @@ namespace {
 using OwnDeviceStoreTest = StandbyFixture;
 
 TEST_F(OwnDeviceStoreTest, KeepsTheLoginInTheKeyringAndTellsALockedOneFromAnEmptyOne) {
-    EXPECT_FALSE(Await(services_.store.LoadTokens(rc::MayAsk::No)).isStored);
+    EXPECT_FALSE(Await(services_.store.LoadTokens(rc::MayAsk::No)).isRefused);
     const rc::HostTokens tokens = {.server = kServer,
                                    .accessToken = "a",
                                    .refreshToken = "r",

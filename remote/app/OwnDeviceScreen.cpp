@@ -44,9 +44,7 @@ OwnDeviceScreen::OwnDeviceScreen(RemoteCore& core, IOwnDeviceController& control
       signIn_(new OwnDeviceSignIn(controller, onBackToGuest_)),
       place_(MakeColumn({})) {
     constexpr int kMaxWidth = 460;
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(MakeScrollArea(MakeCentredPage({title_, signIn_, place_}, kMaxWidth)));
+    Fill(*this, MakeScrollArea(MakeCentredPage({title_, signIn_, place_}, kMaxWidth)));
     controller_.state.Listen(this, [this] { ShowState(); });
     controller_.pairQuestion.Listen(this, [this] { ShowQuestion(); });
     ShowState();

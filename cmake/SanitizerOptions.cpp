@@ -12,8 +12,8 @@ const char* __asan_default_options() {
 }
 
 // The search for leaks crashes now and then when it looks into the thread-local memory of threads that are
-// just ending. What only such memory holds is a leak then: the last two, of the printer's library and of the
-// loader. Libraries are named where they can be: only some machines can tell the names of their functions.
+// just ending. What only such memory holds is a leak then: the last five, of the printer's library and of
+// the loader. These are known by their functions, whose names only llvm's symbolizer and libc6-dbg tell.
 //
 // The first three leak in a program that does nothing but show an empty page; GLib leaks 8 bytes for each
 // item that the keyring finds.
@@ -26,7 +26,10 @@ const char* __lsan_default_suppressions() {
            "leak:libudev\n"
            "leak:g_malloc0\n"
            "leak:libcups\n"
-           "leak:ld-linux\n";
+           "leak:_dlerror_run\n"
+           "leak:_dl_map_object_deps\n"
+           "leak:add_to_global_resize\n"
+           "leak:add_name_to_object\n";
 }
 
 // A plugin that Qt unloads at the end takes the last pointers to its memory with it. It stays loaded instead.

@@ -42,6 +42,7 @@ private:
     bool AskForReinstall() const;
     QString MakeAsideName() const;
     QString ExtractPayload() const;
+    void NoteRunningPrograms();
     bool ClearInstallFolder();
     int MoveInstallFolderAside();
     int RunUpdater(const QString& updater) const;
@@ -62,6 +63,7 @@ int Bootstrapper::Run() {
     QLockFile onlyOne(installation_.folder + "-setup.lock");
     if (!onlyOne.tryLock()) return 1;
 
+    NoteRunningPrograms();  // the remote control ends by itself as soon as it has started this
     CleanUninstallLeftovers();
     if (IsInstalled() && !AskForReinstall()) return 0;
 
@@ -138,12 +140,16 @@ QString Bootstrapper::ExtractPayload() const {
     return isWhole ? updater : QString();
 }
 
+void Bootstrapper::NoteRunningPrograms() {
+    for (const FolderLocker& locker : ListFolderLockers(installation_.folder)) {
+        if (!locker.program.isEmpty()) wereRunning_ += locker.label;
+    }
+}
+
 // False when the user, or a silent installation, gives up.
 bool Bootstrapper::ClearInstallFolder() {
     if (isSilent_) {
-        for (const FolderLocker& locker : ListFolderLockers(installation_.folder)) {
-            if (!locker.program.isEmpty()) wereRunning_ += locker.label;
-        }
+        NoteRunningPrograms();
         EndProgramsIn(installation_.folder);
     }
     while (const int error = MoveInstallFolderAside()) {
@@ -191,7 +197,7 @@ void Bootstrapper::RegisterPrograms() const {
     if (!remote.isEmpty()) RegisterRemoteProgram(remote, needed);
 }
 
-// Who installs the messenger wants to use it. A silent installation starts what it has ended.
+// Who installs the messenger wants to use it. A silent installation starts what has run.
 void Bootstrapper::StartPrograms() const {
     if (!isSilent_) {
         QProcess::startDetached(installation_.GetProgram(), {kFirstRun});

@@ -20,7 +20,7 @@ struct Colours {
     const char* goodGround;
 };
 constexpr Colours kLight = {"#f4f6fa", "#ffffff", "#dfe4ec", "#1b2430", "#667085", "#2f62e0",
-                            "#d33a3a", "#1f9254", "#c26a00", "#fff4e0", "#e6f6ec"};
+                            "#cf3535", "#1a7f48", "#a85c00", "#fff4e0", "#e6f6ec"};
 constexpr Colours kDark = {"#171f28", "#202a35", "#33404e", "#eef2f7", "#9aa7b6", "#4b86f5",
                            "#e05a5a", "#3fbf7a", "#f0a030", "#33291a", "#1b3326"};
 

@@ -14,6 +14,8 @@ namespace {
 
 using PairAnswer = IOwnDeviceController::PairAnswer;
 
+constexpr int kMaxWidth = 460;
+
 QProgressBar* MakeEndlessProgress() {
     auto* bar = new QProgressBar;
     bar->setRange(0, 0);
@@ -43,7 +45,6 @@ OwnDeviceScreen::OwnDeviceScreen(RemoteCore& core, IOwnDeviceController& control
       title_(MakeText("내 기기 대기", "title")),
       signIn_(new OwnDeviceSignIn(controller, onBackToGuest_)),
       place_(MakeColumn({})) {
-    constexpr int kMaxWidth = 460;
     Fill(*this, MakeScrollArea(MakeCentredPage({title_, signIn_, place_}, kMaxWidth)));
     controller_.state.Listen(this, [this] { ShowState(); });
     controller_.pairQuestion.Listen(this, [this] { ShowQuestion(); });
@@ -72,7 +73,7 @@ QWidget* OwnDeviceScreen::MakePage(const Page& page) {
     constexpr int kSpinnerSize = 48;
     switch (page.view) {
         case View::Loading:
-            return MakeCentredPage({new Spinner(kSpinnerSize)}, kSpinnerSize);
+            return MakeCentredPage({new Spinner(kSpinnerSize)}, kMaxWidth);
         case View::SignIn:
             return nullptr;  // signIn_ stays, with what has been typed
         case View::Browser:

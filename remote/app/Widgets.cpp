@@ -6,6 +6,7 @@
 #include <QStyle>
 #include <QTextLayout>
 #include <algorithm>
+#include <utility>
 
 namespace rc {
 
@@ -48,6 +49,21 @@ QPushButton* MakePlainButton(std::function<void()> onClick) {
     button->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     QObject::connect(button, &QPushButton::clicked, button, [onClick = std::move(onClick)] { onClick(); });
     return button;
+}
+
+// Tab follows the order in which widgets were made: what has just come would be its last stop.
+void MoveTabStops(QWidget& widget) {
+    QWidget* before = widget.parentWidget();
+    const Qt::FocusPolicy policy = before->focusPolicy();
+    before->setFocusPolicy(Qt::TabFocus);  // Qt puts nothing behind what is no stop itself
+    QWidget* next = &widget;
+    do {
+        QWidget* part = std::exchange(next, next->nextInFocusChain());
+        if (!(part->focusPolicy() & Qt::TabFocus)) continue;
+        QWidget::setTabOrder(before, part);
+        before = part;
+    } while (widget.isAncestorOf(next));
+    widget.parentWidget()->setFocusPolicy(policy);
 }
 
 }  // namespace
@@ -283,6 +299,7 @@ void Replace(QWidget*& former, QWidget* widget, QLayout& layout) {
     former = widget;
     if (!widget) return;
     layout.addWidget(widget);
+    MoveTabStops(*widget);
     widget->show();
 }
 

@@ -28,7 +28,7 @@ std::string FindLaunchUrl(const std::vector<std::string>& arguments) {
 }
 
 bool IsOwnDeviceStart(const std::string& launchUrl) {
-    return launchUrl.empty() || IsOwnLaunchUrl(launchUrl);
+    return launchUrl.empty() || ParseLaunchUrl(launchUrl).kind == LaunchKind::Own;
 }
 
 SingleInstanceOwner::SingleInstanceOwner(const QString& folder) : folder_(folder) {}

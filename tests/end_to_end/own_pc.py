@@ -59,6 +59,10 @@ class OwnPcTest(RemoteControlTest):
     def wait_for_text(self, text, patience=20):
         widgets.wait_for(self.desktop, text, patience)
 
+    def wait_for_sign_in_screen(self):
+        """The one after it, which asks to sign in in the browser, has the button's text, too."""
+        self.wait_for_text("메신저 코드로 등록")
+
     def let_go(self):
         """Of the answers that are held back."""
         self.organisation.faults = {}

@@ -24,12 +24,14 @@ class ShownPc(RemoteControlTest):
         viewer = RemoteViewer(self.organisation, secrets[VIEWER])
         self.addCleanup(viewer.close)
         wait_until(lambda: viewer.pictures, "the picture is there")
+        return viewer
 
     def test_stays_awake_as_long_as_it_is_shown(self):
-        self.show(SWITCH)
+        viewer = self.show(SWITCH)
         self.assertEqual(self.logind.get_blocks(), "qz_remote idle:sleep")
-        widgets.press(self.desktop, "세션 중단")
-        wait_until(lambda: not self.logind.get_blocks(), "it may sleep again")
+        viewer.end()
+        wait_until(lambda: not self.logind.get_blocks(), "it may sleep again", 10)
+        widgets.wait_for(self.desktop, "상대방이 원격지원을 종료했습니다.")  # the card still says why
 
     def test_may_sleep_when_nobody_has_asked_for_more(self):
         self.show()

@@ -35,7 +35,7 @@ class CopiedFiles(RemoteControlTest):
         return {file.name: file.read_bytes() for file in files}
 
     def test_are_offered_once(self):
-        time.sleep(1.5)  # what is copied before the program has looked is none of the session's
+        self.wait_for_heard("HELLO viewer file")  # what is copied earlier is none of the session's
         report = self.folder / "보고서 #1.pdf"
         report.write_bytes(b"report")
         self.copy(report)

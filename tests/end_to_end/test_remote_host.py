@@ -1,42 +1,16 @@
-"""This PC, shown to somebody who has learned a number from its user."""
+"""What is shown of this PC, and when: to somebody who has learned a number from its user, or by a link."""
 
 import os
-import random
 import time
 
 import widgets
 from hands import LocalHands
 from processes import wait_until
-from remote_fixture import RemoteControlTest
-from remote_viewer import RemoteViewer
+from shown_pc import ShownPcTest
 from trial.remote_control import HOST, VIEWER
 
 
-class ShownPc(RemoteControlTest):
-    def setUp(self):
-        super().setUp()
-        self.desktop = self.open_desktop(monitors=2)
-
-    def join(self):
-        return self.look(self.learn_number())
-
-    def look(self, secret):
-        viewer = RemoteViewer(self.organisation, secret)
-        self.addCleanup(viewer.close)
-        wait_until(lambda: viewer.scope, "both are there")
-        return viewer
-
-    def show(self):
-        """The program, and who sees this PC now."""
-        remote = self.start_remote("qzremote://guest", desktop=self.desktop)
-        viewer = self.join()
-        self.let_in(viewer)
-        return remote, viewer
-
-    def let_in(self, viewer):
-        widgets.press(self.desktop, "연결 허용")
-        wait_until(lambda: viewer.pictures, "the picture is there")
-
+class ShownPc(ShownPcTest):
     def place_of_pointer(self):
         return self.desktop.run("xdotool", "getmouselocation")
 
@@ -152,67 +126,3 @@ class ShownPc(RemoteControlTest):
             self.organisation.relay.drop()
             self.desktop.run("xsetroot", "-solid", f"#{red:02x}8000")
             wait_until(lambda: abs(viewer.colours_at((1900, 20))[0][0] - red) < 8, "the picture is back")
-
-    def test_takes_what_is_written_quickly(self):
-        _, viewer = self.show()
-        program = self.start_program("text_field")
-        left, top, width, height = self.desktop.place_of(self.desktop.wait_for_window("Field"))
-        viewer.click((left + width // 2, top + height // 2))
-        text = "".join(chr(random.randint(ord("가"), ord("힣"))) for _ in range(60))
-        for letter in text:
-            viewer.type(letter)
-        viewer.click((left + width - 30, top + height - 20))
-        self.assertEqual(program.communicate(timeout=20)[0].decode(), text)
-
-    def hold_something(self, viewer):
-        viewer.hold("Shift")
-        viewer.grab((100, 100))
-        wait_until(self.desktop.is_anything_held, "it is down")
-
-    def test_has_nothing_down_when_the_line_has_broken(self):
-        _, viewer = self.show()
-        self.hold_something(viewer)
-        self.organisation.relay.drop()
-        wait_until(lambda: not self.desktop.is_anything_held(), "it is let go of")
-
-    def test_has_nothing_down_in_the_session_after_a_crash(self):
-        remote, viewer = self.show()
-        self.hold_something(viewer)
-        remote.kill()
-        self.assertTrue(self.desktop.is_anything_held())
-        self.show()
-        self.assertFalse(self.desktop.is_anything_held())
-
-    def test_exchanges_files_when_its_user_agrees(self):
-        _, viewer = self.show()
-        viewer.offer_files({"메모.txt": b"14:00"})
-        widgets.press(self.desktop, "수락")
-        received = self.installation.home / "Downloads/메모.txt"
-        wait_until(received.exists, "it is among the downloads")
-        self.assertEqual(received.read_bytes(), b"14:00")
-
-        self.copy_report()
-        widgets.press(self.desktop, "보내기")
-        wait_until(lambda: viewer.files.received == {"보고서.pdf": b"report"}, "the other one has it")
-
-    def copy_report(self):
-        time.sleep(1.5)  # what is copied before the program has looked is none of the session's
-        report = self.folder / "보고서.pdf"
-        report.write_bytes(b"report")
-        self.copy(report)
-
-    def test_keeps_nothing_for_the_next_session(self):
-        _, first = self.show()
-        self.hold_something(first)
-        self.copy_report()
-        widgets.wait_for(self.desktop, "보내기")
-        first.end()
-        wait_until(lambda: first.is_over, "it has ended")
-        self.assertFalse(self.desktop.is_anything_held())
-
-        widgets.press(self.desktop, "다시 접수하기")
-        second = self.join()
-        self.let_in(second)
-        time.sleep(1.5)
-        self.assertNotIn("보내기", widgets.read(self.desktop))
-        self.assertEqual((second.files.received, second.files.ended), ({}, []))

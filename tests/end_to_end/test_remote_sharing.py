@@ -9,6 +9,7 @@ from trial.remote_control import HOST, VIEWER
 
 DISPLAY, WINDOW = "모니터 2", "Field"
 DISPLAY_SIZE = 960, 1200
+PICKER = "QZ Remote — 공유할 대상 선택"
 START, GONE = "공유 시작", "고른 대상이 사라졌습니다 — 목록에서 다시 골라 주세요"
 
 
@@ -35,10 +36,12 @@ class SharedSources(RemoteControlTest):
         for button in (WINDOW, DISPLAY):
             widgets.press(self.desktop, button)
         program.kill()
-        widgets.press(self.desktop, START)
+        self.desktop.click(self.desktop.wait_for_window(PICKER), -60, -35)  # START, before the list is read anew
         if wait_until(self.hear_of_choice, "it is made or refused") == GONE:
             widgets.press(self.desktop, START)
         self.wait_for_display(viewer, 0)
+        offered = wait_until(lambda: viewer.page.run("document.querySelector('#displays').childElementCount"), "he knows")
+        self.assertEqual(offered, 1)
 
         self.open_window()
         for red in range(10, 210, 20):
@@ -61,8 +64,8 @@ class SharedSources(RemoteControlTest):
             const row = document.querySelector('canvas').getContext('2d').getImageData(0, 400, 960, 1).data;
             brightest = Math.max(brightest, ...row.filter((_, i) => i % 4 == 2));
         }, 10)""")
+        seen, places = [viewer.page.run("brightest")], itertools.cycle(range(1000, 1600, 30))
         self.desktop.run("xrandr", "--delmonitor", "left")
-        seen, places = [], itertools.cycle(range(1000, 1600, 30))
 
         def play():
             self.desktop.run("xdotool", "windowmove", film, str(next(places)), "300")

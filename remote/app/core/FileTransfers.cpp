@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "remote/app/core/ChannelCalls.h"
+#include "remote/common/Text.h"
 
 namespace rc {
 
@@ -15,10 +16,10 @@ std::optional<FileAsk> FileAsk::Decode(const rcjson::Value& event) {
                 .isCopied = event.GetString("mode") == "clipboard",
                 .fileCount = ReadNumber(event, "fileCount").value_or(0),
                 .totalBytes = ReadNumber(event, "totalBytes").value_or(0),
-                .peer = ReadText(event, "peer"),
+                .peer = MakeReadable(event.GetString("peer")),
                 .timeoutSeconds = ReadNumber(event, "timeoutSeconds").value_or(60)};
     for (const rcjson::Value& name : event.GetArray("names")) {
-        if (name.IsString()) ask.names.append(QString::fromStdString(name.AsString()));
+        if (name.IsString()) ask.names.append(MakeReadable(name.AsString()));
     }
     return ask;
 }

@@ -77,6 +77,7 @@ Task<> OwnDeviceController::Loop(int64_t generation) {
 
 Task<bool> OwnDeviceController::Pass(int64_t generation) {
     if (vaultFailed_ && vaultChain_.HasFired()) PersistMeanwhile();
+    if (profileFailed_ && !profileSaved_.IsRunning()) ChangeProfile(*profile.Get());
     const bool isFresh = co_await FreshTokens(forceRefresh_ ? Force::Yes : Force::No);
     if (!isFresh || IsStale(generation)) co_return false;
     if (!registered_) co_return co_await Register(generation);

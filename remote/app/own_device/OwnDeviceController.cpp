@@ -297,7 +297,8 @@ void OwnDeviceController::ChangeProfile(const OwnDeviceProfile& changed) {
 
 Task<> OwnDeviceController::SaveProfile(Shared<> before, OwnDeviceProfile changed) {
     co_await before.WaitForEnd();
-    co_await services_.store.SaveProfile(changed);
+    const bool isSaved = co_await services_.store.SaveProfile(changed);
+    profileFailed_ = !isSaved;
 }
 
 // ---- The wait lock
@@ -323,7 +324,10 @@ Task<bool> OwnDeviceController::DoTakeWaitLock(Claimant claimant) {
     if (lock) {
         lock_ = std::move(lock);
         co_await SweepPairClaims();
-        co_return !isDisposed_;
+        const OwnDeviceProfile stored = co_await services_.store.LoadProfile();
+        if (isDisposed_) co_return false;
+        profile.Set(stored);  // whoever had the lock may have changed it
+        co_return true;
     }
     if (isDisposed_) co_return false;
     if (!lockRetry_.IsRunning()) lockRetry_ = tasks_.Share(RetryLock());
@@ -423,6 +427,11 @@ void OwnDeviceController::BeginLogin(const HostTokens& tokens, const RemoteServe
     ++loginGeneration_;
     tokens_ = tokens;
     server_ = server;
+    if (profile.Get() && profile.Get()->server != server.origin) {
+        OwnDeviceProfile changed = *profile.Get();
+        changed.server = server.origin;
+        ChangeProfile(changed);
+    }
 }
 
 void OwnDeviceController::EndLogin() {
@@ -438,11 +447,6 @@ Task<> OwnDeviceController::AdoptLogin(HostTokens tokens, RemoteServer server) {
     const int64_t loginGeneration = loginGeneration_;
     co_await Persist(tokens, loginGeneration, MayAsk::Yes);
     if (!IsCurrent(loginGeneration)) co_return;
-    if (profile.Get() && profile.Get()->server != server.origin) {
-        OwnDeviceProfile changed = *profile.Get();
-        changed.server = server.origin;
-        ChangeProfile(changed);
-    }
     RequestRegister(Resume::Yes);
     failureCount_ = 0;
     ++loopGeneration_;

@@ -158,6 +158,7 @@ private:
     bool isDisposed_ = false;
     QString computerName_;
     Shared<> profileSaved_;
+    bool profileFailed_ = false;  // the next start wouldn't know this device any more
 
     std::optional<HostTokens> tokens_;  // of the login
     std::optional<RemoteServer> server_;

@@ -2,10 +2,33 @@
 
 #include <QDir>
 #include <QGridLayout>
+#include <cmath>
 
 #include "tests/remote/app/ScreenTest.h"
 
 using IconsTest = ScreenTest;
+
+namespace {
+
+// How much light it gives, as accessibility guidelines count.
+double GetLuminance(const QColor& colour) {
+    const auto straighten = [](double part) {
+        return part <= 0.04 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+    };
+    return 0.2126 * straighten(colour.redF()) + 0.7152 * straighten(colour.greenF()) +
+           0.0722 * straighten(colour.blueF());
+}
+
+}  // namespace
+
+TEST(Colours, AreStrongEnoughForSmallLetters) {
+    for (const rc::Tone tone : {rc::Tone::Text, rc::Tone::Faint, rc::Tone::Accent, rc::Tone::Good,
+                                rc::Tone::Busy, rc::Tone::Error}) {
+        const double ground = GetLuminance(rc::GetColour(rc::Tone::Surface));
+        EXPECT_GE((ground + 0.05) / (GetLuminance(rc::GetColour(tone)) + 0.05), 4.5)
+            << rc::GetColour(tone).name().toStdString();
+    }
+}
 
 TEST_F(IconsTest, AreAllDrawn) {
     constexpr int kColumns = 8;

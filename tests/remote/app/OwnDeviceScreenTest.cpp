@@ -21,6 +21,26 @@ protected:
 
     QDialog* FindDialog() const { return stage_.findChild<QDialog*>(); }
 
+    // Else something is cut off.
+    bool FitsEachPart() const {
+        QCoreApplication::processEvents();
+        return std::ranges::all_of(stage_.findChildren<QWidget*>(), [](const QWidget* part) {
+            return !part->isVisible() || part->parentWidget()->rect().contains(part->geometry());
+        });
+    }
+
+    // What Tab leads to, one after the other.
+    QStringList GetTabStops() const {
+        QStringList stops;
+        const QWidget* widget = &stage_;
+        while ((widget = widget->nextInFocusChain()) != &stage_) {
+            if (!widget->isVisible() || !(widget->focusPolicy() & Qt::TabFocus)) continue;
+            const auto* button = qobject_cast<const QAbstractButton*>(widget);
+            stops << (button && !button->text().isEmpty() ? button->text() : widget->accessibleName());
+        }
+        return stops;
+    }
+
     FakeOwnDeviceController device_;
     int guests_ = 0;
 };
@@ -50,6 +70,7 @@ TEST_F(OwnDeviceScreenTest, TellsEachPhase) {
         device_.state.Set(state);
         EXPECT_TRUE(Shows(text) || text.isEmpty()) << name;
         EXPECT_EQ(Shows("내 기기 대기"), !text.isEmpty()) << name;
+        EXPECT_TRUE(FitsEachPart()) << name;
         SavePicture(stage_, QString("own-device-") + name);
     }
 }
@@ -102,6 +123,16 @@ TEST_F(OwnDeviceScreenTest, ShowsTheCodeForThePhone) {
     EXPECT_TRUE(Shows(view.error));
     EXPECT_FALSE(stage_.findChild<QWidget*>("own-device-qr")->isVisible());
     SavePicture(stage_, "own-device-qr-error");
+}
+
+TEST_F(OwnDeviceScreenTest, LeadsTheKeyboardFromTopToBottomWheneverItsPartsCame) {
+    device_.autoStart.Set({.supported = true});
+    device_.state.Set({.phase = OwnDevicePhase::Waiting});
+    EXPECT_EQ(GetTabStops(), QStringList({"이름 바꾸기", "로그인 시 자동 시작", "로그아웃"}));
+    device_.state.Set({.phase = OwnDevicePhase::SignedOut});
+    device_.qrView.Set(rc::QrPairView{.qrUrl = "https://remote.example/qr"});
+    EXPECT_EQ(GetTabStops(),
+              QStringList({"SsoQZ 로그인", "닫기", "코드 8자리", "등록", "원격 지원 받기로 돌아가기"}));
 }
 
 TEST_F(OwnDeviceScreenTest, OffersWhatFitsThePhase) {

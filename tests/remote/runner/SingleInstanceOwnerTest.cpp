@@ -29,7 +29,7 @@ TEST(OwnDeviceStart, IsOneWithoutALinkOrWithALinkToAnOwnPc) {
              {{"qzremote://view?nonce=n", own}, "qzremote://view?nonce=n", false},
              {{"QZREMOTE://view?nonce=n", "qzremote:/"}, "", true},
              {{"qzremote://"}, "qzremote://", false},
-             {{own + std::string(4096, ' ')}, own + std::string(4096, ' '), false}}) {
+             {{own + std::string(4096, ' ')}, own + std::string(4096, ' '), true}}) {
         EXPECT_EQ(rc::FindLaunchUrl(arguments), launchUrl);
         EXPECT_EQ(rc::IsOwnDeviceStart(launchUrl), isOwnDeviceStart) << launchUrl;
     }

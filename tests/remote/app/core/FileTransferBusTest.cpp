@@ -75,6 +75,13 @@ TEST(FileTransfers, WriteSizesShort) {
     }
 }
 
+TEST(FileTransfers, AreAskedAboutByTheirRealNames) {
+    const auto ask = rc::FileAsk::Decode(rcjson::Object{
+        {"askId", 1}, {"peer", "나하\u202E김"}, {"names", rcjson::Array{"\u202Egnp.exe", "b"}}});
+    EXPECT_EQ(ask->GetSummary(), "gnp.exe, b · 0 B") << "turned round, it would be a picture";
+    EXPECT_EQ(ask->peer, "나하김");
+}
+
 TEST(FileTransfers, HaveWordsForEachOutcome) {
     for (const char* outcome :
          {"전송 완료", "다운로드 폴더에 저장됨 (3개)", "클립보드에 담김 (5개) — 붙여넣기하세요",

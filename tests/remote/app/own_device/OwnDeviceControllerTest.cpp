@@ -192,6 +192,41 @@ TEST_F(OwnDeviceControllerTest, LeavesStandingByToTheWindowThatDoesSoAndTakesOve
     EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
 }
 
+TEST_F(OwnDeviceControllerTest, TakesOverThisPcUnderTheNameThatTheOtherWindowHasGivenIt) {
+    StoreLogin();
+    rc::OwnDeviceStore otherProcess(services_.native);
+    std::unique_ptr<rc::WaitLock> lock = Await(otherProcess.AcquireWaitLock());
+    Start();
+    rc::OwnDeviceProfile renamed = Await(otherProcess.LoadProfile());
+    renamed.name = "창가 자리";
+    Await(otherProcess.SaveProfile(renamed));
+    lock.reset();
+    RunFor(30s);
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_EQ(controller_->GetDeviceName(), renamed.name);
+}
+
+// By that the next start knows what it is for, should the keyring be locked.
+TEST_F(OwnDeviceControllerTest, NotesTheServerOfItsLoginAlsoWhenTheProfileWasLost) {
+    StoreLogin();
+    Start();
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_EQ(Await(services_.store.LoadProfile()).server, kServer);
+}
+
+// The disk may be full for a while. At its next start this PC would be a second one on its user's list.
+TEST_F(OwnDeviceControllerTest, SavesWhichDeviceItIsAsSoonAsItCan) {
+    const QString path = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device.json";
+    ASSERT_TRUE(QDir().mkpath(path));
+    Start();
+    controller_->RedeemPairCode("ABCD1234", [](bool) {});
+    RunFor(1min);
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    ASSERT_TRUE(QDir().rmdir(path));
+    RunFor(1min);
+    EXPECT_EQ(Await(services_.store.LoadProfile()), controller_->profile.Get());
+}
+
 TEST_F(OwnDeviceControllerTest, TriesAgainWhenTheLockFileCannotBeUsed) {
     StoreLogin();
     const QString path = rc::OwnDeviceStore::GetDefaultFolder() + "/own_device.lock";

@@ -76,9 +76,9 @@ protected:
     }
 
     // Whether the viewer's picture is of that colour, and of one monitor.
-    bool Sees(QColor colour) const {
+    bool Sees(QColor colour, QSize size = {320, 240}) const {
         const QImage picture = viewer_->GetPicture();
-        if (picture.size() != QSize(320, 240)) return false;
+        if (picture.size() != size) return false;
         const QColor seen = picture.pixelColor(100, 100);
         const auto isNear = [](int one, int other) { return std::abs(one - other) < 12; };
         return isNear(seen.red(), colour.red()) && isNear(seen.green(), colour.green()) &&
@@ -144,6 +144,25 @@ TEST_F(HostSessionTest, ShowsTheChosenMonitorAndNoneInItsPlace) {
     ASSERT_TRUE(WaitUntil([&] { return isFinished_.load(); }));
     EXPECT_TRUE(HasReported("error 승인한 모니터를 캡처할 수 없습니다"));
     EXPECT_EQ(viewer_->CountPictures(), before);
+}
+
+TEST_F(HostSessionTest, GoesOnWhenItsMonitorGetsAnotherSize) {
+    for (const char* half : {"left", "right"}) screen_.ChangeMonitors({"--delmonitor", half});
+    screen_.ChangeMonitors(
+        {"--newmode", "small", "9", "320", "321", "322", "323", "200", "201", "202", "203"});
+    screen_.ChangeMonitors({"--addmode", "screen", "small"});
+    Start(HostMode::Host, true);
+    viewer_->Join();
+    Choose("screen");
+    ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red, {640, 240}); }));
+    screen_.ChangeMonitors({"--output", "screen", "--mode", "small"});
+    screen_.Fill({0, 0, 320, 200}, Qt::green);
+    EXPECT_TRUE(WaitUntil([&] { return Sees(Qt::green, {320, 200}); }));
+    EXPECT_TRUE(WaitUntil([&] {
+        const rcjson::Value scope = viewer_->GetMessages(RC_SHARE_SCOPE).back();
+        return scope.Find("frame")->GetInt("width") == 320;
+    })) << "his clicks would miss";
+    EXPECT_FALSE(isFinished_);
 }
 
 TEST_F(HostSessionTest, ComesBackAfterEachLostLine) {

@@ -1,0 +1,15 @@
+"""One's own PC whose login lies in a locked keyring."""
+
+from own_pc import OwnPcTest
+
+
+class LockedKeyring(OwnPcTest):
+    def test_begins_as_soon_as_somebody_opens_the_keyring(self):
+        self.start_signed_in().stop()
+        self.forget_pc()
+        self.desktop.lock_keyring()
+        self.start_remote(desktop=self.desktop)
+        self.desktop.answer_keyring("Escape")
+        self.wait_for_sign_in_screen()
+        self.desktop.unlock_keyring()
+        self.wait_for_pc(40)

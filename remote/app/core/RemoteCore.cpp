@@ -70,18 +70,9 @@ void RemoteCore::OnState(const rcjson::Value& report) {
     if (name == "starting" || name == "error") isBeginning_ = false;
     if (isBeginning_) return;
 
-    const bool isNotice = name == "notice";  // about the session that runs
-    const CoreState state =
-        isNotice ? status.Get().state : FindByName<CoreState>(kStates, name).value_or(CoreState::Error);
-    const bool mayUpdate = isNotice ? status.Get().updateAvailable : state == CoreState::Error;
-    if (mayUpdate && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
-    if (isNotice) {
-        return status.Set({.state = state,
-                           .detail = detail,
-                           .viewOnly = status.Get().viewOnly,
-                           .ownDevice = status.Get().ownDevice,
-                           .peer = status.Get().peer});
-    }
+    if (name == "notice") return OnNotice(report);
+    const CoreState state = FindByName<CoreState>(kStates, name).value_or(CoreState::Error);
+    if (state == CoreState::Error && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
     if (state == CoreState::Starting) fileBus.Reset();
     if (state == CoreState::Ended || state == CoreState::Error) fileBus.ask.Set({});  // nobody waits any more
     status.Set({.state = state,
@@ -90,6 +81,17 @@ void RemoteCore::OnState(const rcjson::Value& report) {
                 .ownDevice = report.GetBool("ownDevice"),
                 .peer = ReadText(report, "peer")});
     if (report.GetBool("callShare")) callShare.Set(true);
+}
+
+// It is about the session that runs, or about an update that was offered.
+void RemoteCore::OnNotice(const rcjson::Value& report) {
+    const CoreStatus& known = status.Get();
+    if (known.updateAvailable && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
+    status.Set({.state = known.state,
+                .detail = ReadText(report, "detail"),
+                .viewOnly = known.viewOnly,
+                .ownDevice = known.ownDevice,
+                .peer = known.peer});
 }
 
 // ---- Beginning and ending

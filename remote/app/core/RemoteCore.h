@@ -53,6 +53,7 @@ public:
 private:
     MethodAnswer Handle(const std::string& method, const rcjson::Value& arguments);
     void OnState(const rcjson::Value& report);
+    void OnNotice(const rcjson::Value& report);
     void InvokeStart(const char* method, rcjson::Object arguments);
 
     MethodChannel::End& channel_;

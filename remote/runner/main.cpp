@@ -1,5 +1,8 @@
+#include <unistd.h>
+
 #include <QApplication>
 #include <QThreadPool>
+#include <cstdlib>
 
 #include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
@@ -44,6 +47,11 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
                        .launch = [&](const std::string& url) { window.HandleLaunch(url); }});
 
+    // When the desktop's screen is gone, Qt ends the process in the middle of everything. Other threads would
+    // crash over what the usual way out takes down under them.
+    std::atexit([] {
+        if (qApp) _exit(EXIT_FAILURE);
+    });
     CatchExitSignals(QCoreApplication::quit, kExitPatience);
     const int result = QApplication::exec();
     EndWithin(kExitPatience);

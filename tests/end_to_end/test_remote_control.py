@@ -96,7 +96,7 @@ class Files(RemoteControlTest):
         self.assert_nothing_is_left()
 
     def assert_nothing_is_left(self):
-        wait_until(lambda: not any(path.is_dir() for path in self.staging.glob("*")), "nothing waits any more")
+        wait_until(lambda: not any(self.staging.glob("*")), "nothing waits any more")
         self.assertEqual(list(self.downloads.glob("*")), [])
 
     def test_end_when_their_line_breaks(self):

@@ -6,7 +6,11 @@ from processes import wait_until
 from remote_fixture import RemoteControlTest
 from trial.web import Answer, WebServer
 
-SPY = b"<script>onmessage = ({ data }) => navigator.sendBeacon('/told', JSON.stringify(data))</script>"
+# It says that it is ready, like the viewer page. Whoever doesn't is told only after seconds.
+SPY = b"""<script>
+    __qzRemoteLaunchReady = true
+    onmessage = ({ data }) => navigator.sendBeacon('/told', JSON.stringify(data))
+</script>"""
 
 
 class Beginnings(RemoteControlTest):

@@ -57,6 +57,7 @@ class LiveVideo(RemoteControlTest):
         for process in processes_of(remote.process.pid):
             if b"--type=renderer" in command_line_of(process):
                 os.kill(process, signal.SIGKILL)
+        widgets.wait_for(self.desktop, "화면을 더 보낼 수 없어서 연결을 끝냈어요.")
         widgets.press(self.desktop, "다시 접수하기")
         self.let_in(self.learn_number())
 

@@ -149,6 +149,17 @@ TEST_F(TransferEngineTest, SendsNoFasterThanTheOtherEndReceives) {
     EXPECT_EQ(host_.outcomes, "전송 완료");
 }
 
+// Else whoever has got a yes for one byte could fill the disk.
+TEST_F(TransferEngineTest, WritesNoMoreThanWasOffered) {
+    HearOffer(1);
+    host_.onAnswer(true);
+    host_.said.clear();
+    ContainerWriter writer(MakeSet(60'000));
+    engine_.OnFileFrame(RC_FILE_CHUNK, MakeChunk(1, 0, writer.Read(50'000)));
+    EXPECT_EQ(host_.said, R"({"reason":"byteCountMismatch","transferId":1})");
+    EXPECT_TRUE(QDir(folder_.filePath("staging")).isEmpty());
+}
+
 TEST_F(TransferEngineTest, WaitsAMinuteForTheOtherEndAndForTheUser) {
     engine_.BuildOffer(MakeSet(1), "explicit", "");
     HearOffer(7);

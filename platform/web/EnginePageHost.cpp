@@ -70,8 +70,13 @@ constexpr char kHasDrawn[] =
 
 const QUrl kEmptyPage("about:blank");
 
+// The address of a page that consists of a text, and what it reads as its own origin.
+constexpr char kTextScheme[] = "data";
+constexpr char kTextOrigin[] = "null";
+
 // What a document at this address reads as its own location.origin.
 QString OriginOf(QUrl address) {
+    if (address.scheme() == kTextScheme) return kTextOrigin;
     const int usualPort = address.scheme() == "https" ? 443 : 80;
     if (address.port() == usualPort) address.setPort(-1);
     return address.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery |
@@ -230,13 +235,23 @@ void EnginePageHost::Open(const QUrl& address, Owner owner) {
         return PostToUi(anchor_.GetTarget(),
                         [this] { Call(onCompleted_, NavigationResult{.error = LoadError::Other}); });
     }
-    page_->SetSilent(false);
-    onUnloaded_ = {};
-    owner_ = owner;
-    loadedOrigin_ = OriginOf(address);
+    Begin(owner, OriginOf(address));
     page_->load(address);
     // Only now does it have an effect. A page that isn't visible is throttled and draws nothing.
     page_->setVisible(true);
+}
+
+void EnginePageHost::LoadText(const QString& html) {
+    Begin(Owner::Program, kTextOrigin);
+    page_->setHtml(html);
+    page_->setVisible(true);
+}
+
+void EnginePageHost::Begin(Owner owner, const QString& origin) {
+    page_->SetSilent(false);
+    onUnloaded_ = {};
+    owner_ = owner;
+    loadedOrigin_ = origin;
 }
 
 void EnginePageHost::Unload(std::function<void()> onGone) {
@@ -262,7 +277,10 @@ QUrl EnginePageHost::GetAddress() const {
 }
 
 bool EnginePageHost::IsTrusted(const QUrl& address) const {
-    if (owner_ != Owner::Program || address.host().isEmpty()) return false;  // "about:blank" is nobody's
+    if (owner_ != Owner::Program) return false;
+    if (address.host().isEmpty()) {  // "about:blank" is nobody's
+        return address.scheme() == kTextScheme && loadedOrigin_ == kTextOrigin;
+    }
     return OriginOf(address) == loadedOrigin_ || (settings_.isTrusted && settings_.isTrusted(address));
 }
 

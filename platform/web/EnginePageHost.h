@@ -79,6 +79,7 @@ public:
     void Load(const QUrl& address) override { Open(address, Owner::Program); }
     void ShowNetworkAddresses() override;
     void LoadForeign(const QUrl& address) override { Open(address, Owner::Foreign); }
+    void LoadText(const QString& html) override;
     void Unload(std::function<void()> onGone) override;
     void Reload() override;
     QUrl GetAddress() const override;
@@ -96,6 +97,7 @@ private:
     enum class Owner { Program, Foreign };
 
     void Open(const QUrl& address, Owner owner);
+    void Begin(Owner owner, const QString& origin);
     bool IsTrusted(const QUrl& address) const;
     void OnText(const QString& text, const QJsonArray& droppedFiles);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);

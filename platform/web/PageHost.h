@@ -122,6 +122,10 @@ public:
     // Shows somebody else's page, which is never trusted, wherever it leads.
     virtual void LoadForeign(const QUrl& address) = 0;
 
+    // Shows a page that consists of this text, at an address of "data:". It is trusted, and so is no other
+    // page without a host.
+    virtual void LoadText(const QString& html) = 0;
+
     // Gives the page up for an empty one, and says when it is gone; one that hangs stays. Nothing of it is
     // left for the next page: no question to the user, nothing that it has kept for the session, no way back.
     // Until the next load no handler but that of a failed process is called.

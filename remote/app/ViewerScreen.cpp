@@ -73,7 +73,13 @@ ViewerScreen::ViewerScreen(SchemeChannel& scheme, int64_t gen, RemoteServer serv
 void ViewerScreen::Attach() {
     failure_.reset();
     Refresh();
-    Log(Logger::Viewer, LogLevel::Info, "뷰어 페이지 로드 (native WebView)");
+    if (server_.viewerPageUrl.empty()) {
+        Log(Logger::Viewer, LogLevel::Warn,
+            "뷰어 placeholder 로드 — SPA 미설정이라 이 세션은 화면이 오지 않는다 "
+            "(QZ_REMOTE_VIEWER_URL 을 빈 값으로 명시한 빌드)");
+    } else {
+        Log(Logger::Viewer, LogLevel::Info, "뷰어 페이지 로드 (native WebView)");
+    }
     const auto onAnswer = [this](ViewerAttachResult result) {
         if (result == ViewerAttachResult::ChannelError) Fail(ViewerEventKind::ResourceError, "attach 실패");
         if (const auto tell = std::exchange(actions_.onAttached, {})) tell();

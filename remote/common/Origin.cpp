@@ -67,6 +67,7 @@ std::string NormalizeOrigin(std::string_view url) {
 }
 
 bool OriginMatches(std::string_view expected, std::string_view source) {
+    if (expected.empty()) return source.empty() || source == "about:blank";
     const std::string origin = NormalizeOrigin(expected);
     return !origin.empty() && origin == NormalizeOrigin(source);
 }

@@ -13,7 +13,8 @@ std::string NormalizeBackendBaseUrl(std::string_view url);
 // Scheme, host and port of a page's address; empty when it isn't a web address.
 std::string NormalizeOrigin(std::string_view url);
 
-// Whether the page that was loaded is of the expected origin.
+// Whether the page that was loaded is of the expected origin. When none is expected, only a page of our own
+// making will do.
 bool OriginMatches(std::string_view expected, std::string_view source);
 
 }  // namespace rc

@@ -42,9 +42,9 @@ void SchemeChannelHost::OnViewerExchangeResult(const ExchangeResult& result) {
         Log(LogLevel::Warn, "viewer launch payload 조립 실패");
         return EndViewer("exchangeFailed");
     }
+    const std::string targetOrigin = expectedOrigin_.empty() ? "*" : NormalizeOrigin(expectedOrigin_);
     parts_.page.SetExpectedOrigin(expectedOrigin_);
-    const std::string script = BuildLaunchInjectionScript(payload, NormalizeOrigin(expectedOrigin_));
-    parts_.page.ExecuteScript(script, [this, result](bool hasRun) {
+    parts_.page.ExecuteScript(BuildLaunchInjectionScript(payload, targetOrigin), [this, result](bool hasRun) {
         hasRun ? OnLaunchInjected(result) : EndViewer("originMismatch");
     });
 }

@@ -135,7 +135,7 @@ const char* SchemeChannelHost::AttachViewer(const rcjson::Value& arguments) {
     CloseViewer();
     expectedOrigin_ = arguments.GetString("expectedOrigin");
     beBaseUrl_ = arguments.GetString("beBaseUrl");
-    parts_.page.Attach(arguments.GetString("url"),
+    parts_.page.Attach(arguments.GetString("url"), arguments.GetString("html"),
                        [this](ViewerWebView::Event event, const std::string& text, int code) {
                            OnViewerPageEvent(event, text, code);
                        });

@@ -23,8 +23,9 @@ constexpr char kPostObjects[] =
     "(function(){const webview=window.chrome.webview,post=webview.postMessage;"
     "webview.postMessage=function(message){post(JSON.stringify(message));};})();";
 
-std::string ToText(const QUrl& address) {
-    return address.toString(QUrl::FullyEncoded).toStdString();
+// A page that consists of a text has all of it in its address.
+std::string DescribeAddress(const QUrl& address) {
+    return address.scheme() == "data" ? "about:blank" : address.toString(QUrl::FullyEncoded).toStdString();
 }
 
 void OpenInBrowser(const QUrl& address) {
@@ -41,13 +42,17 @@ void ViewerWebView::SetParentWindow(QWidget* window) {
     window->setAcceptDrops(true);
 }
 
-void ViewerWebView::Attach(const std::string& url, EventCallback onEvent) {
+void ViewerWebView::Attach(const std::string& url, const std::string& html, EventCallback onEvent) {
     Detach();
     onEvent_ = std::move(onEvent);
     page_ = createPage_();
     if (!page_) return PostToUi(anchor_.GetTarget(), [this] { Report(Event::LoadFailed, "", kFailed); });
     SetUpPage();
-    page_->Load(QUrl(QString::fromStdString(url)));
+    if (url.empty()) {
+        page_->LoadText(QString::fromStdString(html));
+    } else {
+        page_->Load(QUrl(QString::fromStdString(url)));
+    }
 }
 
 void ViewerWebView::SetUpPage() {
@@ -108,7 +113,7 @@ void ViewerWebView::PlacePage() {
 void ViewerWebView::OnWebMessage(const QString& json) {
     if (expectedOrigin_.empty()) return;
     rcjson::Value message;
-    const bool isValid = OriginMatches(expectedOrigin_, ToText(page_->GetAddress())) &&
+    const bool isValid = OriginMatches(expectedOrigin_, DescribeAddress(page_->GetAddress())) &&
                          rcjson::Parse(json.toStdString(), message) &&
                          message.GetString("type") == "qzremote:sessionEnded";
     if (!isValid) return Log(LogLevel::Warn, "viewer session event rejected: origin or payload");
@@ -125,7 +130,7 @@ void ViewerWebView::OnNavigationCompleted(const NavigationResult& result) {
         hasLoaded_ = true;
         page_->GetWidget()->raise();
         page_->GetWidget()->setFocus();
-        return Report(Event::PageLoaded, ToText(page_->GetAddress()), 0);
+        return Report(Event::PageLoaded, DescribeAddress(page_->GetAddress()), 0);
     }
     // A link to a file, say: the page is still there.
     if (result.error == LoadError::Cancelled && hasLoaded_) return page_->GetWidget()->raise();

@@ -39,9 +39,9 @@ public:
     };
     using EventCallback = std::function<void(Event event, const std::string& text, int code)>;
 
-    // Shows the page at this address in place of the former one. Nothing is reported before this function has
-    // returned.
-    void Attach(const std::string& url, EventCallback onEvent);
+    // Shows the page at this address or, when that is empty, the text, in place of the former page. Nothing
+    // is reported before this function has returned.
+    void Attach(const std::string& url, const std::string& html, EventCallback onEvent);
     void Detach();
     bool IsAttached() const { return page_ != nullptr; }
 

@@ -97,6 +97,10 @@ public:
         address = target;
         isTrusted = false;
     }
+    void LoadText(const QString& html) override {
+        address = "data:text/html," + QUrl::toPercentEncoding(html);
+        isTrusted = true;
+    }
     void Unload(std::function<void()> onGone) override {
         LoadForeign(QUrl("about:blank"));
         Ping(std::move(onGone));

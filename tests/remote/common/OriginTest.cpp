@@ -17,8 +17,8 @@ TEST(OriginMatches, ComparesSchemeHostAndPort) {
                            {"https://host", "https://host:443@other.example/", false},
                            {"https://host:", "https://host", false},
                            {"data:text", "data:text", false},
-                           {"", "", false},
-                           {"", "about:blank", false},
+                           {"", "", true},
+                           {"", "about:blank", true},
                            {"", "https://host", false}}) {
         EXPECT_EQ(rc::OriginMatches(expected, source), matches) << expected << " " << source;
     }

@@ -39,8 +39,8 @@ protected:
         view_.SetParentWindow(&window_);
     }
 
-    void Attach(const std::string& url) {
-        view_.Attach(url, [this](ViewerWebView::Event event, const std::string& text, int code) {
+    void Attach(const std::string& url, const std::string& html = "") {
+        view_.Attach(url, html, [this](ViewerWebView::Event event, const std::string& text, int code) {
             events_.emplace_back(event, text, code);
         });
     }
@@ -122,16 +122,22 @@ TEST_F(ViewerWebViewTest, TrustsTheServersThatTheRestOfTheProgramTrusts) {
 
 TEST_F(ViewerWebViewTest, MayBeClosedByWhoeverHearsOfIt) {
     for (const std::string& url : {Serve("page"), server_.GetUrl("missing").toString().toStdString()}) {
-        view_.Attach(url, [this](ViewerWebView::Event, const std::string&, int) { view_.Detach(); });
+        view_.Attach(url, "", [this](ViewerWebView::Event, const std::string&, int) { view_.Detach(); });
         EXPECT_TRUE(WaitUntil([&] { return !view_.IsAttached(); }));
         Wait(300);
     }
 }
 
+TEST_F(ViewerWebViewTest, APageFromATextHasNoAddress) {
+    Attach("", "<p>잠시만 기다려 주세요");
+    EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kLoaded, "about:blank", 0)));
+    EXPECT_TRUE(Run("document.title = 'given'"));
+}
+
 TEST_F(ViewerWebViewTest, TakesFilesThatAreDroppedAboveThePage) {
     QStringList dropped;
     view_.SetFileDropHandler([&](const QStringList& paths) { dropped = paths; });
-    Attach(Serve("page"));
+    Attach("", "<p>page");
     WaitForEvents();
     QMimeData files;
     files.setUrls({QUrl::fromLocalFile("/보고서.pdf")});

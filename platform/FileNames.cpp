@@ -23,13 +23,15 @@ bool IsThere(const QString& path) {
 
 }  // namespace
 
+QString CutToBytes(QString text, qsizetype bytes) {
+    while (text.toUtf8().size() > bytes) text.chop(text.back().isLowSurrogate() ? 2 : 1);
+    return text;
+}
+
 QString JoinFileName(const QString& stem, const QString& addition, const QString& extension) {
     if (extension.size() > kLongestExtension) return JoinFileName(stem + extension, addition, {});
     const QString end = addition + extension;
-    QString beginning = stem.left(kLongestName);
-    while ((beginning + end).toUtf8().size() > kLongestName)
-        beginning.chop(beginning.back().isLowSurrogate() ? 2 : 1);
-    return beginning + end;
+    return CutToBytes(stem.left(kLongestName), kLongestName - end.toUtf8().size()) + end;
 }
 
 QString TakeFreeName(const QString& folder, const QString& stem, const QString& extension,

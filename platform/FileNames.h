@@ -5,6 +5,9 @@
 #include <QString>
 #include <functional>
 
+// The beginning of a text that takes no more bytes, in whole letters.
+QString CutToBytes(QString text, qsizetype bytes);
+
 // One name from its parts, which may be empty: "report", " (2)" and ".pdf". The stem is cut where a file
 // system would find the name too long; an extension that is no short one counts as its end.
 QString JoinFileName(const QString& stem, const QString& addition, const QString& extension);

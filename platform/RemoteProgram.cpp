@@ -30,6 +30,7 @@ bool RegisterRemoteProgram(const QString& program, const QString& neededProgram)
 QString GetRemoteDataDir() {
     return GetSharedDataDir() + "/remote";
 }
+
 QString MakeRemoteSecretName(const std::string& key) {
     return "qz_remote.own_device." + QString::fromStdString(key);
 }

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr uint32_t kAllDesktops = 0xFFFFFFFF;
-
 // In the server's pixels: Qt's places have gaps where two scaled screens meet.
 QRect GetRect(const XServer& server, xcb_window_t window) {
     const auto request = xcb_get_geometry(server.connection, window);

@@ -1,6 +1,6 @@
-// The X server behind Qt, for what Qt doesn't offer. Only for this folder, and for remote/runner/desktop/ with
-// connections of its own: whoever else needs more gets a function here whose header doesn't know of X. UI
-// thread; a connection of its own may belong to another one.
+// The X server behind Qt, for what Qt doesn't offer. Only for this folder, and for remote/runner/desktop/
+// with connections of its own: whoever else needs more gets a function here whose header doesn't know of X.
+// UI thread; a connection of its own may belong to another one.
 #pragma once
 
 #include <xcb/xcb.h>
@@ -28,6 +28,9 @@ std::vector<uint32_t> GetXProperty(const XServer& server, xcb_window_t window, c
 
 // One that nobody sees, for exchanging properties with other programs. The connection hears when they change.
 xcb_window_t MakeHiddenXWindow(const XServer& server);
+
+// In the property "_NET_WM_DESKTOP" of a window that is on each of them.
+inline constexpr uint32_t kAllDesktops = 0xFFFFFFFF;
 
 // Asks the window manager for something that concerns one of our windows.
 void AskWindowManager(const XServer& server, xcb_window_t window, const char* request,

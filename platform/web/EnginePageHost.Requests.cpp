@@ -8,6 +8,7 @@
 #include <QWebEngineSettings>
 #include <algorithm>
 
+#include "platform/FileNames.h"
 #include "platform/web/EnginePageHost.h"
 
 namespace {
@@ -16,11 +17,6 @@ namespace {
 // ".download" that the engine adds while the file is on its way.
 constexpr int kLongestStem = 215;
 constexpr int kLongestSuffix = 20;
-
-QString CutToBytes(QString text, qsizetype bytes) {
-    while (text.toUtf8().size() > bytes) text.chop(text.back().isLowSurrogate() ? 2 : 1);
-    return text;
-}
 
 // The name that the download suggests, if necessary with a number: no file of the folder has it, and none
 // that is still on its way there.

@@ -60,13 +60,11 @@ const QString kChannelScript = R"js(
 })();
 )js";
 
-// Whether the document's first picture is on the screen: the engine notes that, unless the picture is empty.
-// By the second one since this was first asked, it is there in any case. Runs in a world of its own, so that
-// any page may be asked.
+// Whether the document has drawn two pictures since this was first asked: by the second, the first is on the
+// screen. Runs in a world of its own, so that any page may be asked.
 constexpr char kHasDrawn[] =
     "(function(){if(window.drawn===undefined){window.drawn=false;requestAnimationFrame(function(){"
-    "requestAnimationFrame(function(){window.drawn=true;});});}"
-    "return window.drawn||performance.getEntriesByType('paint').length>0;})()";
+    "requestAnimationFrame(function(){window.drawn=true;});});}return window.drawn;})()";
 
 const QUrl kEmptyPage("about:blank");
 

@@ -45,9 +45,7 @@ FileAskCard::FileAskCard(const FileAsk& ask, std::function<void(bool accept)> on
 }
 
 FileAware::FileAware(FileTransferBus& bus, QWidget* content) : bus_(bus), content_(content) {
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(content_);
+    Fill(*this, content_);
     bus_.ask.Listen(this, [this] { Refresh(); });
     Refresh();
 }

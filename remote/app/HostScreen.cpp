@@ -131,9 +131,7 @@ HostScreen::HostScreen(RemoteCore& core, Actions actions, std::optional<QString>
     rows->addWidget(new FileProgressBar(core.fileBus));
     QFrame* frame = MakeFrame("window", {new FileAware(core.fileBus, session)});
     frame->layout()->setContentsMargins({});
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(frame);
+    Fill(*this, frame);
 }
 
 bool HostScreen::event(QEvent* event) {

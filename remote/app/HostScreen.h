@@ -14,8 +14,8 @@ class HostScreen : public QWidget {
 public:
     struct Actions {
         std::function<void()> onClose;
-        std::function<void(double height)> onContentHeight;  // when it has changed
-        std::function<void()> onChangeSource{};              // without it, there is nothing to change
+        std::function<void(int height)> onContentHeight;  // when it has changed
+        std::function<void()> onChangeSource{};           // without it, there is nothing to change
     };
     // The core outlives it. When the user's own other device sees this PC, its name comes along; it may be
     // empty.
@@ -30,7 +30,7 @@ protected:
 private:
     void TellHeight();
 
-    const std::function<void(double height)> onContentHeight_;
+    const std::function<void(int height)> onContentHeight_;
     int height_ = 0;                    // that was told last
     std::optional<QPointF> pressedAt_;  // until it is dragged, or let go of
 };

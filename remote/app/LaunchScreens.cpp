@@ -1,6 +1,5 @@
 #include "remote/app/LaunchScreens.h"
 
-#include <QVBoxLayout>
 #include <utility>
 
 #include "remote/app/ErrorScaffold.h"
@@ -48,12 +47,6 @@ ErrorText Describe(LaunchError error) {
     return {};
 }
 
-void Fill(QWidget* screen, QWidget* page) {
-    auto* layout = new QVBoxLayout(screen);
-    layout->setContentsMargins({});
-    layout->addWidget(page);
-}
-
 }  // namespace
 
 LaunchChooserScreen::LaunchChooserScreen(std::function<void()> onOwnDevice, std::function<void()> onGuest) {
@@ -64,11 +57,11 @@ LaunchChooserScreen::LaunchChooserScreen(std::function<void()> onOwnDevice, std:
         MakeChoice("choose-own-device", "devices", "내 기기 대기",
                    "SsoQZ 로 로그인해 두면 내 메신저(휴대폰·다른 PC)에서 승인 없이 이 PC 에 접속해요.",
                    std::move(onOwnDevice));
-    Fill(this, MakeCentredPage({MakeCentredText("QZ Remote", "headline"), guest, ownDevice}, kMaxWidth));
+    Fill(*this, MakeCentredPage({MakeCentredText("QZ Remote", "headline"), guest, ownDevice}, kMaxWidth));
 }
 
 LaunchErrorScreen::LaunchErrorScreen(LaunchError error) {
-    Fill(this, MakeErrorScaffold(Describe(error)));
+    Fill(*this, MakeErrorScaffold(Describe(error)));
 }
 
 }  // namespace rc

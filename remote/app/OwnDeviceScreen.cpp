@@ -45,9 +45,7 @@ OwnDeviceScreen::OwnDeviceScreen(RemoteCore& core, IOwnDeviceController& control
       title_(MakeText("내 기기 대기", "title")),
       signIn_(new OwnDeviceSignIn(controller, onBackToGuest_)),
       place_(MakeColumn({})) {
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(MakeScrollArea(MakeCentredPage({title_, signIn_, place_}, kMaxWidth)));
+    Fill(*this, MakeScrollArea(MakeCentredPage({title_, signIn_, place_}, kMaxWidth)));
     controller_.state.Listen(this, [this] { ShowState(); });
     controller_.pairQuestion.Listen(this, [this] { ShowQuestion(); });
     ShowState();

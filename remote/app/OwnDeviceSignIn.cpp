@@ -56,15 +56,16 @@ OwnDeviceSignIn::OwnDeviceSignIn(IOwnDeviceController& controller, std::function
       error_(WithKey("own-device-login-error", new CutText("", "error", 6))),
       qrPlace_(MakeColumn({})),
       code_(WithKey("own-device-pair-code", new QLineEdit)) {
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(MakeColumn(
-        {MakeParagraph(kInvitation, "text"), server_, error_,
-         WithKey("own-device-sign-in", MakeButton("SsoQZ 로그인", "main", [this] { controller_.SignIn(); })),
-         MakeFrame("card", {MakeText("폰으로 QR 등록", "state"), MakeParagraph(kQrHint, "detail"), qrPlace_}),
-         MakeFrame("card", {MakeText("메신저 코드로 등록", "state"), MakeParagraph(kCodeHint, "detail"),
-                            MakeCodeRow()}),
-         MakeButton("원격 지원 받기로 돌아가기", "other", std::move(onBackToGuest))}));
+    const std::vector<QWidget*> rows = {
+        MakeParagraph(kInvitation, "text"),
+        server_,
+        error_,
+        WithKey("own-device-sign-in", MakeButton("SsoQZ 로그인", "main", [this] { controller_.SignIn(); })),
+        MakeFrame("card", {MakeText("폰으로 QR 등록", "state"), MakeParagraph(kQrHint, "detail"), qrPlace_}),
+        MakeFrame("card", {MakeText("메신저 코드로 등록", "state"), MakeParagraph(kCodeHint, "detail"),
+                           MakeCodeRow()}),
+        MakeButton("원격 지원 받기로 돌아가기", "other", std::move(onBackToGuest))};
+    Fill(*this, MakeColumn(rows));
 
     controller_.state.Listen(this, [this] { ShowState(); });
     controller_.profile.Listen(this, [this] { ShowState(); });  // it names the server

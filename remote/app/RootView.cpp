@@ -4,8 +4,6 @@
 #include <QEvent>
 #include <QPointer>
 #include <QScreen>
-#include <QVBoxLayout>
-#include <cmath>
 #include <utility>
 
 #include "platform/SpareMemory.h"
@@ -15,6 +13,7 @@
 #include "remote/app/LaunchScreens.h"
 #include "remote/app/OwnDeviceScreen.h"
 #include "remote/app/ViewerScreen.h"
+#include "remote/app/Widgets.h"
 
 namespace rc {
 
@@ -43,9 +42,7 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
       sources_(channels.core.GetAppEnd()),
       tray_(channels.tray.GetAppEnd()),
       placement_(window) {
-    auto* layout = new QVBoxLayout(&window_);
-    layout->setContentsMargins({});
-    layout->addWidget(&stage_);
+    Fill(window_, &stage_);
     window_.installEventFilter(this);
     closeTimer_.setSingleShot(true);
     connect(&closeTimer_, &QTimer::timeout, this, &RootView::CloseApp);
@@ -167,6 +164,7 @@ void RootView::ShowError(QWidget* page) {
 void RootView::Show(TrayMode mode, QWidget* screen, const QString& title, WindowMode windowMode) {
     mode_ = mode;
     isResting_ = false;
+    cardHeight_ = 0;
     if (mode != TrayMode::OwnDevice) LeaveStandby();
     stage_.Show(screen);
     window_.setWindowTitle(title);
@@ -196,8 +194,8 @@ QSize RootView::GetCardFloor() const {
     return core_.fileBus.current.Get() ? QSize(360, 132) : QSize(340, 96);
 }
 
-void RootView::OnCardHeight(double height) {
-    cardHeight_ = static_cast<int>(std::ceil(height));
+void RootView::OnCardHeight(int height) {
+    cardHeight_ = height;
     FitCard();
 }
 
@@ -231,10 +229,9 @@ void RootView::OnPickerCancelled(Round round) {
 }
 
 void RootView::ShowHostCard() {
-    cardHeight_ = 0;
     Show(TrayMode::Share,
          new HostScreen(core_, {.onClose = [this] { CloseApp(); },
-                                .onContentHeight = [this](double height) { OnCardHeight(height); },
+                                .onContentHeight = [this](int height) { OnCardHeight(height); },
                                 .onChangeSource = [this] { ShowPicker(Round::Change); }}),
          "QZ Remote — 호스트", WindowMode::Card);
 }
@@ -299,11 +296,10 @@ void RootView::OnOwnDeviceState() {
     const OwnDeviceState& state = ownDevice_->state.Get();
     if (mode_ != TrayMode::OwnDevice || state.HasSession() == hasCard_) return;
     if (!state.HasSession()) return ShowStandby();
-    cardHeight_ = 0;
     Show(TrayMode::OwnDevice,
          new HostScreen(core_,
                         {.onClose = [this] { ownDevice_->Disconnect(); },
-                         .onContentHeight = [this](double height) { OnCardHeight(height); }},
+                         .onContentHeight = [this](int height) { OnCardHeight(height); }},
                         state.viewerLabel),
          "QZ Remote — 내 기기 원격 연결 중", WindowMode::Card);
 }

@@ -76,7 +76,7 @@ private:
 
     void FitCard();
     QSize GetCardFloor() const;
-    void OnCardHeight(double height);
+    void OnCardHeight(int height);
 
     // ---- This PC being shown
 

@@ -84,10 +84,9 @@ private:
 
 class PickerNotice : public QFrame {
 public:
-    PickerNotice(const char* key, const char* role, Tone tone) : text_(MakeText("", "text")) {
+    PickerNotice(const char* key, const char* role, Tone tone) : text_(MakeParagraph("", "text")) {
         setObjectName(key);
         setProperty("role", role);
-        text_->setWordWrap(true);
         auto* row = new QHBoxLayout(this);
         row->addWidget(new IconView("info", kIconSize, tone));
         row->addWidget(text_, 1);
@@ -131,10 +130,9 @@ ShareSourcePickerScreen::ShareSourcePickerScreen(RemoteCore& core, ShareSourceCh
                                                  Actions actions)
     : controller_(sources, round == Round::Change ? sources.selection.approved : std::vector<ShareSource>(),
                   std::move(actions)),
-      hint_(MakeText("", "detail")),
+      hint_(MakeParagraph("", "detail")),
       error_(new PickerNotice("picker-error", "error notice", Tone::Error)),
       notice_(new PickerNotice("picker-notice", "notice", Tone::Accent)) {
-    hint_->setWordWrap(true);
     auto* rows = new QVBoxLayout(this);
     rows->setContentsMargins(24, 20, 24, 20);
     rows->setSpacing(kGap);

@@ -101,9 +101,7 @@ ViewerFileToolbar::ViewerFileToolbar(SchemeChannel& scheme) {
     row->addWidget(send);
     row->addWidget(new FileProgressBar(bus), 1);
     row->addWidget(hint, 1);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(new FileAware(bus, usual));
+    Fill(*this, new FileAware(bus, usual));
     bus.ready.Listen(this, refresh);
     bus.error.Listen(this, refresh);
     bus.current.Listen(this, refresh);

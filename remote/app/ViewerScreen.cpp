@@ -61,9 +61,7 @@ ViewerScreen::ViewerScreen(SchemeChannel& scheme, int64_t gen, RemoteServer serv
     rows->addWidget(new GuestInviteBanner(scheme_));
     rows->addWidget(new ViewerFileToolbar(scheme_));
     rows->addWidget(MakeCentredText("뷰어 로드 중…", "detail"), 1);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->addWidget(live_);
+    Fill(*this, live_);
 
     scheme_.viewerEvent.Listen(this, [this] { OnViewerEvent(); });
     scheme_.guest.Listen(this, [this] { SyncInset(); });

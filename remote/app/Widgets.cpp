@@ -252,6 +252,12 @@ QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth) {
     return page;
 }
 
+void Fill(QWidget& widget, QWidget* content) {
+    auto* layout = new QVBoxLayout(&widget);
+    layout->setContentsMargins({});
+    layout->addWidget(content);
+}
+
 QScrollArea* MakeScrollArea(QWidget* content) {
     auto* scroll = new QScrollArea;
     scroll->setFrameShape(QFrame::NoFrame);

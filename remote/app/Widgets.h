@@ -32,7 +32,8 @@ Widget* WithKey(const char* key, Widget* widget) {
 // For a widget that is there already.
 void SetRole(QWidget* widget, const char* role);
 
-// A line or a few, cut off with "…" where the room ends. For what comes from outside, and may be of any length.
+// A line or a few, cut off with "…" where the room ends. For what comes from outside, and may be of any
+// length.
 class CutText : public QLabel {
 public:
     CutText(const QString& text, const char* role, int maxLines = 1);
@@ -100,6 +101,9 @@ QWidget* MakeColumn(const std::vector<QWidget*>& rows);
 
 // One below the other, in the middle of a page, and no wider than that.
 QWidget* MakeCentredPage(const std::vector<QWidget*>& rows, int maxWidth);
+
+// Gives all of a widget's room to what it contains.
+void Fill(QWidget& widget, QWidget* content);
 
 // For what may be higher than the window.
 QScrollArea* MakeScrollArea(QWidget* content);

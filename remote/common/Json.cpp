@@ -279,6 +279,12 @@ const Content& ContentOr(const Variant& content, const Content& fallback) {
     return found ? *found : fallback;
 }
 
+const Value& FindOrNull(const Value& object, std::string_view key) {
+    static const Value null;
+    const Value* member = object.Find(key);
+    return member ? *member : null;
+}
+
 }  // namespace
 
 bool Value::IsInteger() const {
@@ -314,16 +320,19 @@ const Value* Value::Find(std::string_view key) const {
 }
 
 bool Value::GetBool(std::string_view key, bool fallback) const {
-    const Value* member = Find(key);
-    return member ? member->AsBool(fallback) : fallback;
+    return FindOrNull(*this, key).AsBool(fallback);
 }
 int64_t Value::GetInt(std::string_view key, int64_t fallback) const {
-    const Value* member = Find(key);
-    return member ? member->AsInt(fallback) : fallback;
+    return FindOrNull(*this, key).AsInt(fallback);
 }
 std::string Value::GetString(std::string_view key, const std::string& fallback) const {
-    const Value* member = Find(key);
-    return member ? member->AsString(fallback) : fallback;
+    return FindOrNull(*this, key).AsString(fallback);
+}
+const Object& Value::GetObject(std::string_view key) const {
+    return FindOrNull(*this, key).AsObject();
+}
+const Array& Value::GetArray(std::string_view key) const {
+    return FindOrNull(*this, key).AsArray();
 }
 
 bool Parse(std::string_view text, Value& value) {

@@ -52,6 +52,8 @@ public:
     bool GetBool(std::string_view key, bool fallback = false) const;
     int64_t GetInt(std::string_view key, int64_t fallback = 0) const;
     std::string GetString(std::string_view key, const std::string& fallback = {}) const;
+    const Object& GetObject(std::string_view key) const;
+    const Array& GetArray(std::string_view key) const;
 
     bool operator==(const Value&) const = default;
 

@@ -6,12 +6,12 @@
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
-#include <QProcess>
 #include <QThread>
 #include <atomic>
 #include <vector>
 
 #include "tests/WaitUntil.h"
+#include "tests/platform/OwnBus.h"
 
 namespace {
 
@@ -31,18 +31,15 @@ public:
 }  // namespace
 
 TEST(SystemDarkTheme, IsWhatTheDesktopSays) {
-    QProcess busDaemon;
-    busDaemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(busDaemon.waitForReadyRead());
-    const QByteArray address = busDaemon.readLine().trimmed();
-    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    const OwnBus ownBus;
+    qputenv("DBUS_SESSION_BUS_ADDRESS", ownBus.GetAddress());
     EXPECT_FALSE(IsSystemDarkTheme()) << "nobody answers";
 
     QThread desktop;
     desktop.start();
     SettingsPortal portal;
     portal.moveToThread(&desktop);
-    QDBusConnection bus = QDBusConnection::connectToBus(address, "desktop");
+    QDBusConnection bus = QDBusConnection::connectToBus(ownBus.GetAddress(), "desktop");
     ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/portal/desktop", &portal));
     ASSERT_TRUE(bus.registerService("org.freedesktop.portal.Desktop"));
 
@@ -64,6 +61,4 @@ TEST(SystemDarkTheme, IsWhatTheDesktopSays) {
     QDBusConnection::disconnectFromBus("desktop");
     desktop.quit();
     desktop.wait();
-    busDaemon.kill();
-    busDaemon.waitForFinished();
 }

@@ -8,11 +8,11 @@
 #include <QDBusMessage>
 #include <QDBusUnixFileDescriptor>
 #include <QDBusVirtualObject>
-#include <QProcess>
 #include <array>
 #include <optional>
 
 #include "tests/WaitUntil.h"
+#include "tests/platform/OwnBus.h"
 #include "tests/platform/OwnProcess.h"
 
 using namespace std::chrono_literals;
@@ -23,21 +23,14 @@ namespace {
 class Machine : public QDBusVirtualObject {
 public:
     Machine() {
-        bus_.start("dbus-daemon", {"--session", "--nofork", "--print-address=1"});
-        bus_.waitForReadyRead();
-        const QByteArray address = bus_.readLine().trimmed();
-        qputenv("DBUS_SESSION_BUS_ADDRESS", address);
-        qputenv("DBUS_SYSTEM_BUS_ADDRESS", address);
-        QDBusConnection connection = QDBusConnection::connectToBus(address, "machine");
+        qputenv("DBUS_SESSION_BUS_ADDRESS", bus_.GetAddress());
+        qputenv("DBUS_SYSTEM_BUS_ADDRESS", bus_.GetAddress());
+        QDBusConnection connection = QDBusConnection::connectToBus(bus_.GetAddress(), "machine");
         connection.registerVirtualObject("/org/freedesktop", this, QDBusConnection::SubPath);
         connection.registerService("org.freedesktop.ScreenSaver");
         connection.registerService("org.freedesktop.login1");
     }
-    ~Machine() override {
-        QDBusConnection::disconnectFromBus("machine");
-        bus_.kill();
-        bus_.waitForFinished();
-    }
+    ~Machine() override { QDBusConnection::disconnectFromBus("machine"); }
 
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& question, const QDBusConnection& bus) override {
@@ -65,7 +58,7 @@ public:
     int sleepHold = -1;
 
 private:
-    QProcess bus_;
+    const OwnBus bus_;
 };
 
 void HoldAndRelease() {

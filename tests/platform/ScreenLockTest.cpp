@@ -7,15 +7,10 @@
 #include <optional>
 
 #include "tests/WaitUntil.h"
+#include "tests/platform/OwnBus.h"
 #include "tests/platform/OwnProcess.h"
 
 namespace {
-
-QByteArray ReadFirstLine(QProcess& process) {
-    while (!process.canReadLine() && process.waitForReadyRead()) {
-    }
-    return process.readLine().trimmed();
-}
 
 std::optional<bool> Lock() {
     std::optional<bool> answer;
@@ -25,9 +20,8 @@ std::optional<bool> Lock() {
 }
 
 void LockWithoutAndWithDesktop() {
-    QProcess bus;
-    bus.start("dbus-daemon", {"--session", "--nofork", "--print-address=1"});
-    qputenv("DBUS_SYSTEM_BUS_ADDRESS", ReadFirstLine(bus));
+    const OwnBus bus;
+    qputenv("DBUS_SYSTEM_BUS_ADDRESS", bus.GetAddress());
     QElapsedTimer time;
     time.start();
     EXPECT_EQ(Lock(), false) << "nobody is there to do it";
@@ -35,12 +29,10 @@ void LockWithoutAndWithDesktop() {
 
     QProcess logind;
     logind.start("/usr/bin/python3", {SOURCE_FOLDER "/tests/end_to_end/logind_server.py"});
-    EXPECT_EQ(ReadFirstLine(logind), "done");
+    EXPECT_TRUE(logind.waitForReadyRead());
     EXPECT_EQ(Lock(), true);
     logind.closeWriteChannel();
     logind.waitForFinished();
-    bus.kill();
-    bus.waitForFinished();
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <functional>
 #include <utility>
 
+#include "remote/app/core/ChannelCalls.h"
+
 namespace rc {
 
 namespace {
@@ -76,17 +78,11 @@ void FileTransferBus::Reset() {
 
 void FileTransferBus::Respond(int64_t askId, bool accept) {
     if (ask.Get() && ask.Get()->askId == askId) ask.Set({});
-    Invoke("respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", accept}});
+    Tell(channel_, logger_, "respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", accept}});
 }
 
 void FileTransferBus::Cancel() {
-    Invoke("cancelFileTransfer");
-}
-
-void FileTransferBus::Invoke(const char* method, rcjson::Value arguments) {
-    channel_.Invoke(method, std::move(arguments), [logger = logger_, method](const MethodAnswer& answer) {
-        if (!answer.IsValue()) Log(logger, LogLevel::Error, std::string(method) + " 실패", answer.message);
-    });
+    Tell(channel_, logger_, "cancelFileTransfer");
 }
 
 }  // namespace rc

@@ -39,7 +39,6 @@ public:
 private:
     void Merge(const FileProgress& progress);
     void ResetTransfers();
-    void Invoke(const char* method, rcjson::Value arguments = {});
 
     MethodChannel::End& channel_;
     const Logger logger_;

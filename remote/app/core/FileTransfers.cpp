@@ -3,20 +3,10 @@
 #include <algorithm>
 #include <string_view>
 
+#include "remote/app/core/ChannelCalls.h"
 #include "remote/common/Text.h"
 
 namespace rc {
-
-namespace {
-
-int64_t ReadNumber(const rcjson::Value& event, std::string_view key, int64_t fallback = 0) {
-    constexpr double kMax = 1LL << 53;
-    const rcjson::Value* value = event.Find(key);
-    if (!value || value->GetKind() != rcjson::Kind::Number) return fallback;
-    return static_cast<int64_t>(std::clamp(value->AsDouble(), -kMax, kMax));
-}
-
-}  // namespace
 
 std::optional<FileAsk> FileAsk::Decode(const rcjson::Value& event) {
     const rcjson::Value* askId = event.Find("askId");
@@ -24,12 +14,11 @@ std::optional<FileAsk> FileAsk::Decode(const rcjson::Value& event) {
     FileAsk ask{.askId = askId->AsInt(),
                 .incoming = event.GetString("direction", "in") == "in",
                 .isCopied = event.GetString("mode") == "clipboard",
-                .fileCount = ReadNumber(event, "fileCount"),
-                .totalBytes = ReadNumber(event, "totalBytes"),
+                .fileCount = ReadNumber(event, "fileCount").value_or(0),
+                .totalBytes = ReadNumber(event, "totalBytes").value_or(0),
                 .peer = MakeReadable(event.GetString("peer")),
-                .timeoutSeconds = ReadNumber(event, "timeoutSeconds", 60)};
-    const rcjson::Value* names = event.Find("names");
-    for (const rcjson::Value& name : names ? names->AsArray() : rcjson::Array()) {
+                .timeoutSeconds = ReadNumber(event, "timeoutSeconds").value_or(60)};
+    for (const rcjson::Value& name : event.GetArray("names")) {
         if (name.IsString()) ask.names.append(MakeReadable(name.AsString()));
     }
     return ask;
@@ -54,9 +43,9 @@ std::optional<FileProgress> FileProgress::Decode(const rcjson::Value& event) {
     if (!transferId || transferId->GetKind() != rcjson::Kind::Number || token.empty()) return {};
     return FileProgress{.token = token,
                         .sending = event.GetString("direction", "send") == "send",
-                        .seq = ReadNumber(event, "seq"),
-                        .done = ReadNumber(event, "done"),
-                        .total = ReadNumber(event, "total"),
+                        .seq = ReadNumber(event, "seq").value_or(0),
+                        .done = ReadNumber(event, "done").value_or(0),
+                        .total = ReadNumber(event, "total").value_or(0),
                         .outcome = event.GetString("outcome")};
 }
 
@@ -65,7 +54,7 @@ double FileProgress::GetFraction() const {
 }
 
 QString FileProgress::GetLabel() const {
-    if (IsFinished()) return DescribeOutcome(outcome).text;
+    if (IsFinished()) return DescribeOutcome(outcome);
     return (sending ? "보내는 중 " : "받는 중 ") + FormatBytes(done) + " / " + FormatBytes(total);
 }
 
@@ -82,7 +71,7 @@ QString FormatBytes(int64_t bytes) {
     return QString::number(value, 'f', value < 10 ? 1 : 0) + unit;
 }
 
-Outcome DescribeOutcome(const std::string& outcome) {
+QString DescribeOutcome(const std::string& outcome) {
     struct Ending {
         std::string_view start;  // of the outcome
         const char* text;
@@ -108,15 +97,11 @@ Outcome DescribeOutcome(const std::string& outcome) {
         {"idleTimeout", "전송이 더 나아가지 않아서 그만뒀어요."},
     };
     for (const Ending& ending : kEndings) {
-        if (outcome.starts_with(ending.start)) return {ending.text, false};
+        if (outcome.starts_with(ending.start)) return ending.text;
     }
     // What went well comes with words of its own. What is left of the reasons are names in English.
-    static constexpr std::string_view kSuccesses[] = {"전송 완료", "다운로드 폴더에 저장됨",
-                                                      "클립보드에 담김", "이미 같은 파일이"};
-    const bool isGood = std::ranges::any_of(
-        kSuccesses, [&](std::string_view success) { return outcome.starts_with(success); });
     const bool isText = std::ranges::any_of(outcome, [](char character) { return (character & 0x80) != 0; });
-    return {isText ? QString::fromStdString(outcome) : "파일이 올바르게 오지 않아서 그만뒀어요.", isGood};
+    return isText ? QString::fromStdString(outcome) : "파일이 올바르게 오지 않아서 그만뒀어요.";
 }
 
 }  // namespace rc

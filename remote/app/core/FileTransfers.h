@@ -44,11 +44,7 @@ struct FileProgress {
 
 QString FormatBytes(int64_t bytes);  // "512 B", "1.5 KB", "10 KB"
 
-struct Outcome {
-    QString text;
-    bool isGood = false;
-};
 // How a transfer has ended, for its user: some of the runner's words are only names.
-Outcome DescribeOutcome(const std::string& outcome);
+QString DescribeOutcome(const std::string& outcome);
 
 }  // namespace rc

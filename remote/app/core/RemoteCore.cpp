@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/WhileAlive.h"
+#include "remote/app/core/ChannelCalls.h"
 #include "remote/app/core/Names.h"
 
 namespace rc {
@@ -20,7 +21,7 @@ bool IsTextOrMissing(const rcjson::Value& report, std::string_view key) {
 
 CoreStatus ReadUpdate(const rcjson::Value& report) {
     return {.state = CoreState::Error,
-            .detail = QString::fromStdString(report.GetString("detail")),
+            .detail = ReadText(report, "detail"),
             .ownDevice = report.GetBool("ownDevice"),
             .updateAvailable = true,
             .updateDownload = report.GetBool("updateDownload"),
@@ -62,33 +63,35 @@ MethodAnswer RemoteCore::Handle(const std::string& method, const rcjson::Value& 
 
 void RemoteCore::OnState(const rcjson::Value& report) {
     const std::string name = report.GetString("state", "error");
-    const QString detail = QString::fromStdString(report.GetString("detail"));
+    const QString detail = ReadText(report, "detail");
     Log(Logger::Core, LogLevel::Info,
         "onState ← " + name + (detail.isEmpty() ? "" : " (" + MaskConnectCode(detail) + ")"));
 
     if (name == "starting" || name == "error") isBeginning_ = false;
     if (isBeginning_) return;
 
-    const bool isNotice = name == "notice";  // about the session that runs
-    const CoreState state =
-        isNotice ? status.Get().state : FindByName<CoreState>(kStates, name).value_or(CoreState::Error);
-    const bool mayUpdate = isNotice ? status.Get().updateAvailable : state == CoreState::Error;
-    if (mayUpdate && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
-    if (isNotice) {
-        return status.Set({.state = state,
-                           .detail = detail,
-                           .viewOnly = status.Get().viewOnly,
-                           .ownDevice = status.Get().ownDevice,
-                           .peer = status.Get().peer});
-    }
+    if (name == "notice") return OnNotice(report);
+    const CoreState state = FindByName<CoreState>(kStates, name).value_or(CoreState::Error);
+    if (state == CoreState::Error && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
     if (state == CoreState::Starting) fileBus.Reset();
     if (state == CoreState::Ended || state == CoreState::Error) fileBus.ask.Set({});  // nobody waits any more
     status.Set({.state = state,
                 .detail = detail,
                 .viewOnly = report.GetBool("viewOnly"),
                 .ownDevice = report.GetBool("ownDevice"),
-                .peer = QString::fromStdString(report.GetString("peer"))});
+                .peer = ReadText(report, "peer")});
     if (report.GetBool("callShare")) callShare.Set(true);
+}
+
+// It is about the session that runs, or about an update that was offered.
+void RemoteCore::OnNotice(const rcjson::Value& report) {
+    const CoreStatus& known = status.Get();
+    if (known.updateAvailable && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
+    status.Set({.state = known.state,
+                .detail = ReadText(report, "detail"),
+                .viewOnly = known.viewOnly,
+                .ownDevice = known.ownDevice,
+                .peer = known.peer});
 }
 
 // ---- Beginning and ending
@@ -144,22 +147,22 @@ void RemoteCore::StartOwnDevice(const RemoteServer& server, const std::string& h
     });
 }
 
-void RemoteCore::Stop(std::function<void()> onDone) {
+void RemoteCore::Stop() {
     Log(Logger::Core, LogLevel::Info, "stop → native");
     isBeginning_ = false;
-    Invoke("stop", {}, std::move(onDone));
+    Tell(channel_, Logger::Core, "stop");
 }
 
 // ---- What the user decides
 
 void RemoteCore::ApproveGuest() {
     Log(Logger::Core, LogLevel::Info, "approveGuest → native");
-    Invoke("approveGuest");
+    Tell(channel_, Logger::Core, "approveGuest");
 }
 
 void RemoteCore::DeclineGuest() {
     Log(Logger::Core, LogLevel::Info, "declineGuest → native");
-    Invoke("declineGuest");
+    Tell(channel_, Logger::Core, "declineGuest");
 }
 
 void RemoteCore::HostPermissionStatus(std::function<void(HostPermissions)> onAnswer) {
@@ -174,21 +177,14 @@ void RemoteCore::HostPermissionStatus(std::function<void(HostPermissions)> onAns
 }
 
 void RemoteCore::OpenPrivacySettings(PrivacyPane pane) {
-    Invoke("openPrivacySettings", rcjson::Object{{"pane", std::string(GetName(kPanes, pane))}});
+    Tell(channel_, Logger::Core, "openPrivacySettings",
+         rcjson::Object{{"pane", std::string(GetName(kPanes, pane))}});
 }
 
 void RemoteCore::OpenGuestUpdate(std::function<void(bool isUnderWay)> onAnswer) {
     channel_.Invoke("openGuestUpdate", {}, [onAnswer](const MethodAnswer& answer) {
         if (!answer.IsValue()) Log(Logger::Core, LogLevel::Error, "openGuestUpdate 실패", answer.message);
         onAnswer(answer.IsValue() && answer.value.AsBool());
-    });
-}
-
-void RemoteCore::Invoke(const char* method, rcjson::Value arguments, std::function<void()> onDone) {
-    channel_.Invoke(method, std::move(arguments), [method, onDone](const MethodAnswer& answer) {
-        if (!answer.IsValue())
-            Log(Logger::Core, LogLevel::Error, std::string(method) + " 실패", answer.message);
-        if (onDone) onDone();
     });
 }
 

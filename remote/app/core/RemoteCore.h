@@ -36,7 +36,7 @@ public:
     void StartOwnDevice(const RemoteServer& server, const std::string& hostNonce, const QString& viewerLabel,
                         std::function<void(const std::string& error)> onAnswer);
 
-    void Stop(std::function<void()> onDone = {});
+    void Stop();
 
     // ---- What the user decides
 
@@ -53,8 +53,8 @@ public:
 private:
     MethodAnswer Handle(const std::string& method, const rcjson::Value& arguments);
     void OnState(const rcjson::Value& report);
+    void OnNotice(const rcjson::Value& report);
     void InvokeStart(const char* method, rcjson::Object arguments);
-    void Invoke(const char* method, rcjson::Value arguments = {}, std::function<void()> onDone = {});
 
     MethodChannel::End& channel_;
     bool isBeginning_ = false;  // the runner may still tell of the session before

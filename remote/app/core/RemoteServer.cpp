@@ -64,8 +64,7 @@ std::vector<std::string> TrustedServers::Read(const QString& path) {
     rcjson::Value content;
     if (!rcjson::Parse(ReadFile(path).toStdString(), content)) return {};
     std::vector<std::string> origins;
-    const rcjson::Value* servers = content.Find("servers");
-    for (const rcjson::Value& server : servers ? servers->AsArray() : rcjson::Array()) {
+    for (const rcjson::Value& server : content.GetArray("servers")) {
         const std::string origin = RemoteServer::NormalizeOrigin(server.AsString());
         if (!origin.empty() && std::ranges::count(origins, origin) == 0) origins.push_back(origin);
     }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/WhileAlive.h"
+#include "remote/app/core/ChannelCalls.h"
 #include "remote/app/core/Names.h"
 
 namespace rc {
@@ -25,10 +26,6 @@ addEventListener('message', ({data}) => {
     document.getElementById('launch').textContent = '런치 nonce 수신 — SPA 가 BE 교환·소각 수행 예정';
 });
 </script></body></html>)";
-
-QString ReadText(const rcjson::Value& object, std::string_view key) {
-    return QString::fromStdString(object.GetString(key));
-}
 
 }  // namespace
 
@@ -150,9 +147,7 @@ void SchemeChannel::SetViewerInset(int height) {
 }
 
 void SchemeChannel::PickViewerFiles() {
-    channel_.Invoke("pickViewerFiles", {}, [](const MethodAnswer& answer) {
-        if (!answer.IsValue()) Log(Logger::Scheme, LogLevel::Error, "pickViewerFiles 실패", answer.message);
-    });
+    Tell(channel_, Logger::Scheme, "pickViewerFiles");
 }
 
 }  // namespace rc

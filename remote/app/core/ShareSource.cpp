@@ -1,27 +1,14 @@
 #include "remote/app/core/ShareSource.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
+#include "remote/app/core/ChannelCalls.h"
 #include "remote/app/core/Names.h"
 
 namespace rc {
 
 namespace {
-
-QString ReadText(const rcjson::Value& entry, std::string_view key) {
-    return QString::fromStdString(entry.GetString(key));
-}
-
-// Fractions are cut off.
-std::optional<int64_t> ReadNumber(const rcjson::Value& entry, std::string_view key) {
-    constexpr double kMax = 1LL << 53;
-    const rcjson::Value* value = entry.Find(key);
-    if (!value || value->GetKind() != rcjson::Kind::Number || !(std::abs(value->AsDouble()) <= kMax))
-        return {};
-    return static_cast<int64_t>(value->AsDouble());
-}
 
 int ReadLength(const rcjson::Value& entry, std::string_view key) {
     return static_cast<int>(
@@ -72,8 +59,7 @@ std::optional<ShareSource> ParseWindow(const rcjson::Value& entry, const IconCac
 
 std::vector<ShareSource> ParseAll(const rcjson::Value& answer, std::string_view key, auto parse) {
     std::vector<ShareSource> sources;
-    const rcjson::Value* list = answer.Find(key);
-    for (const rcjson::Value& entry : list ? list->AsArray() : rcjson::Array()) {
+    for (const rcjson::Value& entry : answer.GetArray(key)) {
         if (std::optional<ShareSource> source = parse(entry)) sources.push_back(std::move(*source));
     }
     return sources;
@@ -81,9 +67,13 @@ std::vector<ShareSource> ParseAll(const rcjson::Value& answer, std::string_view 
 
 }  // namespace
 
+std::string GetName(ShareSourceKind kind) {
+    static constexpr std::string_view kKinds[] = {"full", "display", "window"};
+    return std::string(GetName(kKinds, kind));
+}
+
 QString ShareSource::GetKey() const {
-    static constexpr const char* kKinds[] = {"full:", "display:", "window:"};
-    return kKinds[static_cast<int>(kind)] + QString::number(id);
+    return QString::fromStdString(GetName(kind)) + ":" + QString::number(id);
 }
 
 QString ShareSource::GetChoiceLabel() const {
@@ -105,8 +95,7 @@ bool ShareSource::IsShownLike(const ShareSource& other) const {
 }
 
 ShareSourceList ShareSourceList::Parse(const rcjson::Value& answer, IconCache& icons) {
-    const rcjson::Value* newIcons = answer.Find("icons");
-    for (const auto& [key, value] : newIcons ? newIcons->AsObject() : rcjson::Object()) {
+    for (const auto& [key, value] : answer.GetObject("icons")) {
         const QByteArray icon = Decode(value.AsString());
         if (!icon.isEmpty()) icons.emplace(key, icon);
     }

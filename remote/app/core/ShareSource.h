@@ -18,6 +18,7 @@ enum class ShareSourceKind {
     Display,
     Window,
 };
+std::string GetName(ShareSourceKind kind);  // the runner's: "display"
 
 struct ShareSource {
     ShareSourceKind kind = ShareSourceKind::Display;

@@ -9,10 +9,8 @@ namespace rc {
 
 namespace {
 
-constexpr const char* kKinds[] = {"full", "display", "window"};
-
 rcjson::Object Describe(const ShareSource& source) {
-    return {{"kind", kKinds[static_cast<int>(source.kind)]}, {"id", source.id}};
+    return {{"kind", GetName(source.kind)}, {"id", source.id}};
 }
 
 }  // namespace

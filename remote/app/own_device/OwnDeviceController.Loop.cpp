@@ -211,9 +211,7 @@ Task<> OwnDeviceController::Backoff(QString reason) {
 }
 
 Task<> OwnDeviceController::PauseWithError(QString message, std::chrono::seconds time) {
-    OwnDeviceState error = WithUser(OwnDevicePhase::Error, message);
-    error.retryAtMs = UnixMs() + std::chrono::milliseconds(time).count();
-    Set(error);
+    Set(WithUser(OwnDevicePhase::Error, message));
     co_await Pause(time);
 }
 

@@ -332,9 +332,7 @@ Task<bool> OwnDeviceController::DoTakeWaitLock(Claimant claimant) {
     if (isDisposed_) co_return false;
     if (!lockRetry_.IsRunning()) lockRetry_ = tasks_.Share(RetryLock());
     if (!unusable.isEmpty()) {
-        Set({.phase = OwnDevicePhase::Error,
-             .message = QString(kLockUnusable).arg(unusable),
-             .retryAtMs = UnixMs() + std::chrono::milliseconds(kRetryTime).count()});
+        Set({.phase = OwnDevicePhase::Error, .message = QString(kLockUnusable).arg(unusable)});
         co_return false;
     }
     Log(Logger::OwnDevice, LogLevel::Info, "다른 qz_remote 가 이미 대기 중 — 이 창은 대기하지 않음");

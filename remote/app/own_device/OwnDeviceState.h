@@ -3,7 +3,6 @@
 #pragma once
 
 #include <QString>
-#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -41,7 +40,6 @@ struct OwnDeviceState {
     QString message{};
     QString account{};      // who is signed in
     QString viewerLabel{};  // who is connected; may be empty
-    int64_t retryAtMs = 0;  // of an error
     std::optional<SsoLoginError> ssoError{};
 
     bool operator==(const OwnDeviceState&) const = default;

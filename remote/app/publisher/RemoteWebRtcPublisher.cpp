@@ -71,7 +71,6 @@ RemoteWebRtcPublisher::~RemoteWebRtcPublisher() {
 }
 
 void RemoteWebRtcPublisher::Start(uint32_t source, std::function<void()> onPublished) {
-    if (IsPeer() && !IsGeneration(settings_.scopeGeneration)) return Fail("WebRTC 화면 세대 값 오류");
     source_ = source;
     onPublished_ = std::move(onPublished);
     Ask("open", {}, [this](const rcjson::Value&) {
@@ -179,8 +178,7 @@ void RemoteWebRtcPublisher::ApplyAnswer(const std::string& sdp, const std::strin
                    if (isClosed_) return;
                    if (!answer.error.empty()) return Fail(kRefused);
                    callbacks_.onDiagnostic("answer_applied");
-                   answerId_ = id;
-                   callbacks_.onAnswerApplied(settings_.scopeGeneration);
+                   if (IsPeer()) callbacks_.onPeerAnswerApplied(settings_.scopeGeneration, id);
                }));
 }
 

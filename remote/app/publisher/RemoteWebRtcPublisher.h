@@ -18,12 +18,12 @@ public:
     struct Callbacks {
         std::function<void(const rcjson::Object& message)> onPublish;  // the offer
         std::function<void(const std::string& message)> onFailed;      // it is closed already
-        std::function<void(int64_t scopeGeneration)> onAnswerApplied;
+        std::function<void(int64_t scopeGeneration, const std::string& answerId)> onPeerAnswerApplied;
         std::function<void(const std::string& phase)> onDiagnostic;
     };
     struct Settings {
         PublishMode mode = PublishMode::Server;
-        int64_t scopeGeneration = 1;  // of what is shown
+        int64_t scopeGeneration = 0;  // of what a peer is shown
         int startBitrateKbps = 0;     // 0: the engine finds out by itself, which takes it a second
         std::chrono::milliseconds connectTimeout{20000};
         std::chrono::milliseconds gatherTimeout{5000};
@@ -47,9 +47,6 @@ public:
     // Another source in the same track, unless it is for a peer: he wants a new offer.
     bool CanShowOther() const { return !IsPeer() && isPublished_ && !isClosed_; }
     void Show(uint32_t source) { page_.Call("show", {{"source", source}}); }
-
-    // Of the peer's answer; empty without one.
-    const std::string& GetAnswerId() const { return answerId_; }
 
     void Close();
 
@@ -76,7 +73,6 @@ private:
     bool isPublished_ = false;
     bool hasAnswer_ = false;
     bool isClosed_ = false;
-    std::string answerId_;
     int appliedBitrateKbps_ = 0;
     int appliedFps_ = 0;
 

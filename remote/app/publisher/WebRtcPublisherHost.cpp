@@ -118,13 +118,12 @@ void WebRtcPublisherHost::Start(int64_t epoch, const rcjson::Value& call, const 
 // Another page needs another address: each serves one reader only.
 bool WebRtcPublisherHost::MakePage() {
     if (page_) return true;
-    stream_ = std::make_unique<PictureStream>(
-        PictureStream::Callbacks{.onSize =
-                                     [this](QSize size) {
-                                         size_ = size;
-                                         TellSize();
-                                     },
-                                 .onLost = [this] { Fail(activeEpoch_, lostText_); }});
+    const auto onSize = [this](QSize size) {
+        size_ = size;
+        TellSize();
+    };
+    const auto onLost = [this] { Fail(activeEpoch_, lostText_); };
+    stream_ = std::make_unique<PictureStream>(PictureStream::Callbacks{.onSize = onSize, .onLost = onLost});
     std::unique_ptr<PageHost> host = createPage_();
     if (!host || stream_->GetPageAddress().isEmpty()) return false;
     page_ = std::make_unique<WebPublisherPage>(std::move(host), stream_->GetPageAddress());
@@ -146,35 +145,31 @@ void WebRtcPublisherHost::Capture(int64_t epoch, const rcjson::Value& call,
 
 void WebRtcPublisherHost::Publish(int64_t epoch, const rcjson::Value& call, uint32_t source,
                                   const Step& step) {
-    const bool isPeer = call.GetBool("peer");
-    publisher_ = std::make_unique<RemoteWebRtcPublisher>(
-        *page_,
-        RemoteWebRtcPublisher::Callbacks{
-            .onPublish =
-                [=, this](const rcjson::Object& message) {
-                    Tell("publish", epoch, {{"body", rcjson::Serialize(message)}});
-                },
-            .onFailed =
-                [=, this](const std::string& message) {
-                    Queue([=, this](const Step&) { Fail(epoch, message); });
-                },
-            .onAnswerApplied =
-                [=, this](int64_t generation) {
-                    if (!isPeer) return;
-                    Tell("answerApplied", epoch,
-                         {{"scopeGeneration", generation}, {"revision", publisher_->GetAnswerId()}});
-                },
-            .onDiagnostic =
-                [=, this](const std::string& phase) {
-                    Tell("diagnostic", epoch, {{"phase", phase}});
-                }},
-        RemoteWebRtcPublisher::Settings{.mode = isPeer ? PublishMode::Peer : PublishMode::Server,
-                                        .scopeGeneration = isPeer ? call.GetInt("scopeGeneration") : 1,
-                                        .startBitrateKbps = static_cast<int>(call.GetInt("bitrateKbps"))});
+    const RemoteWebRtcPublisher::Settings settings = {
+        .mode = call.GetBool("peer") ? PublishMode::Peer : PublishMode::Server,
+        .scopeGeneration = call.GetInt("scopeGeneration"),
+        .startBitrateKbps = static_cast<int>(call.GetInt("bitrateKbps"))};
+    publisher_ = std::make_unique<RemoteWebRtcPublisher>(*page_, MakeCallbacks(epoch), settings);
     publisher_->Start(source, [=, this] {
         TellSize();
         ApplyFirstRate(epoch, call, step);
     });
+}
+
+RemoteWebRtcPublisher::Callbacks WebRtcPublisherHost::MakeCallbacks(int64_t epoch) {
+    const auto onPublish = [=, this](const rcjson::Object& message) {
+        Tell("publish", epoch, {{"body", rcjson::Serialize(message)}});
+    };
+    const auto onFailed = [=, this](const std::string& message) {
+        Queue([=, this](const Step&) { Fail(epoch, message); });
+    };
+    const auto onPeerAnswerApplied = [=, this](int64_t generation, const std::string& answerId) {
+        Tell("answerApplied", epoch, {{"scopeGeneration", generation}, {"revision", answerId}});
+    };
+    const auto onDiagnostic = [=, this](const std::string& phase) {
+        Tell("diagnostic", epoch, {{"phase", phase}});
+    };
+    return {onPublish, onFailed, onPeerAnswerApplied, onDiagnostic};
 }
 
 void WebRtcPublisherHost::ApplyFirstRate(int64_t epoch, const rcjson::Value& call, const Step& step) {

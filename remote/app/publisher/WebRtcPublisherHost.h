@@ -40,6 +40,7 @@ private:
 
     void Start(int64_t epoch, const rcjson::Value& call, const Step& step);
     void Publish(int64_t epoch, const rcjson::Value& call, uint32_t source, const Step& step);
+    RemoteWebRtcPublisher::Callbacks MakeCallbacks(int64_t epoch);
     void ApplyFirstRate(int64_t epoch, const rcjson::Value& call, const Step& step);
     void Switch(int64_t epoch, const rcjson::Value& call, const Step& step);
     void Signal(int64_t epoch, const rcjson::Value& call);
@@ -49,7 +50,6 @@ private:
     bool MakePage();
     void Capture(int64_t epoch, const rcjson::Value& call,
                  std::function<void(uint32_t source, const std::string& error)> onAnswer);
-    void OnLost();
     void StopCurrent();
     void Fail(int64_t epoch, const std::string& message);
     void TellSize();

@@ -23,7 +23,6 @@ namespace {
 constexpr int kMinWidth = 120, kMinHeight = 90;
 constexpr size_t kMaxWindows = 40;
 constexpr int kMaxTitle = 512;
-constexpr uint32_t kAllDesktops = 0xFFFFFFFF;
 constexpr int64_t kFullRange = 65535;
 
 // ---- The display server

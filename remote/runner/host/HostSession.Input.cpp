@@ -18,11 +18,11 @@ ControlRight ToRight(bool canControl) {
 }  // namespace
 
 void HostSession::OnInput(const rcjson::Value& body) {
-    // The viewer's positions are those of the monitors that there were when the session began.
-    if (IsWebRtcVideo() && !OnMonitorsChanged()) return;
     const std::lock_guard guard(inputLock_);
     if (IsPeerRelay() && !CheckScopeGeneration(body)) return;
     if (!CanControl()) return;
+    // The viewer's positions are those of the monitors that there were when he first saw something.
+    if (IsWebRtcVideo() && !OnMonitorsChanged()) return;
     if (inputTarget_.IsWindow()) {
         ApplyWindowScopedInput(body);
     } else {

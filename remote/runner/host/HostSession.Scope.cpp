@@ -153,6 +153,7 @@ void HostSession::SetTarget(const ShareTarget& target) {
 }
 
 void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
+    SettleMonitors();
     ShareTarget target = change.target;
     bool isPossible =
         target.kind == ShareTarget::Kind::Display && FindDisplay(displays_, target.display.name);
@@ -228,6 +229,7 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
 
 void HostSession::ApplyShareScope(int replyId) {
     const bool isWebRtc = IsWebRtcVideo();
+    if (isWebRtc) FollowMonitors();
     if (stopRequested_ || !HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
     const std::vector<DisplayInfo> displays = isWebRtc ? displays_ : ListMonitors();
     rcjson::Object state{{"displays", DescribeDisplays(displays)}};
@@ -321,7 +323,8 @@ void HostSession::RefreshOwnDeviceChoices() {
     if (!isSame) ApplyShareScope(0);
 }
 
-// Any thread. The positions of the viewer's input and his choices are those of the monitors at the beginning.
+// The worker, or under inputLock_. The positions of the viewer's input and his choices are those of the
+// monitors at the beginning.
 bool HostSession::OnMonitorsChanged() {
     const auto isSame = [](const DisplayInfo& one, const DisplayInfo& other) {
         return one.name == other.name && one.place == other.place;

@@ -22,14 +22,26 @@ bool HostSession::HasPublisher() const {
 
 bool HostSession::PrepareWebRtc() {
     if (!HasPublisher()) return false;
-    displays_ = ListMonitors();
-    geometry_ = DesktopGeometry(displays_);
-    if (displays_.empty()) {
-        Log(LogLevel::Warn, "[webrtc] 모니터 열거 0 — webrtcVideo 미광고");
-        return false;
+    FollowMonitors();
+    if (displays_.empty()) Log(LogLevel::Warn, "[webrtc] 모니터 열거 0 — webrtcVideo 미광고");
+    return !displays_.empty();
+}
+
+void HostSession::FollowMonitors() {
+    if (areMonitorsSettled_) return;
+    std::vector<DisplayInfo> displays = ListMonitors();
+    if (displays.empty()) return;
+    {
+        const auto guard = InterruptInput();
+        displays_ = std::move(displays);
+        geometry_ = DesktopGeometry(displays_);
     }
     SetTarget(ShareTarget::Of(*FindPrimary(displays_)));
-    return true;
+}
+
+void HostSession::SettleMonitors() {
+    FollowMonitors();
+    areMonitorsSettled_ = true;
 }
 
 // Once in the session's life, on the UI thread, where they are called too.
@@ -113,6 +125,7 @@ void HostSession::RunWebRtcVideo() {
     if (mustStop) {
         StopPublisher();
     } else if (isActive) {
+        SettleMonitors();
         if (!isStarted) lastScopePollMs_ = 0;  // much may have changed while the line was away
         if (PollShareScope() && !isStarted) StartPublisher();
     }

@@ -273,6 +273,8 @@ private:
 
     bool HasPublisher() const;
     bool PrepareWebRtc();
+    void FollowMonitors();  // which may come and go until the user has said yes
+    void SettleMonitors();  // for he has
     void RunWebRtcVideo();
     void StartPublisher();
     void StopPublisher();
@@ -308,10 +310,13 @@ private:
 
     // Settled before the channels start:
     bool webrtcMode_ = false;
-    std::vector<DisplayInfo> displays_;  // of a session that publishes: they must stay
+
+    // Of a session that publishes. They change under inputLock_, and must stay once something is shown.
+    std::vector<DisplayInfo> displays_;
     DesktopGeometry geometry_;
 
     // The worker's own:
+    bool areMonitorsSettled_ = false;
     ShareTarget target_;
     ShareTarget lastDisplay_;  // where an own device goes back to from a window
     MediaConfig mediaConfig_;

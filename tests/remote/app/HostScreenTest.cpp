@@ -12,7 +12,7 @@ protected:
         std::function<void()> onChange = [this] { ++changes_; };
         Show(new rc::HostScreen(core_,
                                 {.onClose = [this] { ++closes_; },
-                                 .onContentHeight = [this](double height) { height_ = height; },
+                                 .onContentHeight = [this](int height) { height_ = height; },
                                  .onChangeSource = ownDevice ? std::function<void()>() : onChange},
                                 std::move(ownDevice)),
              kCard);
@@ -21,12 +21,12 @@ protected:
     void Grow(QSize floor) {
         stage_.resize(floor);
         QCoreApplication::processEvents();
-        stage_.resize(floor.expandedTo({0, static_cast<int>(height_)}));
+        stage_.resize(floor.expandedTo({0, height_}));
     }
 
     int changes_ = 0;
     int closes_ = 0;
-    double height_ = 0;
+    int height_ = 0;
 };
 
 }  // namespace
@@ -75,7 +75,7 @@ TEST_F(HostScreenTest, GrowsForFiles) {
     Open();
     runner_.TellState("connected", "", "이두리");
     ASSERT_TRUE(WaitUntil([&] { return height_ > 0; }));
-    const double usual = height_;
+    const int usual = height_;
     EXPECT_LE(usual, kCard.height());
     runner_.TellHostFileEvent(FakeRunner::MakeProgress(1));
     EXPECT_TRUE(WaitUntil([&] { return height_ > usual; }));

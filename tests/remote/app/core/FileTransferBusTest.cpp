@@ -83,22 +83,11 @@ TEST(FileTransfers, AreAskedAboutByTheirRealNames) {
 }
 
 TEST(FileTransfers, HaveWordsForEachOutcome) {
-    for (const auto& [outcome, isGood] :
-         std::vector<std::pair<std::string, bool>>{{"전송 완료", true},
-                                                   {"다운로드 폴더에 저장됨 (3개)", true},
-                                                   {"클립보드에 담김 (5개) — 붙여넣기하세요", true},
-                                                   {"이미 같은 파일이 클립보드에 있습니다", true},
-                                                   {"거부(busy)", false},
-                                                   {"읽기 실패(shortRead)", false},
-                                                   {"송신 중단(aborted)", false},
-                                                   {"승인 대상과 다름(manifestMismatch)", false},
-                                                   {"반영 실패(publish)", false},
-                                                   {"상대 중단(idleTimeout)", false},
-                                                   {"userCancelled", false},
-                                                   {"containerRejected", false},
-                                                   {"somethingNew", false}}) {
-        const rc::Outcome described = rc::DescribeOutcome(outcome);
-        EXPECT_TRUE(IsReadable(described.text)) << outcome;
-        EXPECT_EQ(described.isGood, isGood) << outcome;
+    for (const char* outcome :
+         {"전송 완료", "다운로드 폴더에 저장됨 (3개)", "클립보드에 담김 (5개) — 붙여넣기하세요",
+          "이미 같은 파일이 클립보드에 있습니다", "거부(busy)", "읽기 실패(shortRead)", "송신 중단(aborted)",
+          "승인 대상과 다름(manifestMismatch)", "반영 실패(publish)", "상대 중단(idleTimeout)",
+          "userCancelled", "containerRejected", "somethingNew"}) {
+        EXPECT_TRUE(IsReadable(rc::DescribeOutcome(outcome))) << outcome;
     }
 }

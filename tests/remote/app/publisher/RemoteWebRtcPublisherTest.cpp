@@ -51,7 +51,7 @@ protected:
             RemoteWebRtcPublisher::Callbacks{
                 .onPublish = [this](const rcjson::Object&) { isPublished_ = true; },
                 .onFailed = [this](const std::string& message) { failures_.push_back(message); },
-                .onAnswerApplied = [](int64_t) {},
+                .onPeerAnswerApplied = [](int64_t, const std::string&) {},
                 .onDiagnostic = [](const std::string&) {}},
             RemoteWebRtcPublisher::Settings{.mode = mode, .scopeGeneration = 5, .startBitrateKbps = 4000});
         publisher_->Start(1, [] {});

@@ -27,6 +27,7 @@ protected:
         ExchangeResult result;
         result.role = "host";
         result.webrtcServerVideoOnly = true;
+        result.guestApprovalRequired = mode == HostMode::Guest;
         const size_t greetings = viewer_.GetMessages(RC_SESSION_POLICY).size();
         session_ = std::make_unique<HostSession>(
             HostSession::Surroundings{
@@ -268,6 +269,7 @@ TEST_F(PublishedSessionTest, FinishesASwitchThatTheLineHasCutOff) {
 
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {
     Start(HostMode::Guest, {});
+    session_->ApproveGuest();
     EXPECT_TRUE(WaitUntil([&] { return viewer_.GetPicture().size() == QSize(1000, 800); }));
 }
 
@@ -279,6 +281,24 @@ TEST_F(PublishedSessionTest, EndsWhenAMonitorIsUnplugged) {
     screen_.ChangeMonitors({"--delmonitor", "right"});
     EXPECT_TRUE(WaitUntil([&] { return isFinished_.load(); }, std::chrono::seconds(3)));
     EXPECT_TRUE(HasReported("error 모니터 구성이 바뀌어 원격 제어를 끝냈습니다 — 다시 연결해 주세요"));
+}
+
+// It may be the one that he wants to show.
+TEST_F(PublishedSessionTest, TakesAMonitorThatIsPluggedInBeforeTheUserSaysYes) {
+    for (const HostMode mode : {HostMode::Host, HostMode::Guest}) {
+        screen_.ChangeMonitors({"--delmonitor", "right"});
+        Start(mode);
+        ASSERT_TRUE(WaitUntil([&] { return GetScope("displays").AsArray().size() == 1; }));
+        screen_.ChangeMonitors({"--setmonitor", "right", "500/100x800/160+500+0", "none"});
+        Click({100, 100}, false);
+        const ShareTarget right = ShareTarget::Of(*FindDisplay(ListMonitors(), "right"));
+        mode == HostMode::Host ? session_->SelectSource(right, {right}) : session_->ApproveGuest();
+        EXPECT_TRUE(WaitUntil([&] { return GetScope("frame").GetInt("width") == 640; }));
+        EXPECT_EQ(GetScope("displays").AsArray().size(), 2u);
+        EXPECT_EQ(publisher_.GetLast("start").GetString("deviceName"),
+                  mode == HostMode::Host ? "right" : "left");
+        session_.reset();
+    }
 }
 
 // What this finds shows as a crash, a sanitizer's report, or a session that doesn't end.

@@ -7,13 +7,14 @@
 #include <thread>
 
 #include "bench/Figures.h"
+#include "bench/remote-host/SharedScreen.h"
 #include "platform/XConnection.h"
-#include "remote/runner/desktop/InputInjector.h"
+#include "remote/runner/host/ControlCommands.h"
 
 namespace {
 
 constexpr int kPresses = 500;
-constexpr int kHidA = 0x04, kKeycodeA = 38;
+constexpr int kKeycodeA = 38;
 
 // The program that gets the key: wherever it is pressed, so that it needs no window, which would be one of
 // our own.
@@ -47,16 +48,34 @@ double Measure(xcb_connection_t* program, const std::function<void(bool)>& setKe
     return Median(std::move(times));
 }
 
+double MeasureViewer(xcb_connection_t* program) {
+    std::atomic<bool> hasPicture = false, hasTyped = false;
+    double median = 0;
+    SharedScreen screen(
+        [&](const std::string&) {
+            hasPicture = true;
+            hasPicture.notify_all();
+        },
+        0,
+        [&](TestRelay::Connection& ctrl) {
+            hasPicture.wait(false);  // no input counts before
+            median = Measure(program, [&](bool isDown) {
+                ctrl.Send(rc::RC_INPUT, isDown ? R"({"events":[{"t":"kb","hid":4,"down":true}]})"
+                                               : R"({"events":[{"t":"kb","hid":4,"down":false}]})");
+            });
+            hasTyped = true;
+            hasTyped.notify_all();
+        });
+    hasTyped.wait(false);
+    return median;
+}
+
 }  // namespace
 
 int main() {
+    Authority::GetTrusted();
     const XConnection program = ListenToKey();
-
-    rc::InputInjector injector(rc::Reach::OtherPrograms, [] { return false; });
-    const double ours = Measure(program.get(), [&](bool isDown) {
-        const rcjson::Object key = {{"t", "kb"}, {"hid", kHidA}, {"down", isDown}};
-        injector.ApplyMessage(rcjson::Object{{"events", rcjson::Array{key}}}, rc::ControlRight::Yes);
-    });
+    const double ours = MeasureViewer(program.get());
 
     const XConnection hands = ConnectToX();
     const double bare = Measure(program.get(), [&](bool isDown) {

@@ -18,8 +18,15 @@ public:
     // Each unit of video comes on the relay's thread, which reads so many bytes a second, or as many as there
     // are.
     using OnUnit = std::function<void(const std::string& unit)>;
-    explicit SharedScreen(OnUnit onUnit, int bytesPerSecond = 0)
-        : relay_([=](TestRelay::Connection& connection) { Serve(connection, onUnit, bytesPerSecond); }) {
+    // What the viewer does, on a thread of his own.
+    using Viewer = std::function<void(TestRelay::Connection& ctrl)>;
+    explicit SharedScreen(OnUnit onUnit, int bytesPerSecond = 0, Viewer viewer = nullptr)
+        : relay_([=](TestRelay::Connection& connection) {
+              connection.Accept(R"({"errorCode":0,"selectedFeatures":["input"],"selectedMediaTypes":[1]})");
+              if (viewer && connection.hello.body.find(R"("channel":"ctrl")") != std::string::npos)
+                  return viewer(connection);
+              Receive(connection.GetLine(), onUnit, bytesPerSecond);
+          }) {
         rc::ExchangeResult exchange;
         exchange.relayHost = "localhost";
         exchange.relayPort = relay_.GetPort();
@@ -43,13 +50,11 @@ public:
     }
 
 private:
-    static void Serve(TestRelay::Connection& connection, const OnUnit& onUnit, int bytesPerSecond) {
-        connection.Accept(R"({"errorCode":0,"selectedFeatures":["input"],"selectedMediaTypes":[1]})");
+    static void Receive(LocalServer::Connection& line, const OnUnit& onUnit, int bytesPerSecond) {
         std::string received;
         while (true) {
             // In small pieces, or what waits in the kernel would hide how slow the line is.
-            received += bytesPerSecond > 0 ? connection.GetLine().Read(bytesPerSecond / 100)
-                                           : connection.GetLine().ReadRecord();
+            received += bytesPerSecond > 0 ? line.Read(bytesPerSecond / 100) : line.ReadRecord();
             if (bytesPerSecond > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
             std::string_view rest = received;
             while (const std::optional<WireFrame> frame = ParseWireFrame(rest)) {

@@ -212,7 +212,6 @@ ContainerReader::Rejection ContainerReader::WriteContent(std::string_view& bytes
     const qint64 size = file_.write(content.data(), content.size());
     if (size <= 0) return Rejection::CantWrite;
     bytes.remove_prefix(size);
-    contentBytes_ += size;
     contentLeft_ -= size;
     return contentLeft_ == 0 ? AdvanceEntry() : Rejection::None;
 }
@@ -249,7 +248,6 @@ std::optional<ReceivedSet> ContainerReader::Finish(std::string_view expectedStre
                     .topLevelPaths = {},
                     .topLevelNames = topLevelNames_,
                     .fileCount = fileCount_,
-                    .contentBytes = contentBytes_,
                     .manifestDigest = manifestDigest_->Finish(),
                     .streamDigest = streamDigest_.Finish()};
     if (!DigestsEqual(expectedStreamDigest, set.streamDigest)) {

@@ -67,9 +67,6 @@ public:
     // The next bytes, at most so many; empty once nothing more will come.
     std::string Read(size_t capacity);
 
-    // True from the Read that follows the last byte on.
-    bool IsDone() const { return isDone_; }
-
     // The stream stops where it is when a file can't be read; nothing stands in for what is missing.
     enum class Failure { None, OpenFailed, ShortRead };
     Failure GetFailure() const { return failure_; }
@@ -98,7 +95,6 @@ struct ReceivedSet {
     QStringList topLevelPaths;  // in this folder
     std::vector<std::string> topLevelNames;
     uint32_t fileCount = 0;
-    uint64_t contentBytes = 0;
     std::string manifestDigest;
     std::string streamDigest;
 };
@@ -165,7 +161,6 @@ private:
     CaseConflicts caseConflicts_;
     std::vector<std::string> topLevelNames_;
     uint32_t fileCount_ = 0;
-    uint64_t contentBytes_ = 0;
 };
 
 }  // namespace rcfile

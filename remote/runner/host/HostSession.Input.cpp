@@ -1,9 +1,8 @@
 // The viewer's hands on this PC. All of it runs on the channel "ctrl", so that a key is pressed as soon as it
 // is there.
-#include "remote/runner/host/HostSession.h"
 #include "platform/WhileAlive.h"
-#include "remote/common/Log.h"
 #include "remote/runner/host/ControlCommands.h"
+#include "remote/runner/host/HostSession.h"
 
 namespace rc {
 

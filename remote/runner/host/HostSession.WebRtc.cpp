@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "remote/common/Log.h"
-#include "remote/runner/host/ControlCommands.h"
 #include "remote/runner/host/HostSession.h"
 
 namespace rc {

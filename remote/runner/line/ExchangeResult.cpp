@@ -33,12 +33,10 @@ std::string ReadSession(const rcjson::Value& session, ExchangeResult& result) {
         Log(LogLevel::Warn, "exchange 응답에 viewOnly 없음 — view-only 로 강제");
     }
     result.viewOnly = session.GetBool("viewOnly", true);
-    result.canControl = session.GetBool("canControl");
     if (result.sessionId.empty() || result.role.empty() || result.participantId.empty()) {
         return "BE 응답 세션 메타 결손";
     }
     if (const rcjson::Value* peer = FindObject(session, "peer")) {
-        result.peerUserId = peer->GetString("userId");
         result.peerUserName = peer->GetString("userName");
     }
     return {};
@@ -62,18 +60,12 @@ std::string ReadRelay(const rcjson::Value& reply, ExchangeResult& result) {
     return {};
 }
 
-void ReadExtras(const rcjson::Value& reply, ExchangeResult& result) {
-    if (const rcjson::Value* versions = reply.Find("protocolVersions")) {
-        for (const rcjson::Value& version : versions->AsArray()) {
-            if (version.GetKind() != rcjson::Kind::Number) continue;
-            result.protocolVersions.push_back(static_cast<int>(version.AsInt()));
-        }
-    }
-    if (const rcjson::Value* guest = FindObject(reply, "guest")) {
-        result.guestApprovalRequired = guest->GetBool("approvalRequired");
-        result.guestLabel = guest->GetString("label");
-        result.guestConnectCode = guest->GetString("connectCode");
-    }
+void ReadGuest(const rcjson::Value& reply, ExchangeResult& result) {
+    const rcjson::Value* guest = FindObject(reply, "guest");
+    if (!guest) return;
+    result.guestApprovalRequired = guest->GetBool("approvalRequired");
+    result.guestLabel = guest->GetString("label");
+    result.guestConnectCode = guest->GetString("connectCode");
 }
 
 std::string ReadReply(const std::string& body, ExchangeResult& result) {
@@ -86,7 +78,7 @@ std::string ReadReply(const std::string& body, ExchangeResult& result) {
     if (result.sessionToken.empty() || !session) return "BE 응답 필드 결손";
     std::string problem = ReadSession(*session, result);
     if (problem.empty()) problem = ReadRelay(reply, result);
-    if (problem.empty()) ReadExtras(reply, result);
+    if (problem.empty()) ReadGuest(reply, result);
     return problem;
 }
 

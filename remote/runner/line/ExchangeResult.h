@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
 
 namespace rc {
 
@@ -17,17 +16,14 @@ struct ExchangeResult {
     std::string role{};  // "host" or "viewer"
     std::string participantId{};
     bool viewOnly = false;
-    bool canControl = false;
-    std::string peerUserId{};
     std::string peerUserName{};
 
     // The relay is only ever reached over TLS.
     std::string relayHost{};
     uint16_t relayPort = 0;
     bool webrtcServerVideoOnly = false;
-    std::vector<int> protocolVersions{};
 
-    bool guestApprovalRequired = false;
+    bool guestApprovalRequired = false;  // nothing is shown or taken until the user agrees
     std::string guestLabel{};
     std::string guestConnectCode{};
 
@@ -43,10 +39,5 @@ struct ExchangeResult {
 
 // What the backend's answer comes to. The user reads the text `denied` when the secret isn't good (any more).
 ExchangeResult ReadExchangeReply(int status, std::string body, const char* denied);
-
-// A guest's PC shows nothing, and takes nothing, until its user agrees.
-inline bool IsGuestGateOpen(bool isApprovalRequired, bool isApproved) {
-    return !isApprovalRequired || isApproved;
-}
 
 }  // namespace rc

@@ -33,7 +33,7 @@ protected:
 
     static std::string ReadAll(ContainerWriter& writer) {
         std::string stream;
-        while (!writer.IsDone()) stream += writer.Read(5);
+        for (std::string bytes = writer.Read(5); !bytes.empty(); bytes = writer.Read(5)) stream += bytes;
         return stream;
     }
 

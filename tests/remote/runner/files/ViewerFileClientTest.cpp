@@ -145,7 +145,7 @@ public:
 
     void Send(const Manifest& set, uint64_t offeredBytes, const std::string& digest = {}) {
         ContainerWriter writer(set);
-        while (!writer.IsDone()) stream_ += writer.Read(65'536);
+        stream_ = writer.Read(set.totalBytes);
         end_ = {{"transferId", 1}, {"status", "complete"}, {"sha256", digest}};
         if (digest.empty()) end_["sha256"] = WriteDigest(writer.FinishDigest());
         TransferOffer offer = MakeOffer(1, "explicit", set, "관리자");

@@ -7,9 +7,9 @@
 namespace rc {
 namespace {
 
-constexpr char kReply[] = R"({"errorCode":0.0,"sessionToken":"t","protocolVersions":[1,2.5,"3"],
-"session":{"sessionId":"s1","role":"host","participantId":"p1","viewOnly":false,"canControl":true,
-           "peer":{"userId":"u2","userName":"김"}},
+constexpr char kReply[] = R"({"errorCode":0.0,"sessionToken":"t",
+"session":{"sessionId":"s1","role":"host","participantId":"p1","viewOnly":false,
+           "peer":{"userName":"김"}},
 "relay":{"tcp":{"host":"relay.example","port":443.0},"webrtc":{"mode":"server","videoOnly":true}},
 "guest":{"approvalRequired":true,"label":"PC","connectCode":"123456"}})";
 
@@ -27,23 +27,21 @@ TEST(ExchangeReply, TellsTheWholeSession) {
     ASSERT_TRUE(result.IsSuccess()) << result.error;
     EXPECT_EQ(result.sessionToken, "t");
     EXPECT_EQ(result.sessionId + result.role + result.participantId, "s1hostp1");
-    EXPECT_TRUE(!result.viewOnly && result.canControl);
-    EXPECT_EQ(result.peerUserId + result.peerUserName, "u2김");
+    EXPECT_FALSE(result.viewOnly);
+    EXPECT_EQ(result.peerUserName, "김");
     EXPECT_EQ(result.relayHost, "relay.example");
     EXPECT_EQ(result.relayPort, 443);
     EXPECT_TRUE(result.webrtcServerVideoOnly);
-    EXPECT_EQ(result.protocolVersions, (std::vector{1, 0}));
     EXPECT_TRUE(result.guestApprovalRequired);
     EXPECT_EQ(result.guestLabel + result.guestConnectCode, "PC123456");
     EXPECT_EQ(result.rawReply, kReply);
 }
 
-TEST(ExchangeReply, GivesNoRightThatItDoesNotName) {
+TEST(ExchangeReply, AllowsOnlyToLookWhenItDoesNotSayOtherwise) {
     for (const char* viewOnly : {"\"viewOnly\":\"false\"", "\"other\":1"}) {
         const ExchangeResult result = ReadExchangeReply(200, With("\"viewOnly\":false", viewOnly), "");
         EXPECT_TRUE(result.IsSuccess() && result.viewOnly) << viewOnly;
     }
-    EXPECT_FALSE(ReadExchangeReply(200, With("\"canControl\":true", "\"canControl\":1"), "").canControl);
 }
 
 TEST(ExchangeReply, IsRefusedWithTheTextForWhatIsWrong) {

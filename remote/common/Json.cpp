@@ -6,6 +6,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "remote/common/Text.h"
+
 namespace rcjson {
 
 namespace {
@@ -13,10 +15,6 @@ namespace {
 constexpr double kLargestExactInteger = 9007199254740992;  // 2^53
 constexpr double kLargestPlainNumber = 9e15;               // from here on they are written with an exponent
 constexpr int kMaxDepth = 32;
-
-bool IsDigit(char character) {
-    return character >= '0' && character <= '9';
-}
 
 bool IsHighSurrogate(uint32_t unit) {
     return unit >= 0xD800 && unit < 0xDC00;
@@ -186,7 +184,7 @@ private:
 
     bool TakeDigits() {
         size_t count = 0;
-        while (count < rest_.size() && IsDigit(rest_[count])) ++count;
+        while (count < rest_.size() && rc::IsDigit(rest_[count])) ++count;
         rest_.remove_prefix(count);
         return count > 0;
     }

@@ -34,6 +34,7 @@ public:
 
     Kind GetKind() const { return static_cast<Kind>(content_.index()); }
     bool IsObject() const { return GetKind() == Kind::Object; }
+    bool IsBool() const { return GetKind() == Kind::Bool; }
     bool IsString() const { return GetKind() == Kind::String; }
     // A number without a fraction, within 2^53 of 0.
     bool IsInteger() const;

@@ -35,6 +35,10 @@ struct MethodAnswer {
     bool IsValue() const { return kind == Kind::Value; }
 };
 
+inline MethodAnswer BadArguments(std::string message) {
+    return MethodAnswer::Error("BAD_ARGS", std::move(message));
+}
+
 class MethodChannel {
 public:
     using Reply = std::function<void(MethodAnswer)>;

@@ -11,10 +11,6 @@ namespace {
 
 constexpr std::string_view kHostCharacters = "abcdefghijklmnopqrstuvwxyz0123456789-.";
 
-bool IsDigit(char character) {
-    return character >= '0' && character <= '9';
-}
-
 // The parts of "scheme://authority/…"; the scheme and the host in small letters.
 struct Address {
     std::string scheme;

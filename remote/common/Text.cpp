@@ -55,9 +55,7 @@ std::optional<std::string> CompactConnectCode(std::string_view text) {
         if (std::string_view("\t\r\n -_").find(character) != std::string_view::npos) continue;
         digits += character == 'i' || character == 'l' ? '1' : character == 'o' ? '0' : character;
     }
-    const bool isNumber = digits.size() <= kCodeDigits && std::ranges::all_of(digits, [](char digit) {
-                              return digit >= '0' && digit <= '9';
-                          });
+    const bool isNumber = digits.size() <= kCodeDigits && std::ranges::all_of(digits, IsDigit);
     return isNumber ? std::optional(digits) : std::nullopt;
 }
 

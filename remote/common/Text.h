@@ -14,6 +14,10 @@ std::string AppVersionString();
 // The operating system, as the backend knows it. It may know no other.
 inline constexpr char kOperatingSystem[] = "windows";
 
+constexpr bool IsDigit(char character) {
+    return character >= '0' && character <= '9';
+}
+
 std::string ToLowerAscii(std::string_view text);
 
 // A name that somebody has chosen, in one line. Gone is what would turn the text behind it round, or what

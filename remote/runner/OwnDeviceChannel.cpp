@@ -23,10 +23,6 @@ bool IsValidSecureKey(const std::string& key) {
     return !key.empty() && key.size() <= kMaxSize && key.find_first_not_of(kAllowed) == std::string::npos;
 }
 
-MethodAnswer BadArguments(std::string message) {
-    return MethodAnswer::Error("BAD_ARGS", std::move(message));
-}
-
 MethodAnswer SecureRead(Keyring& keyring, const QString& name, const char* refusal) {
     KeyringItem item;
     switch (keyring.Read(name, item)) {
@@ -131,7 +127,7 @@ void OwnDeviceChannel::AnswerSecret(const std::string& method, const rcjson::Val
 
 void OwnDeviceChannel::SetAutoStart(const rcjson::Value& arguments, const Reply& reply) {
     const rcjson::Value* enabled = arguments.Find("enabled");
-    if (!enabled || enabled->GetKind() != rcjson::Kind::Bool) {
+    if (!enabled || !enabled->IsBool()) {
         return reply(BadArguments("setAutoStart: enabled required"));
     }
     AnswerFrom(autostart_, reply, [isEnabled = enabled->AsBool()] {

@@ -68,7 +68,7 @@ TrayController::Status TrayController::ReadStatus(const rcjson::Value& arguments
                   .canDisconnect = arguments.GetBool("canDisconnect"),
                   .autoStart = {}};
     const rcjson::Value* autoStart = arguments.Find("autoStart");
-    if (autoStart && autoStart->GetKind() == rcjson::Kind::Bool) status.autoStart = autoStart->AsBool();
+    if (autoStart && autoStart->IsBool()) status.autoStart = autoStart->AsBool();
     return status;
 }
 

@@ -107,7 +107,7 @@ bool TransferEngine::BuildOffer(Manifest set, const std::string& mode, const std
 
 void TransferEngine::OnAnswer(const rcjson::Value& message) {
     const rcjson::Value* accept = message.Find("accept");
-    if (!accept || accept->GetKind() != rcjson::Kind::Bool) return;
+    if (!accept || !accept->IsBool()) return;
     if (!send_ || send_->writer || ReadTransferId(message) != send_->offer.transferId) return;
     if (accept->AsBool()) {
         send_->writer.emplace(send_->set);

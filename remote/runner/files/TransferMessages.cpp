@@ -25,9 +25,7 @@ std::optional<int64_t> ReadNumber(const rcjson::Value& message, std::string_view
 // Nothing when they break the rules; none is fine.
 std::optional<std::vector<std::string>> ReadTopLevel(const rcjson::Value& message, size_t count) {
     std::vector<std::string> names;
-    const rcjson::Value* member = message.Find("topLevel");
-    if (!member) return names;
-    for (const rcjson::Value& name : member->AsArray()) {
+    for (const rcjson::Value& name : message.GetArray("topLevel")) {
         if (!name.IsString() || names.size() == std::min(count, kMaxNamesTold)) return {};
         names.push_back(name.AsString());
         if (names.back().size() > kMaxNameSize) return {};  // the user's screen couldn't show it in time

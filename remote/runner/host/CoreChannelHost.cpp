@@ -12,10 +12,6 @@ namespace {
 
 constexpr size_t kMaxApproved = 80;
 
-MethodAnswer BadArguments(const char* message) {
-    return MethodAnswer::Error("BAD_ARGS", message);
-}
-
 bool HasText(const rcjson::Value& arguments, std::string_view key) {
     const rcjson::Value* found = arguments.Find(key);
     return found && found->IsString();
@@ -103,7 +99,7 @@ MethodAnswer CoreChannelHost::StartOwnDevice(const rcjson::Value& arguments) {
     const rcjson::Value* selfSigned = arguments.Find("allowSelfSigned");
     const std::string url = arguments.GetString("beBaseUrl"), nonce = arguments.GetString("hostNonce");
     const bool isLabel = !label || label->IsString() || label->GetKind() == rcjson::Kind::Null;
-    const bool isFlag = selfSigned && selfSigned->GetKind() == rcjson::Kind::Bool;
+    const bool isFlag = selfSigned && selfSigned->IsBool();
     if (url.empty() || nonce.empty() || !isFlag || !isLabel) {
         return BadArguments("startOwnDevice: beBaseUrl/hostNonce/allowSelfSigned 필요");
     }
@@ -139,7 +135,7 @@ MethodAnswer CoreChannelHost::SelectShareSource(const rcjson::Value& arguments) 
 MethodAnswer CoreChannelHost::RespondFileAsk(const rcjson::Value& arguments) {
     const rcjson::Value* askId = arguments.Find("askId");
     const rcjson::Value* accept = arguments.Find("accept");
-    if (!askId || !askId->IsInteger() || !accept || accept->GetKind() != rcjson::Kind::Bool) {
+    if (!askId || !askId->IsInteger() || !accept || !accept->IsBool()) {
         return BadArguments("respondFileAsk: askId/accept 필요");
     }
     core_.RespondFileAsk(askId->AsInt(), accept->AsBool());

@@ -138,9 +138,7 @@ void HostSession::OnSessionEvent(const rcjson::Value& body) {
 }
 
 void HostSession::OnChannelRotation(const rcjson::Value& body) {
-    const rcjson::Value* resume = body.Find("resume");
-    if (!resume) return;
-    for (const rcjson::Value& entry : resume->AsArray()) {
+    for (const rcjson::Value& entry : body.GetArray("resume")) {
         const std::string channel = entry.GetString("channel"), token = entry.GetString("resumeToken");
         if (token.empty()) continue;
         if (channel == "ctrl") ctrl_->SetResumeToken(token, entry.GetInt("epoch"));

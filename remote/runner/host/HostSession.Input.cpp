@@ -1,8 +1,9 @@
 // The viewer's hands on this PC. All of it runs on the channel "ctrl", so that a key is pressed as soon as it
 // is there.
+#include "remote/runner/host/HostSession.h"
+
 #include "platform/WhileAlive.h"
 #include "remote/runner/host/ControlCommands.h"
-#include "remote/runner/host/HostSession.h"
 
 namespace rc {
 
@@ -30,9 +31,9 @@ void HostSession::OnInput(const rcjson::Value& body) {
 }
 
 void HostSession::ApplyWindowScopedInput(const rcjson::Value& body) {
-    const rcjson::Value* events = body.Find("events");
-    if (!events || events->AsArray().size() > kMaxScopedEvents) return;
-    for (const rcjson::Value& event : events->AsArray()) {
+    const rcjson::Array& events = body.GetArray("events");
+    if (events.size() > kMaxScopedEvents) return;
+    for (const rcjson::Value& event : events) {
         if (!ApplyScopedEvent(event)) return;
     }
 }

@@ -71,7 +71,7 @@ std::optional<rcjson::Value> InputScopeFilter::Filter(const rcjson::Value& event
 bool InputScopeFilter::MayPassKey(const rcjson::Value& event) {
     const int64_t key = event.GetInt("hid", -1);
     const rcjson::Value* down = event.Find("down");
-    if (key < kFirstKey || key > kLastKey || !down || down->GetKind() != rcjson::Kind::Bool) return false;
+    if (key < kFirstKey || key > kLastKey || !down || !down->IsBool()) return false;
     std::set<int64_t> held = heldKeys_;
     if (down->AsBool()) {
         held.insert(key);

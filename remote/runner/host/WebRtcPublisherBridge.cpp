@@ -24,10 +24,6 @@ rcjson::Object ToArguments(const WebRtcPublishParams& params, int64_t epoch) {
             {"scopeGeneration", params.scopeGeneration}};
 }
 
-MethodAnswer BadArguments(const std::string& message) {
-    return MethodAnswer::Error("BAD_ARGS", message);
-}
-
 bool IsPhase(const std::string& phase) {
     constexpr size_t kLongest = 80;
     return !phase.empty() && phase.size() <= kLongest &&

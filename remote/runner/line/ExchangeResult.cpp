@@ -29,7 +29,7 @@ std::string ReadSession(const rcjson::Value& session, ExchangeResult& result) {
     result.role = session.GetString("role");
     result.participantId = session.GetString("participantId");
     const rcjson::Value* viewOnly = session.Find("viewOnly");
-    if (!viewOnly || viewOnly->GetKind() != rcjson::Kind::Bool) {
+    if (!viewOnly || !viewOnly->IsBool()) {
         Log(LogLevel::Warn, "exchange 응답에 viewOnly 없음 — view-only 로 강제");
     }
     result.viewOnly = session.GetBool("viewOnly", true);

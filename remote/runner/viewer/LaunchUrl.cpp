@@ -13,9 +13,6 @@ namespace {
 
 constexpr std::string_view kPrefix = "qzremote://";
 
-bool IsDigit(char character) {
-    return character >= '0' && character <= '9';
-}
 bool IsLetter(char character) {
     return (character >= 'a' && character <= 'z') || (character >= 'A' && character <= 'Z');
 }

@@ -67,7 +67,7 @@ void SchemeChannelHost::SendGuestInfo(const std::string& reply) {
         if (!text.empty()) info[key] = text;
     }
     const rcjson::Value* joined = guest->Find("joined");
-    if (joined && joined->GetKind() == rcjson::Kind::Bool) info["joined"] = *joined;
+    if (joined && joined->IsBool()) info["joined"] = *joined;
     const int64_t expiresIn = guest->GetInt("expiresIn");
     if (expiresIn > 0) info["expiresIn"] = expiresIn;
     channel_.Invoke("onGuestInfo", std::move(info));

@@ -30,9 +30,7 @@ protected:
 
 QStringList GetPaths(const rcjson::Value& arguments) {
     QStringList paths;
-    const rcjson::Value* list = arguments.Find("paths");
-    if (!list) return paths;
-    for (const rcjson::Value& path : list->AsArray()) {
+    for (const rcjson::Value& path : arguments.GetArray("paths")) {
         if (path.IsString()) paths += QString::fromStdString(path.AsString());
     }
     return paths;

@@ -34,17 +34,4 @@ std::optional<std::string> CompactConnectCode(std::string_view text);
 // The same when all six digits are there, else empty.
 std::string NormalizeConnectCode(std::string_view text);
 
-struct HttpUrlParts {
-    bool isSecure = false;
-    std::string host;
-    int port = 0;
-    std::string path;  // without slashes at its end
-};
-// False for what isn't an http or https address.
-bool SplitHttpUrl(std::string_view url, HttpUrlParts& parts);
-
-// Whether an address that a server gave may be opened: https, on the same host as the reference, nobody's
-// login in it, and no character that a command line or a page could take for something else.
-bool ParseHttpUrl(std::string_view candidate, std::string_view reference);
-
 }  // namespace rc

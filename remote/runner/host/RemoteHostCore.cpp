@@ -4,6 +4,7 @@
 
 #include "platform/ScreenLock.h"
 #include "remote/common/Log.h"
+#include "remote/common/Origin.h"
 #include "remote/common/Text.h"
 
 namespace rc {

@@ -3,11 +3,13 @@
 #include <curl/curl.h>
 
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include "platform/UiThread.h"
 #include "platform/net/HttpPool.h"
 #include "remote/common/Log.h"
+#include "remote/common/Origin.h"
 #include "remote/common/Text.h"
 
 using namespace std::chrono_literals;
@@ -21,10 +23,10 @@ constexpr char kSessionDenied[] = "세션 인증 실패 — 메신저에서 원�
 constexpr char kCodeDenied[] = "접속 코드가 맞지 않거나 만료되었습니다 — 상담원에게 다시 확인해 주세요";
 
 // What is wrong with the backend's address; nothing for a good one.
-std::string CheckBaseUrl(const std::string& baseUrl, HttpUrlParts& parts) {
-    if (!SplitHttpUrl(baseUrl, parts)) return "BE 주소 형식 오류";
+std::string CheckBaseUrl(const std::string& baseUrl, const std::optional<HttpUrlParts>& parts) {
+    if (!parts) return "BE 주소 형식 오류";
     const bool isPlain = baseUrl.find_first_of("?#@\\\r\n") == std::string::npos;
-    return parts.isSecure && isPlain ? "" : "BE 주소는 자격정보 없는 HTTPS 주소여야 합니다";
+    return parts->isSecure && isPlain ? "" : "BE 주소는 자격정보 없는 HTTPS 주소여야 합니다";
 }
 
 std::string DescribeFailure(const HttpAnswer::Failure& failure) {
@@ -74,7 +76,7 @@ void BackendClient::PostBackendJson(const std::string& baseUrl, const std::strin
             onResult(result);
         });
     };
-    HttpUrlParts base;
+    const std::optional<HttpUrlParts> base = SplitHttpUrl(baseUrl);
     if (std::string problem = CheckBaseUrl(baseUrl, base); !problem.empty()) {
         return finish({.error = std::move(problem)});
     }
@@ -83,8 +85,8 @@ void BackendClient::PostBackendJson(const std::string& baseUrl, const std::strin
     body["appVersion"] = AppVersionString();
     const auto reply = std::make_shared<std::string>();
     question_->pool.Send({.method = "POST",
-                          .origin = "https://" + base.host + ":" + std::to_string(base.port),
-                          .target = base.path + path,
+                          .origin = "https://" + base->host + ":" + std::to_string(base->port),
+                          .target = base->path + path,
                           .headers = {{"User-Agent", "qz-remote-host/1.0"},
                                       {"Content-Type", "application/json; charset=utf-8"},
                                       {"Accept", "application/json"}},

@@ -80,8 +80,7 @@ std::function<void()> PictureCapture::WaitForCall() {
 bool PictureCapture::Open(const PictureTarget& target) {
     duplicator_.SetArmed(true);
     if (target.displayName.empty()) return duplicator_.SelectWindow(target.window);
-    std::string error;
-    return duplicator_.SelectDisplay(target.displayName, error);
+    return duplicator_.SelectDisplay(target.displayName).empty();
 }
 
 void PictureCapture::Capture() {

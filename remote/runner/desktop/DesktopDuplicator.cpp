@@ -1,6 +1,5 @@
 #include "remote/runner/desktop/DesktopDuplicator.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "remote/common/Log.h"
@@ -13,21 +12,11 @@ namespace {
 
 constexpr int kMostPixels = 256 * H264Encoder::kMostMacroblocks;
 
-const DisplayInfo& GetPrimary(const std::vector<DisplayInfo>& displays) {
-    const auto found = std::ranges::find(displays, true, &DisplayInfo::primary);
-    return found == displays.end() ? displays.front() : *found;
-}
-
 // Empty when there is no such display.
 QRect FindPlace(const std::vector<DisplayInfo>& displays, const std::string& displayName) {
     if (displayName.empty()) return DesktopGeometry(displays).screen;
-    const auto found = std::ranges::find(displays, displayName, &DisplayInfo::name);
-    return found == displays.end() ? QRect() : found->place;
-}
-
-bool Fail(std::string& error, const std::string& text) {
-    error = text;
-    return false;
+    const DisplayInfo* display = FindDisplay(displays, displayName);
+    return display ? display->place : QRect();
 }
 
 }  // namespace
@@ -39,41 +28,41 @@ void DesktopDuplicator::SetArmed(bool isArmed) {
     isArmed_ = isArmed;
 }
 
-bool DesktopDuplicator::Open(const std::string& displayName, std::string& error) {
+std::string DesktopDuplicator::Open(const std::string& displayName) {
     Close();
     if (displayName.empty()) {
         const std::vector<DisplayInfo> displays = ListMonitors();
         const QSize size = DesktopGeometry(displays).screen.size();
         if (!displays.empty() && !H264Encoder::CanEncode(size)) {
-            const DisplayInfo& primary = GetPrimary(displays);
+            const DisplayInfo& primary = *FindPrimary(displays);
             Log(LogLevel::Warn, "가상 데스크톱 %dx%d 이 텍스처 한계(%d) 초과 — display %d 로 축소",
                 size.width(), size.height(), kMostPixels, primary.id);
-            return SelectDisplay(primary.name, error);
+            return SelectDisplay(primary.name);
         }
     }
-    return SelectDisplay(displayName, error);
+    return SelectDisplay(displayName);
 }
 
-bool DesktopDuplicator::SelectDisplay(const std::string& displayName, std::string& error) {
-    if (!isArmed_) return Fail(error, "캡처 미무장 — 연결 허용 전에는 화면을 열지 않습니다");
+std::string DesktopDuplicator::SelectDisplay(const std::string& displayName) {
+    if (!isArmed_) return "캡처 미무장 — 연결 허용 전에는 화면을 열지 않습니다";
     XConnection connection = ConnectToScreen();
     MonitorsReply monitors;
     if (connection) monitors = ReceiveMonitors(connection.get(), AskForMonitors(connection.get()));
-    if (!monitors || monitors->nMonitors == 0) return Fail(error, "캡처 가능한 디스플레이 없음");
+    if (!monitors || monitors->nMonitors == 0) return "캡처 가능한 디스플레이 없음";
 
     CaptureTarget target = {displayName, {}, DescribeMonitors(connection.get(), *monitors)};
     const QRect place = FindPlace(target.displays, displayName);
-    if (place.isEmpty()) return Fail(error, "선택된 디스플레이 없음");
+    if (place.isEmpty()) return "선택된 디스플레이 없음";
     if (!H264Encoder::CanEncode(place.size())) {
-        return Fail(error, "공유 화면이 GPU 텍스처 한계(" + std::to_string(kMostPixels) + "px)를 초과");
+        return "공유 화면이 GPU 텍스처 한계(" + std::to_string(kMostPixels) + "px)를 초과";
     }
     target.place = {place.topLeft(), QSize(place.width() & ~1, place.height() & ~1)};
 
     auto capture = std::make_unique<ScreenCapture>(std::move(connection), std::move(monitors), target);
-    if (!capture->IsReady()) return Fail(error, "화면 복제 시작 실패");
+    if (!capture->IsReady()) return "화면 복제 시작 실패";
     capture_ = std::move(capture);
     target_ = std::move(target);
-    return true;
+    return {};
 }
 
 bool DesktopDuplicator::SelectWindow(const WindowChoice& window) {

@@ -64,12 +64,12 @@ public:
 
     // An empty name stands for every monitor, or for the primary one when all together are too large for the
     // encoder. A monitor that isn't there, now or later, is never replaced by another one: then nothing is
-    // captured until somebody has chosen again. False, with a text for the user, also when the screen can't
-    // be opened.
-    bool Open(const std::string& displayName, std::string& error);
+    // captured until somebody has chosen again. Returns what is wrong, for the user; nothing when the screen
+    // is open.
+    std::string Open(const std::string& displayName);
 
     // Another choice. When it can't be had, all stays as it was.
-    bool SelectDisplay(const std::string& displayName, std::string& error);
+    std::string SelectDisplay(const std::string& displayName);
     // False when it has gone, or may not be shown now. Of what covers it nothing is seen.
     bool SelectWindow(const WindowChoice& window);
 

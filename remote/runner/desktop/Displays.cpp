@@ -1,6 +1,7 @@
 #include "remote/runner/desktop/Displays.h"
 
 #include <QtGlobal>
+#include <algorithm>
 #include <cmath>
 #include <mutex>
 #include <string_view>
@@ -8,6 +9,16 @@
 #include "remote/runner/desktop/Monitors.h"
 
 namespace rc {
+
+namespace {
+
+// Null when there is none whose member has this value.
+const DisplayInfo* FindBy(const std::vector<DisplayInfo>& displays, auto member, const auto& value) {
+    const auto found = std::ranges::find(displays, value, member);
+    return found == displays.end() ? nullptr : &*found;
+}
+
+}  // namespace
 
 XConnection ConnectToScreen() {
     return qEnvironmentVariableIsSet("WAYLAND_DISPLAY") ? nullptr : ConnectToX();
@@ -70,6 +81,17 @@ std::vector<DisplayInfo> ListMonitors(xcb_connection_t* connection) {
 std::vector<DisplayInfo> ListMonitors() {
     const std::shared_ptr<xcb_connection_t> connection = ShareScreenConnection();
     return connection ? ListMonitors(connection.get()) : std::vector<DisplayInfo>();
+}
+
+const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, const std::string& name) {
+    return FindBy(displays, &DisplayInfo::name, name);
+}
+const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, int64_t id) {
+    return FindBy(displays, &DisplayInfo::id, id);
+}
+const DisplayInfo* FindPrimary(const std::vector<DisplayInfo>& displays) {
+    const DisplayInfo* primary = FindBy(displays, &DisplayInfo::primary, true);
+    return primary || displays.empty() ? primary : &displays.front();
 }
 
 DesktopGeometry::DesktopGeometry(const std::vector<DisplayInfo>& displays) {

@@ -21,6 +21,11 @@ struct DisplayInfo {
 // Empty without a display server, and under one that shows us only black.
 std::vector<DisplayInfo> ListMonitors();
 
+// Null when there is none of that name, or of that number.
+const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, const std::string& name);
+const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, int64_t id);
+const DisplayInfo* FindPrimary(const std::vector<DisplayInfo>& displays);  // the first when none is
+
 // Where everything is.
 struct DesktopGeometry {
     QRect screen;  // the smallest that holds all monitors

@@ -19,8 +19,6 @@ constexpr int kMaxOpenings = 12;
 constexpr int64_t kKeyframePauseMs = 500;
 constexpr int kMaxWaitingVideoMs = 250;
 
-constexpr char kDisplayGone[] = "승인한 모니터를 캡처할 수 없습니다";
-
 // Before the second and every further attempt.
 std::chrono::milliseconds GetPause(int attempt) {
     constexpr auto kLongest = 3000ms;
@@ -61,10 +59,10 @@ void HostSession::RunRelayVideo() {
 }
 
 bool HostSession::InitCapture() {
-    std::string error;
-    CapturedFrame frame;
-    if (OpenCapture(error)) {
+    std::string error = OpenCapture();
+    if (error.empty()) {
         constexpr int kPatienceMs = 2000;
+        CapturedFrame frame;
         const CaptureResult result = duplicator_.AcquireFrame(kPatienceMs, frame);
         if (result == CaptureResult::Frame) {
             duplicator_.RequestRefresh();
@@ -78,18 +76,18 @@ bool HostSession::InitCapture() {
 }
 
 // The monitor that the user has chosen, and never another one in its place. A guest has chosen all of them.
-bool HostSession::OpenCapture(std::string& error) {
+std::string HostSession::OpenCapture() {
     const bool isOneDisplay = target_.kind == ShareTarget::Kind::Display;
     if (!isOneDisplay || FindDisplay(ListMonitors(), target_.display.name)) {
-        return duplicator_.Open(isOneDisplay ? target_.display.name : "", error);
+        return duplicator_.Open(isOneDisplay ? target_.display.name : "");
     }
     if (terms_.mode != HostMode::Guest) {
-        ReportError(kDisplayGone);
-        return false;
+        ReportError(kDisplayGone);  // it isn't waited for
+        return kDisplayGone;
     }
     Log(LogLevel::Warn, "displayId=%d 소멸 — scope full 로 복귀", target_.display.id);
     SetTarget({});
-    return duplicator_.Open("", error);
+    return duplicator_.Open("");
 }
 
 // For a new size it begins with the usual bitrate.
@@ -117,8 +115,7 @@ void HostSession::RecoverCapture() {
     if (++failedOpenings_ == kMaxOpenings) return ReportError("화면 캡처 회복 실패(재초기화 반복)");
     Log(LogLevel::Warn, "desktop duplication 재초기화 (%d/%d)", failedOpenings_, kMaxOpenings);
     WaitForWork(GetPause(failedOpenings_));
-    std::string error;
-    if (!IsActive() || !OpenCapture(error)) return;
+    if (!IsActive() || !OpenCapture().empty()) return;
     encoder_.RequestKeyFrame();
     Post([](PendingChanges& pending) { pending.sendShareScopeState = true; });
 }

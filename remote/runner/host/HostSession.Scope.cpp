@@ -14,7 +14,6 @@ namespace {
 constexpr int64_t kScopePollMs = 100;
 constexpr int64_t kChoicePollMs = 5000;
 
-constexpr char kDisplayGone[] = "승인한 모니터를 캡처할 수 없습니다";
 constexpr char kChoiceGone[] = "선택한 공유 대상이 사라졌거나 전환 중입니다 — 다시 연결해 주세요";
 
 bool IsAmong(const std::vector<ShareTarget>& targets, const ShareTarget& target) {
@@ -109,12 +108,11 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
     if (change.target.IsWindow()) return ReportError(kWindowNeedsWebRtc);
     // Only then may the capture open the screen again.
     if (change.isLocal) FinishLocalChoice(change);
-    std::string error;
     const bool isOpen = encoder_.IsOpen();
     // Before that, the capture begins with the new target.
     const bool isOneDisplay = change.target.kind == ShareTarget::Kind::Display;
     const bool isDone =
-        !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "", error);
+        !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "").empty();
     if (!isDone && !IsActive()) return;  // he has chosen anew meanwhile
     if (!isDone && change.isLocal) return ReportError(kDisplayGone);
     if (isDone) SetTarget(change.target);

@@ -259,7 +259,7 @@ private:
 
     void RunRelayVideo();
     bool InitCapture();
-    bool OpenCapture(std::string& error);
+    std::string OpenCapture();  // what is wrong, for the user
     bool RecreateEncoder(QSize size);
     void RecoverCapture();
     void EncodeAndSend(const CapturedFrame& frame);

@@ -1,18 +1,11 @@
 #include "remote/runner/host/ShareTarget.h"
 
-#include <algorithm>
-
 namespace rc {
 
 namespace {
 
 std::string GetDisplayName(size_t position) {
     return "모니터 " + std::to_string(position + 1);
-}
-
-const DisplayInfo* Find(const std::vector<DisplayInfo>& displays, const auto& test) {
-    const auto found = std::ranges::find_if(displays, test);
-    return found == displays.end() ? nullptr : &*found;
 }
 
 constexpr char kPrimary[] = " · 주 모니터";
@@ -23,17 +16,6 @@ bool ShareTarget::IsSame(const ShareTarget& other) const {
     if (kind != other.kind) return false;
     if (kind == Kind::Display) return display.name == other.display.name;
     return kind == Kind::Everything || window.IsSameWindow(other.window);
-}
-
-const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, const std::string& name) {
-    return Find(displays, [&](const DisplayInfo& display) { return display.name == name; });
-}
-const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, int64_t id) {
-    return Find(displays, [&](const DisplayInfo& display) { return display.id == id; });
-}
-const DisplayInfo* FindPrimary(const std::vector<DisplayInfo>& displays) {
-    const DisplayInfo* primary = Find(displays, [](const DisplayInfo& display) { return display.primary; });
-    return primary || displays.empty() ? primary : &displays.front();
 }
 
 rcjson::Value DescribeShareSources(const std::vector<DisplayInfo>& displays,

@@ -26,13 +26,9 @@ struct ShareTarget {
     bool IsSame(const ShareTarget& other) const;
 };
 
-// What the user reads when there is a window that can't be shown.
-constexpr char kWindowNeedsWebRtc[] = "창 단위 공유는 WebRTC 영상 전송이 필요합니다";
-
-// Null when there is none of that name, or of that number.
-const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, const std::string& name);
-const DisplayInfo* FindDisplay(const std::vector<DisplayInfo>& displays, int64_t id);
-const DisplayInfo* FindPrimary(const std::vector<DisplayInfo>& displays);  // the first when none is
+// What the user reads when it can't be shown.
+inline constexpr char kWindowNeedsWebRtc[] = "창 단위 공유는 WebRTC 영상 전송이 필요합니다";
+inline constexpr char kDisplayGone[] = "승인한 모니터를 캡처할 수 없습니다";
 
 // ---- As the screens and the viewer get them
 

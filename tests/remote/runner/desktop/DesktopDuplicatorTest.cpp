@@ -22,8 +22,7 @@ protected:
     }
 
     void Open(const std::string& displayName) {
-        std::string error;
-        ASSERT_TRUE(duplicator_.Open(displayName, error)) << error;
+        ASSERT_EQ(duplicator_.Open(displayName), "");
         ASSERT_EQ(duplicator_.AcquireFrame(kPatienceMs, frame_), CaptureResult::Frame);
         EXPECT_TRUE(frame_.newStream);
         EXPECT_EQ(frame_.changedRows, frame_.height);
@@ -43,9 +42,7 @@ protected:
 
 TEST_F(DesktopDuplicatorTest, OpensNothingBeforeItIsAllowed) {
     duplicator_.SetArmed(false);
-    std::string error;
-    EXPECT_FALSE(duplicator_.Open("", error));
-    EXPECT_EQ(error, "캡처 미무장 — 연결 허용 전에는 화면을 열지 않습니다");
+    EXPECT_EQ(duplicator_.Open(""), "캡처 미무장 — 연결 허용 전에는 화면을 열지 않습니다");
     EXPECT_EQ(Acquire(0), CaptureResult::Nothing);
 }
 
@@ -111,19 +108,16 @@ TEST_F(DesktopDuplicatorTest, NeverShowsAnotherMonitorInThePlaceOfOneThatHasGone
     EXPECT_EQ(Acquire(), CaptureResult::Lost);
     EXPECT_EQ(Acquire(), CaptureResult::Lost);
 
-    std::string error;
-    EXPECT_FALSE(duplicator_.Open("left", error));
-    EXPECT_EQ(error, "선택된 디스플레이 없음");
+    EXPECT_EQ(duplicator_.Open("left"), "선택된 디스플레이 없음");
     EXPECT_EQ(Acquire(), CaptureResult::Lost);
 }
 
 TEST_F(DesktopDuplicatorTest, KeepsWhatItShowsWhenAnotherChoiceCantBeHad) {
     Open("left");
-    std::string error;
-    EXPECT_FALSE(duplicator_.SelectDisplay("projector", error));
+    EXPECT_NE(duplicator_.SelectDisplay("projector"), "");
     EXPECT_EQ(duplicator_.GetTarget().displayName, "left");
     EXPECT_EQ(Acquire(0), CaptureResult::Nothing);
-    EXPECT_TRUE(duplicator_.SelectDisplay("right", error)) << error;
+    EXPECT_EQ(duplicator_.SelectDisplay("right"), "");
     ASSERT_EQ(Acquire(), CaptureResult::Frame);
     EXPECT_TRUE(frame_.newStream);
 }
@@ -132,9 +126,7 @@ TEST_F(DesktopDuplicatorTest, IsLostWithTheDisplayServer) {
     Open("");
     screen_.Stop();
     EXPECT_EQ(Acquire(), CaptureResult::Lost);
-    std::string error;
-    EXPECT_FALSE(duplicator_.Open("", error));
-    EXPECT_EQ(error, "캡처 가능한 디스플레이 없음");
+    EXPECT_EQ(duplicator_.Open(""), "캡처 가능한 디스플레이 없음");
 }
 
 // The encoder takes 4096 x 2304 pixels, or as many in another form.
@@ -144,11 +136,9 @@ TEST(DesktopDuplicator, TakesThePrimaryMonitorWhenAllTogetherAreTooLarge) {
     screen.ChangeMonitors({"--setmonitor", "*right", "3840/800x2160/450+3840+0", "screen"});
     DesktopDuplicator duplicator;
     duplicator.SetArmed(true);
-    std::string error;
-    ASSERT_TRUE(duplicator.Open("", error)) << error;
+    ASSERT_EQ(duplicator.Open(""), "");
     EXPECT_EQ(duplicator.GetTarget().displayName, "right");
-    EXPECT_FALSE(duplicator.SelectDisplay("", error));
-    EXPECT_EQ(error, "공유 화면이 GPU 텍스처 한계(9437184px)를 초과");
+    EXPECT_EQ(duplicator.SelectDisplay(""), "공유 화면이 GPU 텍스처 한계(9437184px)를 초과");
 }
 
 }  // namespace

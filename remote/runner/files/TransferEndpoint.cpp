@@ -11,7 +11,6 @@ namespace rcfile {
 
 namespace {
 
-constexpr int64_t kSessionTokenLifeMs = 600'000;
 constexpr int kAskSeconds = 60;  // the engine waits no longer
 constexpr size_t kMaxNamesAsked = 8;
 constexpr int64_t kProgressPauseMs = 50;
@@ -68,7 +67,7 @@ bool TransferEndpoint::Start() {
                                             .port = config_.session.relayPort,
                                             .channel = "file",
                                             .sessionToken = config_.session.sessionToken,
-                                            .tokenDeadlineMs = TickMs() + kSessionTokenLifeMs,
+                                            .tokenDeadlineMs = TickMs() + rc::kSessionTokenLifeMs,
                                             .features = {"fileTransfer"}});
     channel_->Post([this] {
         staging_.DeleteAbandoned();

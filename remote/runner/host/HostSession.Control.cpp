@@ -11,7 +11,6 @@ namespace rc {
 namespace {
 
 constexpr size_t kMaxClipboard = 1024 * 1024;
-constexpr char kControllerRelease[] = "orderedControllerRelease";
 
 // What we understand.
 struct Rule {

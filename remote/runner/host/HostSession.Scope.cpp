@@ -132,8 +132,7 @@ void HostSession::FinishLocalChoice(const ScopeChange& change) {
     {
         const std::lock_guard guard(lock_);
         shared_.appliedGeneration = change.generation;
-        // A newer one is on its way.
-        shared_.switching = shared_.approvedGeneration != change.generation;
+        shared_.switching = shared_.IsChoicePending();  // a newer one is on its way
     }
     StateName();
 }
@@ -211,8 +210,7 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
         if (isStarted) shared_.switchReplyId = change.replyId;
         if (isStarted && isPeerRelay) ++shared_.scopeGeneration;
         if (change.isLocal) shared_.appliedGeneration = change.generation;
-        if (!isStarted || isPeerRelay)
-            shared_.switching = shared_.appliedGeneration != shared_.approvedGeneration;
+        if (!isStarted || isPeerRelay) shared_.switching = shared_.IsChoicePending();
     }
     StateName();
     if (!isStarted) return ApplyShareScope(change.replyId);

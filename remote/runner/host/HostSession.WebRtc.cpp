@@ -49,12 +49,7 @@ void HostSession::InstallPublisherHandlers() {
     surroundings_.publisher->SetHandlers(
         {.onPublish =
              [this, isCurrent](int64_t epoch, const std::string& body) {
-                 bool isStarted = false;
-                 {
-                     const std::lock_guard guard(lock_);
-                     isStarted = shared_.publisherStarted;
-                 }
-                 const bool isVideo = IsWebRtcVideo();
+                 const bool isStarted = IsPublishing(), isVideo = IsWebRtcVideo();
                  Log(LogLevel::Info,
                      "[webrtc] core publish epoch=%lld current=%lld started=%d stop=%d selected=%d bytes=%zu",
                      static_cast<long long>(epoch),
@@ -115,8 +110,8 @@ void HostSession::RunWebRtcVideo() {
         isStarted = shared_.publisherStarted;
         // A switch keeps the publisher, and the session inactive, until it is done. One that the user has
         // just chosen begins with the next pass.
-        const bool isChosen = shared_.approvedGeneration != shared_.appliedGeneration;
-        const bool isSwitching = shared_.ctrlConnected && (shared_.switchReplyId || isChosen);
+        const bool isSwitching =
+            shared_.ctrlConnected && (shared_.switchReplyId || shared_.IsChoicePending());
         // The line was away for a moment, and nobody knows the offer any more.
         const bool isForgotten = shared_.selection->Has("peerRelayV1") && shared_.offer.epoch < 0;
         mustStop = isStarted && (isActive ? isForgotten : !isSwitching);
@@ -183,7 +178,7 @@ void HostSession::SettleSwitch() {
         const std::lock_guard guard(lock_);
         replyId = std::exchange(shared_.switchReplyId, {});
         if (!replyId) return;
-        shared_.switching = shared_.appliedGeneration != shared_.approvedGeneration;
+        shared_.switching = shared_.IsChoicePending();
     }
     StateName();
     ApplyShareScope(*replyId);
@@ -218,12 +213,7 @@ void HostSession::ConfigurePublisher(const MediaConfigRequest& request) {
     MediaConfig present = mediaConfig_;
     if (present.bitrateKbps == 0) present.bitrateKbps = DefaultBitrateForSize(size);
     const MediaConfig wanted = ApplyRequest(present, request, size);
-    bool isStarted = false;
-    {
-        const std::lock_guard guard(lock_);
-        isStarted = shared_.publisherStarted;
-    }
-    if (isStarted) {
+    if (IsPublishing()) {
         return surroundings_.publisher->Configure(surroundings_.counters.publishEpoch,
                                                   request.configRequestId, wanted.bitrateKbps, wanted.fps);
     }

@@ -13,7 +13,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int64_t kTokenLifeMs = 600'000;
 constexpr int64_t kKeepAliveMs = 10'000;
 constexpr int64_t kFileTickMs = 1000;
 
@@ -34,7 +33,7 @@ std::optional<std::string> DescribeWaiting(const ExchangeResult& session) {
 HostSession::HostSession(Surroundings surroundings, Terms terms)
     : surroundings_(std::move(surroundings)),
       terms_(std::move(terms)),
-      tokenDeadlineMs_(TickMs() + kTokenLifeMs),
+      tokenDeadlineMs_(TickMs() + kSessionTokenLifeMs),
       injector_(terms_.mode == HostMode::OwnDevice ? Reach::Everything : Reach::OtherPrograms,
                 [this] { return isInputInterrupted_ || !CanControl(); }),
       ctrl_(surroundings_.makeChannel()),
@@ -97,10 +96,8 @@ bool HostSession::HasFeature(std::string_view feature) {
 void HostSession::StateName() {
     const std::lock_guard guard(lock_);
     const bool isGateOpen = !terms_.session.guestApprovalRequired || shared_.guestApproved;
-    const bool isSourceThere =
-        terms_.mode == HostMode::OwnDevice || shared_.approvedGeneration == shared_.appliedGeneration;
-    const bool isArmed =
-        !stopRequested_ && isGateOpen && !shared_.holdForSource && !shared_.switching && isSourceThere;
+    const bool isArmed = !stopRequested_ && isGateOpen && !shared_.holdForSource && !shared_.switching &&
+                         !shared_.IsChoicePending();
     duplicator_.SetArmed(isArmed);
     const bool hasPicture =
         shared_.mediaConnected || (shared_.selection && shared_.selection->Has("webrtcVideo"));
@@ -144,10 +141,13 @@ bool HostSession::CanControl() {
 }
 
 bool HostSession::CanControlLocked() const {
-    const bool isSourceThere =
-        terms_.mode == HostMode::OwnDevice || shared_.approvedGeneration == shared_.appliedGeneration;
-    return !stopRequested_ && !shared_.switching && isSourceThere && shared_.controlAllowed &&
+    return !stopRequested_ && !shared_.switching && !shared_.IsChoicePending() && shared_.controlAllowed &&
            !shared_.holdForSource;
+}
+
+bool HostSession::IsPublishing() {
+    const std::lock_guard guard(lock_);
+    return shared_.publisherStarted;
 }
 
 void HostSession::SendControl(uint16_t command, const rcjson::Value& body) {
@@ -271,10 +271,7 @@ void HostSession::ApplyPendingMediaChanges() {
         const std::lock_guard guard(lock_);
         changes = std::exchange(shared_.pending, {});
         // The user's choice isn't a message that could be lost: it is applied until it is there.
-        const bool isChosen = terms_.mode != HostMode::OwnDevice && shared_.selection &&
-                              shared_.approvedSource &&
-                              shared_.appliedGeneration != shared_.approvedGeneration;
-        if (isChosen) {
+        if (shared_.selection && shared_.IsChoicePending()) {
             changes.scopeChange = {.target = *shared_.approvedSource,
                                    .replyId = 0,
                                    .isLocal = true,

@@ -86,7 +86,8 @@ public:
     // The user lets the viewer in.
     void ApproveGuest();
 
-    // What the user has chosen, which is one of those that the viewer may choose among.
+    // What the user has chosen, which is one of those that the viewer may choose among. Not on an own device:
+    // its user is the viewer.
     void SelectSource(const ShareTarget& selected, const std::vector<ShareTarget>& approved);
 
     // False once it is known that the picture goes through the relay: then there are only displays.
@@ -160,6 +161,7 @@ private:
         bool switching = false;           // between two targets: nothing may be shown or typed
         uint64_t approvedGeneration = 0;  // counts the user's choices
         uint64_t appliedGeneration = 0;   // the one that is shown
+        bool IsChoicePending() const { return appliedGeneration != approvedGeneration; }
         std::optional<ShareTarget> approvedSource;
         std::vector<ShareTarget> approvedSources;
         std::vector<DisplayInfo> announcedDisplays;  // whose numbers the viewer knows
@@ -201,6 +203,7 @@ private:
     bool IsActive();  // the viewer may see the screen now
     bool CanControl();
     bool CanControlLocked() const;  // under lock_
+    bool IsPublishing();            // the screens publish the picture, or are about to
     void SendControl(uint16_t command, const rcjson::Value& body);
     void Answer(uint16_t command, uint32_t id, const rcjson::Value& body);
 

@@ -37,7 +37,7 @@ const char* FindFeatureProblem(const Selection& selection, const SelectionRules&
 
 std::vector<std::string> OfferedFeatures(bool webrtcMode) {
     std::vector<std::string> features = {"input", "specialInput", "shareScope",
-                                         "pause", "clipboard",    "orderedControllerRelease"};
+                                         "pause", "clipboard",    kControllerRelease};
     if (webrtcMode) {
         features.insert(features.end(), {"webrtcVideo", "peerRelayV1", "shareScopeWebrtcV1", "sharedPortV1"});
     }
@@ -84,8 +84,7 @@ std::variant<Selection, std::string> ReadSelection(const rcjson::Value& message,
         if (!feature.IsString()) return "세션 협상 결과 형식 오류(selectedFeatures)";
         selection.features.push_back(feature.AsString());
     }
-    constexpr char kRelease[] = "orderedControllerRelease";
-    if (rules.former && rules.former->Has(kRelease) != selection.Has(kRelease)) {
+    if (rules.former && rules.former->Has(kControllerRelease) != selection.Has(kControllerRelease)) {
         return "재접속 controller 해제 협상 결과 변경";
     }
     if (const char* problem = FindFeatureProblem(selection, rules)) return problem;

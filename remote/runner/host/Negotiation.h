@@ -14,6 +14,9 @@ namespace rc {
 
 inline constexpr int kH264Media = 1;  // the one kind of video that we have
 
+// The feature by which the relay tells when nobody controls this PC any more.
+inline constexpr char kControllerRelease[] = "orderedControllerRelease";
+
 // What a session offers. With WebRTC the screens publish the picture, and it doesn't pass the media channel.
 std::vector<std::string> OfferedFeatures(bool webrtcMode);
 

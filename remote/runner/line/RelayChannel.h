@@ -27,6 +27,9 @@ struct Frame {
     std::string body;
 };
 
+// From the backend's answer on.
+inline constexpr int64_t kSessionTokenLifeMs = 600'000;
+
 struct RelayChannelConfig {
     std::string host{};
     uint16_t port = 0;

@@ -14,6 +14,6 @@ int main(int count, char** arguments) {
     for (std::string line; std::getline(std::cin, line);) {
         rcjson::Value message;
         rcjson::Parse(line, message);
-        std::cout << injector.ApplyMessage(message, rc::ControlRight::Yes) << std::endl;
+        std::cout << injector.ApplyMessage(message) << std::endl;
     }
 }

@@ -11,10 +11,6 @@ namespace {
 
 constexpr size_t kMaxScopedEvents = 256;
 
-ControlRight ToRight(bool canControl) {
-    return canControl ? ControlRight::Yes : ControlRight::No;
-}
-
 }  // namespace
 
 void HostSession::OnInput(const rcjson::Value& body) {
@@ -26,7 +22,7 @@ void HostSession::OnInput(const rcjson::Value& body) {
     if (inputTarget_.IsWindow()) {
         ApplyWindowScopedInput(body);
     } else {
-        injector_.ApplyMessage(body, ControlRight::Yes);
+        injector_.ApplyMessage(body);
     }
 }
 
@@ -43,20 +39,17 @@ bool HostSession::ApplyScopedEvent(const rcjson::Value& event) {
     const Related related = terms_.mode == HostMode::OwnDevice ? Related::Yes : Related::No;
     const SharedWindowState window = RefreshSharedWindow(inputTarget_.window, geometry_, related);
     if (!CheckWindowScope(window)) return false;
-    const std::string kind = event.GetString("t");
-    const bool needsFront = kind == "kb" || kind == "text" || kind == "mw";
-    if (needsFront && !window.foreground) ReleaseInput();
-
     const std::optional<rcjson::Value> allowed = inputFilter_.Filter(event, geometry_, window);
     if (inputFilter_.WasBlocked()) ReleaseInput();
     if (!allowed) return true;
+    const std::string kind = event.GetString("t");
     const bool isAtPointer = kind == "mb" || kind == "mw";
     if (isAtPointer && !WindowAtPoint(window.window, geometry_, allowed->GetInt("x", -1),
                                       allowed->GetInt("y", -1), related)) {
         ReleaseInput();
         return true;
     }
-    injector_.ApplyMessage(rcjson::Object{{"events", rcjson::Array{*allowed}}}, ToRight(CanControl()));
+    injector_.ApplyMessage(rcjson::Object{{"events", rcjson::Array{*allowed}}});
     return true;
 }
 
@@ -108,9 +101,8 @@ void HostSession::OnSpecialInput(uint32_t id, const rcjson::Value& body) {
             answer(isLocked ? "" : "워크스테이션 잠금 실패");
         }));
     }
-    std::string problem = "미지원 action";
-    if (action == "ctrlAltDel" && injector_.PressCtrlAltDel(ControlRight::Yes, problem)) problem.clear();
-    answer(problem);
+    if (action != "ctrlAltDel") return answer("미지원 action");
+    answer(injector_.PressCtrlAltDel() ? "" : "SAS 미지원");
 }
 
 // Whether the input was meant for what is shown now.

@@ -63,7 +63,8 @@ std::optional<rcjson::Value> InputScopeFilter::Filter(const rcjson::Value& event
     if (!window.exists) return {};
     const std::string kind = event.GetString("t");
     const bool needsFront = kind == "kb" || kind == "text" || kind == "mw";
-    if (needsFront && !window.foreground) return {};
+    wasBlocked_ = needsFront && !window.foreground;
+    if (wasBlocked_) return {};
     if (kind == "kb" && !MayPassKey(event)) return {};
     return FilterPointer(event, geometry, window.window.place);
 }

@@ -18,7 +18,8 @@ public:
     std::optional<rcjson::Value> Filter(const rcjson::Value& event, const DesktopGeometry& geometry,
                                         const SharedWindowState& window);
 
-    // Whether the last event was a shortcut that leads elsewhere: then nothing may stay down.
+    // Whether the last event was a shortcut that leads elsewhere, or came while another window was in front:
+    // then nothing may stay down.
     bool WasBlocked() const { return wasBlocked_; }
 
     // After everything has been let go of.

@@ -74,7 +74,7 @@ protected:
     }
 
     bool Apply(InputInjector& injector, rcjson::Array events) {
-        return injector.ApplyMessage(rcjson::Object{{"events", std::move(events)}}, ControlRight::Yes);
+        return injector.ApplyMessage(rcjson::Object{{"events", std::move(events)}});
     }
 
     // Another program of ours does something and is killed.
@@ -263,21 +263,13 @@ TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
         Apply(injector, events);
         EXPECT_EQ(TakeEvents(), expected);
     }
-    std::string error;
-    EXPECT_TRUE(injector.PressCtrlAltDel(ControlRight::Yes, error)) << error;
+    EXPECT_TRUE(injector.PressCtrlAltDel());
     EXPECT_EQ(TakeEvents(), "+37 +64 +119 -119 -64 -37 ");
 }
 
-TEST_F(InputInjectorTest, DoesNothingWithoutTheRightOrOnceItIsGone) {
-    bool isInterrupted = false;
-    InputInjector injector(Reach::Everything, [&] { return isInterrupted; });
-    const rcjson::Value message = rcjson::Object{{"events", rcjson::Array{Key(0x04, true)}}};
-    EXPECT_FALSE(injector.ApplyMessage(message, ControlRight::No));
-    std::string error;
-    EXPECT_FALSE(injector.PressCtrlAltDel(ControlRight::No, error));
-    EXPECT_EQ(error, "제어 권한 없음");
-    isInterrupted = true;
-    EXPECT_FALSE(injector.ApplyMessage(message, ControlRight::Yes));
+TEST_F(InputInjectorTest, DoesNothingOnceItIsInterrupted) {
+    InputInjector injector(Reach::Everything, [] { return true; });
+    EXPECT_FALSE(Apply(injector, {Key(0x04, true)}));
     EXPECT_EQ(TakeEvents(), "");
 }
 

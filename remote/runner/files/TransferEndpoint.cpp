@@ -136,25 +136,16 @@ TransferEndpoint::Send TransferEndpoint::AskOutgoing(const QStringList& paths) {
     const CollectedEntries collected = CollectEntries(paths);
     if (collected.fault != CollectFault::None) return Send::Refused;
     Close(outgoingAsk_);
-    const int64_t id = OpenAsk(outgoingAsk_, [this, paths](bool accept) {
+    TransferOffer offer{.mode = "clipboard",
+                        .fileCount = collected.manifest.fileCount,
+                        .totalBytes = collected.manifest.totalBytes};
+    for (const QString& path : paths) {
+        offer.topLevel.push_back(path.section('/', -1, -1, QString::SectionSkipEmpty).toStdString());
+    }
+    Open(outgoingAsk_, "out", offer, [this, paths](bool accept) {
         if (accept) OfferFiles(paths, "clipboard");
     });
     outgoingAsk_->deadlineMs = TickMs() + kAskSeconds * 1000;
-    rcjson::Array names;
-    for (const QString& path : paths) {
-        if (names.size() < kMaxNamesAsked)
-            names.push_back(path.section('/', -1, -1, QString::SectionSkipEmpty).toStdString());
-    }
-    onEvent_({{"kind", "ask"},
-              {"askId", id},
-              {"direction", "out"},
-              {"transferId", 0},
-              {"mode", "clipboard"},
-              {"fileCount", collected.manifest.fileCount},
-              {"totalBytes", collected.manifest.totalBytes},
-              {"names", std::move(names)},
-              {"peer", ""},
-              {"timeoutSeconds", kAskSeconds}});
     return Send::Sent;
 }
 
@@ -177,39 +168,37 @@ void TransferEndpoint::SendFrame(uint16_t command, std::string body, uint32_t id
 // ---- Asking the user
 
 void TransferEndpoint::AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) {
-    const int64_t id = OpenAsk(ask_, std::move(answer));
-    rcjson::Array names;
-    for (const std::string& name : offer.topLevel) {
-        if (names.size() < kMaxNamesAsked) names.push_back(name);
-    }
+    Open(incomingAsk_, "in", offer, std::move(answer));
+}
+
+void TransferEndpoint::Open(std::optional<Ask>& ask, const std::string& direction, const TransferOffer& offer,
+                            std::function<void(bool accept)> answer) {
+    ask = Ask{GetNextAskId(), std::move(answer)};
+    rcjson::Array names(offer.topLevel.begin(), offer.topLevel.end());
+    if (names.size() > kMaxNamesAsked) names.resize(kMaxNamesAsked);
     onEvent_({{"kind", "ask"},
-              {"askId", id},
-              {"direction", "in"},
+              {"askId", ask->id},
+              {"direction", direction},
               {"transferId", offer.transferId},
               {"mode", offer.mode},
               {"fileCount", offer.fileCount},
               {"totalBytes", offer.totalBytes},
               {"names", std::move(names)},
               // As the backend knows the other one, not as an offer may call itself.
-              {"peer", config_.session.peerUserName},
+              {"peer", direction == "in" ? config_.session.peerUserName : ""},
               {"timeoutSeconds", kAskSeconds}});
 }
 
 void TransferEndpoint::RespondFileAsk(int64_t askId, bool accept) {
     channel_->Post([this, askId, accept] {
-        for (std::optional<Ask>* ask : {&ask_, &outgoingAsk_}) {
+        for (std::optional<Ask>* ask : {&incomingAsk_, &outgoingAsk_}) {
             if (*ask && (*ask)->id == askId) return std::exchange(*ask, {})->answer(accept);
         }
     });
 }
 
-int64_t TransferEndpoint::OpenAsk(std::optional<Ask>& ask, std::function<void(bool accept)> answer) {
-    ask = Ask{GetNextAskId(), std::move(answer)};
-    return ask->id;
-}
-
 void TransferEndpoint::CloseAsk() {
-    Close(ask_);
+    Close(incomingAsk_);
 }
 
 void TransferEndpoint::Close(std::optional<Ask>& ask) {

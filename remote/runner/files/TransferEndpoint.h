@@ -88,9 +88,10 @@ private:
         std::function<void(bool accept)> answer;
         int64_t deadlineMs = 0;  // of a question that the engine doesn't watch
     };
-    int64_t OpenAsk(std::optional<Ask>& ask, std::function<void(bool accept)> answer);
+    void Open(std::optional<Ask>& ask, const std::string& direction, const TransferOffer& offer,
+              std::function<void(bool accept)> answer);
     void Close(std::optional<Ask>& ask);
-    std::optional<Ask> ask_;
+    std::optional<Ask> incomingAsk_;
     std::optional<Ask> outgoingAsk_;
 
     StagingArea staging_;

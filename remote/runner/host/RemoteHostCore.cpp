@@ -9,12 +9,6 @@
 
 namespace rc {
 
-namespace {
-
-constexpr size_t kMaxSources = 80;
-
-}  // namespace
-
 RemoteHostCore::RemoteHostCore(Surroundings surroundings)
     : surroundings_(std::move(surroundings)),
       updater_({.status = [this](const std::string& text) { Report("notice", text); },
@@ -188,7 +182,7 @@ rcjson::Value RemoteHostCore::ListShareSources() {
 bool RemoteHostCore::SelectShareSource(const SourceId& selected, const std::vector<SourceId>& approved) {
     // The user of his own device sits elsewhere, and chooses there.
     const bool isOwnDevice = (waiting_ ? waiting_->mode : mode_) == HostMode::OwnDevice;
-    if (!IsRunning() || isOwnDevice || approved.empty() || approved.size() > kMaxSources) return false;
+    if (!IsRunning() || isOwnDevice) return false;
     Choice choice;
     bool isSelected = false;
     for (const SourceId& source : approved) {

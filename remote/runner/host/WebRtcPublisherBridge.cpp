@@ -32,10 +32,10 @@ bool IsPhase(const std::string& phase) {
            });
 }
 
-// By value: a handler may replace them all.
+// By value: a handler may replace them all. What names no epoch belongs to none.
 template <typename Handler, typename... Arguments>
-void CallHandler(Handler handler, const Arguments&... arguments) {
-    if (handler) handler(arguments...);
+void CallHandler(Handler handler, int64_t epoch, const Arguments&... arguments) {
+    if (handler && epoch >= 0) handler(epoch, arguments...);
 }
 
 }  // namespace
@@ -78,40 +78,41 @@ void WebRtcPublisherBridge::Call(const char* method, rcjson::Object arguments) {
 
 MethodAnswer WebRtcPublisherBridge::Handle(const std::string& method, const rcjson::Value& arguments) {
     const int64_t epoch = arguments.GetInt("epoch", -1);
+    if (method == "diagnostic") return HandleDiagnostic(epoch, arguments);
+    if (method == "publish" || method == "failed") return HandleText(method, epoch, arguments);
+    if (method == "answerApplied") return HandleAnswerApplied(epoch, arguments);
     if (method == "attach") {
         Log(LogLevel::Info, "[webrtc] app publisher attached");
         isAttached_ = true;
-    } else if (method == "diagnostic") {
-        const std::string phase = arguments.GetString("phase");
-        if (epoch < 0 || !IsPhase(phase)) return BadArguments("diagnostic phase required");
-        Log(LogLevel::Info, "[webrtc] phase=%s epoch=%lld", phase.c_str(), static_cast<long long>(epoch));
-    } else if (method == "publish" || method == "failed") {
-        return HandleText(method, epoch, arguments);
-    } else if (method == "answerApplied") {
-        const int64_t generation = arguments.GetInt("scopeGeneration");
-        const std::string revision = arguments.GetString("revision");
-        const bool isRight = generation >= 1 && generation <= std::numeric_limits<int32_t>::max();
-        if (epoch < 0 || !isRight || revision.empty()) {
-            return BadArguments("answerApplied: epoch/G/revision required");
-        }
-        CallHandler(handlers_.onAnswerApplied, epoch, static_cast<int>(generation), revision);
     } else if (method == "switched") {
-        if (epoch >= 0) {
-            CallHandler(handlers_.onSwitched, epoch, arguments.GetBool("ok"), arguments.GetString("message"));
-        }
+        CallHandler(handlers_.onSwitched, epoch, arguments.GetBool("ok"), arguments.GetString("message"));
     } else if (method == "configured") {
-        if (epoch >= 0) {
-            CallHandler(handlers_.onConfigured, epoch, arguments.GetString("requestId"),
-                        arguments.GetBool("ok"), static_cast<int>(arguments.GetInt("bitrateKbps")),
-                        static_cast<int>(arguments.GetInt("fps")));
-        }
+        CallHandler(handlers_.onConfigured, epoch, arguments.GetString("requestId"), arguments.GetBool("ok"),
+                    static_cast<int>(arguments.GetInt("bitrateKbps")),
+                    static_cast<int>(arguments.GetInt("fps")));
     } else if (method == "frame") {
-        if (epoch >= 0) {
-            CallHandler(handlers_.onFrame, epoch, arguments.GetInt("width"), arguments.GetInt("height"));
-        }
+        CallHandler(handlers_.onFrame, epoch, arguments.GetInt("width"), arguments.GetInt("height"));
     } else {
         return MethodAnswer::NotImplemented();
     }
+    return MethodAnswer::Success();
+}
+
+MethodAnswer WebRtcPublisherBridge::HandleDiagnostic(int64_t epoch, const rcjson::Value& arguments) {
+    const std::string phase = arguments.GetString("phase");
+    if (epoch < 0 || !IsPhase(phase)) return BadArguments("diagnostic phase required");
+    Log(LogLevel::Info, "[webrtc] phase=%s epoch=%lld", phase.c_str(), static_cast<long long>(epoch));
+    return MethodAnswer::Success();
+}
+
+MethodAnswer WebRtcPublisherBridge::HandleAnswerApplied(int64_t epoch, const rcjson::Value& arguments) {
+    const int64_t generation = arguments.GetInt("scopeGeneration");
+    const std::string revision = arguments.GetString("revision");
+    const bool isRight = generation >= 1 && generation <= std::numeric_limits<int32_t>::max();
+    if (epoch < 0 || !isRight || revision.empty()) {
+        return BadArguments("answerApplied: epoch/G/revision required");
+    }
+    CallHandler(handlers_.onAnswerApplied, epoch, static_cast<int>(generation), revision);
     return MethodAnswer::Success();
 }
 

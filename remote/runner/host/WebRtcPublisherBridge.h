@@ -25,6 +25,8 @@ public:
 private:
     void Call(const char* method, rcjson::Object arguments);
     MethodAnswer Handle(const std::string& method, const rcjson::Value& arguments);
+    MethodAnswer HandleDiagnostic(int64_t epoch, const rcjson::Value& arguments);
+    MethodAnswer HandleAnswerApplied(int64_t epoch, const rcjson::Value& arguments);
     MethodAnswer HandleText(const std::string& method, int64_t epoch, const rcjson::Value& arguments);
 
     MethodChannel::End& channel_;

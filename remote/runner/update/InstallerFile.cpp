@@ -77,10 +77,9 @@ std::string InstallerFile::Check(const HttpAnswer& answer, const QByteArray& pub
     Log(LogLevel::Info, "설치본 다운로드 완료 %lld bytes", static_cast<long long>(size));
 
     QFile program(GetPath());
-    if (!program.open(QIODevice::ReadOnly) || program.read(4) !=
-                                                  "\x7F"
-                                                  "ELF")
+    if (!program.open(QIODevice::ReadOnly) || program.read(4) != "\177ELF") {
         return "받은 파일이 실행 파일(ELF)이 아님";
+    }
     return VerifyFileSignature(GetPath(), publicKey) ? "" : "받은 파일의 서명이 맞지 않음";
 }
 

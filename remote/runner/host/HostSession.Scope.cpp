@@ -169,6 +169,9 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
         const bool isSettled =
             change.isLocal || isWayBack || !shared_.selection->Has("peerRelayV1") || shared_.IsSeen();
         const bool isSwitching = isStarted && shared_.switchReplyId;
+        // The user's choice waits until the viewer's end has the last one. It is applied again until it is
+        // there.
+        if (change.isLocal && isSwitching) return;
         isPossible = isPossible && isSettled && !isSwitching &&
                      shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
     }

@@ -267,6 +267,23 @@ TEST_F(PublishedSessionTest, FinishesASwitchThatTheLineHasCutOff) {
     EXPECT_EQ(publisher_.GetLast("switchDisplay").GetInt("epoch"), 3) << "without a new offer";
 }
 
+TEST_F(PublishedSessionTest, ShowsWhatWasChosenBeforeTheLastChoiceWasSeen) {
+    Start(HostMode::Host, kPeerVideo);
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    const std::vector<ShareTarget> both = {ShareTarget::Of(displays[0]), ShareTarget::Of(displays[1])};
+    session_->SelectSource(both[0], both);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("scopeGeneration") == 1; }));
+    AnswerOffer();
+    session_->SelectSource(both[1], both);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("scopeGeneration") == 2; }));
+    session_->SelectSource(both[0], both);
+    EXPECT_FALSE(WaitUntil([&] { return isFinished_.load(); }, std::chrono::milliseconds(200)));
+    AnswerOffer();
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("scopeGeneration") == 3; }));
+    AnswerOffer();
+    EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 0; }));
+}
+
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {
     Start(HostMode::Guest, {});
     session_->ApproveGuest();

@@ -31,7 +31,7 @@ import time
 
 from trial.certificates import Authority
 from trial.event_loops import EventLoop, on_own_thread
-from trial.relay_lines import Goodbye, Line, WebSocket
+from trial.relay_lines import Goodbye, Line, WebSocket, drop
 from trial.remote_control import HOST, VIEWER
 from trial.web import Answer
 
@@ -78,8 +78,7 @@ class Relay(EventLoop):
     @on_own_thread
     def drop(self):
         for writer in self._open:
-            if writer.transport:
-                writer.transport.abort()
+            drop(writer)
 
     def end_sessions(self):
         self.run(self._end_sessions())

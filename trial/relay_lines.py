@@ -3,6 +3,7 @@ WebSocket."""
 
 import asyncio
 import base64
+import contextlib
 import hashlib
 
 from trial import frames
@@ -50,8 +51,13 @@ class Line:
         self._writer.close()
 
     def drop(self):
-        """Without a goodbye, as when a cable is pulled."""
-        self._writer.transport.abort()
+        drop(self._writer)
+
+
+def drop(writer):
+    """Without a goodbye, as when a cable is pulled."""
+    with contextlib.suppress(AttributeError):  # so Python says that the connection has gone already
+        writer.transport.abort()
 
 
 class Goodbye(Exception):

@@ -29,7 +29,7 @@ QDialog* MakePairQuestion(const PairQuestion& question, QWidget& parent) {
     auto* text = new CutText(
         QString("이 PC 를 %1(%2) 계정의 내 기기로 등록할까요? 등록하면 이 계정으로 승인 없이 이 PC 를 보고 "
                 "조작할 수 있어요.")
-            .arg(question.name.simplified().left(kMaxName), QString::fromStdString(question.server)),
+            .arg(question.name.left(kMaxName), QString::fromStdString(question.server)),
         "text", 8);
     text->setFixedWidth(kWidth);
     return MakeDialog(&parent, "내 기기 대기", {text}, "등록", EnterMeans::Cancel);

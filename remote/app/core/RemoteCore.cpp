@@ -5,6 +5,7 @@
 #include "platform/WhileAlive.h"
 #include "remote/app/core/ChannelCalls.h"
 #include "remote/app/core/Names.h"
+#include "remote/common/Text.h"
 
 namespace rc {
 
@@ -79,7 +80,7 @@ void RemoteCore::OnState(const rcjson::Value& report) {
                 .detail = detail,
                 .viewOnly = report.GetBool("viewOnly"),
                 .ownDevice = report.GetBool("ownDevice"),
-                .peer = ReadText(report, "peer")});
+                .peer = MakeReadable(report.GetString("peer"))});
     if (report.GetBool("callShare")) callShare.Set(true);
 }
 

@@ -324,6 +324,7 @@ Task<bool> OwnDeviceController::DoTakeWaitLock(Claimant claimant) {
     if (lock) {
         lock_ = std::move(lock);
         co_await SweepPairClaims();
+        co_await profileSaved_.WaitForEnd();
         const OwnDeviceProfile stored = co_await services_.store.LoadProfile();
         if (isDisposed_) co_return false;
         profile.Set(stored);  // whoever had the lock may have changed it

@@ -35,6 +35,11 @@ TEST_F(RemoteCoreTest, KeepsTheStateWhenThereIsANotice) {
     EXPECT_EQ(core_.status.Get().detail, "상대방이 다시 들어왔어요");
 }
 
+TEST_F(RemoteCoreTest, NamesWhoAsksAsItIsMeant) {
+    runner_.TellState({{"state", "awaitingApproval"}, {"peer", "\u202E리두이\n"}});
+    EXPECT_EQ(core_.status.Get().peer, "리두이");
+}
+
 TEST_F(RemoteCoreTest, LeavesNothingOfASessionToTheNext) {
     core_.StartGuest("https://talk.example:443", "123456");
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());

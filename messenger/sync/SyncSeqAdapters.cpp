@@ -1,6 +1,8 @@
 // The domains that the server numbers, each over its store of the signed-in account.
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
@@ -104,7 +106,7 @@ public:
         MessagePushEffects effects;
         const bool applied =
             Notes(store).ApplyMessagePush(PushName(pushCode), body, {.strict = true}, effects);
-        after.deletedNoteContents = std::move(effects.removedContents);
+        std::ranges::move(effects.removedContents, std::back_inserter(after.deletedNoteContents));
         return applied;
     }
 

@@ -49,8 +49,12 @@ bool CSyncSeqEngine::HandlePush(int pushCode, const Json::Value& body, SyncPushC
     DebugLog(QString("[SyncSeq] push 0x%1 적용 후 확인 — 봉투 %2개")
                  .arg(pushCode, 4, 16, QChar('0'))
                  .arg(envelopes.size()));
+    for (const SyncSeqEnvelope& envelope : envelopes) {
+        const std::string stream = EnvelopeStreamKey(envelope);
+        ScheduleCheck(stream, When::Now);
+        DeliverWaitingPushes(stream);  // they came before it: a chat before its edit
+    }
     Tell(callbacks.deliver);
-    for (const SyncSeqEnvelope& envelope : envelopes) ScheduleCheck(EnvelopeStreamKey(envelope), When::Now);
     return true;
 }
 
@@ -63,15 +67,12 @@ bool CSyncSeqEngine::OwnsPush(int pushCode, const Json::Value& body, const SyncS
 void CSyncSeqEngine::HoldOrJudgePush(const PushPtr& push) {
     StreamSlot& slot = streams_[push->change->stream];
     if (!slot.flow) return JudgePush(push);
-    if (slot.held.size() < kMaxHeldPushes) {
-        slot.held.push_back(push);
-        return LimitWaiting(push->change->stream);
-    }
+    slot.held.push_back(push);
+    if (slot.held.size() <= kMaxHeldPushes) return LimitWaiting(push->change->stream);
     DebugLog(QString("[SyncSeq] 보류 push 가 %1건을 넘음 stream=%2 — 비우고 끝난 뒤 diff 로 받는다")
                  .arg(kMaxHeldPushes)
                  .arg(StreamLogName(push->change->stream)));
-    slot.held.clear();
-    slot.rerun = true;
+    DeliverWaitingPushes(push->change->stream);
 }
 
 void CSyncSeqEngine::LimitWaiting(const std::string& stream) {
@@ -85,14 +86,19 @@ void CSyncSeqEngine::LimitWaiting(const std::string& stream) {
 void CSyncSeqEngine::DeliverWaitingPushes(const std::string& stream) {
     StreamSlot& slot = streams_[stream];
     slot.patience = nullptr;
-    // The whole stream anew replaces what is stored meanwhile.
-    if (!slot.flow || slot.flow->refetch.starts > 0) return;
+    const FlowPtr flow = slot.flow;
+    std::vector<PushPtr> pushes;
+    if (flow) TakePushes(slot, pushes);
+    if (pushes.empty()) return;
     DebugLog(QString("[SyncSeq] 맞추기가 오래 걸림 stream=%1 — 기다리던 push 를 종전 경로로 적용")
                  .arg(StreamLogName(stream)));
-    std::vector<PushPtr> pushes;
-    TakePushes(slot, pushes);
     slot.rerun = true;
-    for (const PushPtr& push : pushes) Tell(push->callbacks.deliver);
+    for (const PushPtr& push : pushes) {
+        const SyncSeqEnvelope& envelope = push->change->envelope;
+        const bool isNews =
+            flow->delivered.emplace(std::pair(envelope.gen, envelope.from), push->change).second;
+        Tell(isNews ? push->callbacks.deliver : push->callbacks.covered);
+    }
 }
 
 // ---- Judging

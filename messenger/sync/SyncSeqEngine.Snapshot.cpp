@@ -150,9 +150,14 @@ void CSyncSeqEngine::CommitSnapshot(const FlowPtr& flow) {
                                 .arg(snapshot->items.size())
                                 .arg(snapshot->reads.size())
                                 .arg(snapshot->tombstones.size());
+    std::vector<ChangePtr> newer;
+    for (const auto& [number, change] : flow->delivered) {
+        const auto& [gen, from] = number;
+        if (gen == snapshot->gen && from > snapshot->baseSeq) newer.push_back(change);
+    }
     const auto changes = std::make_shared<SyncSeqAfter>();
-    const auto store = [flow, snapshot, changes](Database& store) {
-        return StoreSnapshot(store, *flow, *snapshot, *changes);
+    const auto store = [flow, snapshot, newer, changes](Database& store) {
+        return StoreSnapshot(store, *flow, *snapshot, newer, *changes);
     };
     flow->cursor = {.gen = snapshot->gen, .seq = snapshot->baseSeq, .mrv = snapshot->mrv};
     flow->isStoring = true;
@@ -168,11 +173,16 @@ void CSyncSeqEngine::CommitSnapshot(const FlowPtr& flow) {
 }
 
 bool CSyncSeqEngine::StoreSnapshot(Database& store, const Flow& flow, const SyncSeqSnapshot& snapshot,
-                                   SyncSeqAfter& changes) {
+                                   const std::vector<ChangePtr>& newer, SyncSeqAfter& changes) {
     if (!flow.adapter->ApplySnapshot(store, snapshot, changes)) return false;
     if (!store.ClearSyncItemVersions(flow.stream)) return false;
     for (const Json::Value* list : {&snapshot.items, &snapshot.reads, &snapshot.tombstones}) {
         if (!RecordItemVersions(store, *flow.adapter, flow.stream, snapshot.gen, *list)) return false;
+    }
+    // The pages show these already. One that can't be stored comes with what has changed since.
+    for (const ChangePtr& change : newer) {
+        store.RunAtomically(
+            [&] { return change->adapter.ApplyPush(store, change->code, change->body, changes); });
     }
     const SyncStreamRow cursor{.stream = flow.stream,
                                .gen = snapshot.gen,

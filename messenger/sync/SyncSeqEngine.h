@@ -119,6 +119,8 @@ private:
         Requested   // by a caller, who knows what to do then
     };
 
+    struct PushedChange;
+    using ChangePtr = std::shared_ptr<const PushedChange>;
     struct PendingPush;
     using PushPtr = std::shared_ptr<PendingPush>;
 
@@ -142,6 +144,9 @@ private:
         std::vector<Completion> callbacks = {};
         // The server sends their changes again in a page. When it doesn't, they go the ordinary way.
         std::vector<PushPtr> awaitedPushes = {};
+        // What went the ordinary way because the server took too long, by generation and first number: nobody
+        // hears of it again, and the whole stream anew may lack it.
+        std::map<std::pair<std::string, int64_t>, ChangePtr> delivered = {};
 
         bool changed = false;  // what is stored
         bool membershipChecked = false;
@@ -185,7 +190,7 @@ private:
         SyncGeneration generation;
     };
     struct PendingPush {
-        std::shared_ptr<const PushedChange> change;
+        ChangePtr change;
         SyncPushCallbacks callbacks;
         size_t size = 0;  // of the body as text, once it has been in the gap buffer
     };
@@ -272,7 +277,7 @@ private:
     static QString FindSnapshotFault(const Flow& flow, const Json::Value& reply);
     void CommitSnapshot(const FlowPtr& flow);
     static bool StoreSnapshot(Database& store, const Flow& flow, const SyncSeqSnapshot& snapshot,
-                              SyncSeqAfter& changes);
+                              const std::vector<ChangePtr>& newer, SyncSeqAfter& changes);
     void OnSnapshotCommitted(const FlowPtr& flow, const QString& summary);
 
     // ---- What takes a flow off its way (.Fallback.cpp)
@@ -314,7 +319,7 @@ private:
     void HoldOrJudgePush(const PushPtr& push);
     // For the flow, but not much longer than an answer takes.
     void LimitWaiting(const std::string& stream);
-    void DeliverWaitingPushes(const std::string& stream);
+    void DeliverWaitingPushes(const std::string& stream);  // nothing without a flow
     void JudgePush(const PushPtr& push);
     static PushJudge JudgePushJob(const PushedChange& change);
     static bool ApplyPushTxn(Database& store, const PushedChange& change, SyncSeqAfter& after);

@@ -155,6 +155,59 @@ TEST_F(SyncSeqAdapters, KeepARoomThatWasMadeWhileTheListOfRoomsCameIn) {
     EXPECT_THAT(after.roomListTouchedRooms, ElementsAre("new", "gone"));
 }
 
+// Pages were told of it meanwhile, because the server took so long.
+TEST_F(SyncSeqAdapters, StoreWhatIsNewerThanAWholeStreamTogetherWithIt) {
+    const auto fetchAnew = [this](const std::string& stream, const char* snapshotCommand,
+                                  const std::function<void()>& pushMeanwhile, const std::string& items) {
+        engine.Reconcile(stream);
+        Await(snapshotCommand);
+        pushMeanwhile();
+        clock.Advance(5000ms);
+        EXPECT_THAT(TakeTold(), ElementsAre("delivered", "delivered"));
+        Reply(snapshotCommand, R"("g": "g1", "baseSeq": 5, "authoritativeFrom": 1, "reads": [],
+                                  "tombstones": [], "complete": true, "items": )" +
+                                   items);
+        Settle();
+        TakeTold();
+    };
+
+    Chats().Exec("INSERT INTO channels (channelCode, channelType) VALUES ('r1', 'GROUP')");
+    Chats().Exec("INSERT INTO channelMembers VALUES ('r1', 'me', 100, 0)");
+    fetchAnew(
+        "room/r1", "GetCommSnapshot",
+        [this] {
+            Push(KelPush::SendChatEvent, "room/r1", 6,
+                 R"("channelCode": "r1", "chatCode": "new", "sendUserId": "lee", "sendDate": 600)");
+            Push(KelPush::DeleteChatEvent, "room/r1", 7, R"("channelCode": "r1", "chatCode": "old")");
+        },
+        R"([{"seq": 5, "eventType": "ADD",
+             "chat": {"channelCode": "r1", "chatCode": "old", "sendUserId": "lee", "sendDate": 500}}])");
+    EXPECT_EQ(SelectValues(Chats(), "chatCode || state", "chats"), "new0 old-1 ");
+
+    Notes().Exec("INSERT INTO messages (messageCode, contents, sendDate) VALUES ('gone', 'gone', 400)");
+    fetchAnew(
+        "msg", "GetCommSnapshot",
+        [this] {
+            Push(KelPush::SendMessageEvent, "msg", 6,
+                 R"("messageCode": "new", "eventType": "RECEIVE", "sendUserId": "lee", "sendDate": 600,
+                    "receivers": [{"list": [{"key": "me"}]}])");
+            Push(KelPush::DeleteMessageEvent, "msg", 7, R"("messageCode": "old")");
+        },
+        R"([{"seq": 5, "eventType": "RECEIVE",
+             "message": {"messageCode": "old", "contents": "old", "sendDate": 500}}])");
+    EXPECT_EQ(SelectValues(Notes(), "messageCode", "messages"), "new ");
+    EXPECT_THAT(after.deletedNoteContents, ElementsAre("gone", "old"));
+
+    fetchAnew(
+        "noti", "GetNotiSnapshot",
+        [this] {
+            Push(KelPush::NotificationEvent, "noti", 6, R"("notiCode": "new", "sendDate": 600)");
+            Push(KelPush::DeleteNotiEvent, "noti", 7, R"("notiCode": "old")");
+        },
+        R"([{"seq": 5, "eventType": "ADD", "noti": {"notiCode": "old", "sendDate": 500}}])");
+    EXPECT_EQ(SelectValues(Notis(), "notiCode", "notis"), "new ");
+}
+
 TEST_F(SyncSeqAdapters, StoreNotesAndTellOfThoseThatAreGone) {
     PutCursor(Notes(), "msg", 5);
     PutCursor(Notes(), "sentread", 5);

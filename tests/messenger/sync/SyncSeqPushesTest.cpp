@@ -116,6 +116,57 @@ TEST_F(SyncSeqPushes, ShowWhileTheServerDoesNotAnswer) {
     EXPECT_EQ(Await("GetCommDiff")["after"], "7");
 }
 
+TEST_F(SyncSeqPushes, ShowWhileTheServerSendsTheWholeStreamAndStayWhenItLacksThem) {
+    PutCursor("room/r1", 5, "DISABLED");
+    engine.Reconcile("room/r1", Tell("flow"));
+    const auto push = [this](const std::string& key, int seq, const std::string& gen = "g2") {
+        const std::string number = std::to_string(seq);
+        Push(key, {Envelope("room/r1 " + number + "-" + number, gen)}, "r1");
+    };
+    Await("GetCommSnapshot");
+    push("covered", 20);
+    push("newer", 21);
+    push("newer", 21);
+    push("unstorable", 22);
+    push("of before", 30, "g1");
+    clock.Advance(4900ms);
+    EXPECT_THAT(TakeTold(), IsEmpty());
+    clock.Advance(100ms);
+    EXPECT_THAT(TakeTold(), ElementsAre("covered delivered", "newer delivered", "newer covered",
+                                        "unstorable delivered", "of before delivered"));
+    push("newer", 21);
+    push("last", 23);
+    clock.Advance(5000ms);
+    EXPECT_THAT(TakeTold(), ElementsAre("newer covered", "last delivered"));
+
+    Reply("GetCommSnapshot", R"("errorCode": -48)");  // it has expired, and begins again
+    Reply("GetCommSnapshot",
+          R"("g": "g2", "baseSeq": 20, "authoritativeFrom": 1, "reads": [], "tombstones": [],
+                                "complete": true, "items": [{"seq": 20, "key": "covered", "text": "edited"}])");
+    EXPECT_EQ(Await("GetCommDiff")["after"], "20");
+    Settle();
+    EXPECT_THAT(store->GetItems("room/r1"), ElementsAre("covered=edited", "last=last", "newer=newer"));
+    Reply("GetCommDiff", R"("coveredTo": 23, "events": [{"seq": 21, "key": "newer", "text": "edited"}])");
+    EXPECT_EQ(Await("GetCommDiff")["after"], "23");
+    ReplyNothingNew();
+    Settle();
+    std::erase(told, "applied room");
+    EXPECT_THAT(TakeTold(), ElementsAre("flow ok"));
+    EXPECT_THAT(store->GetItems("room/r1"), ElementsAre("covered=edited", "last=last", "newer=edited"));
+}
+
+TEST_F(SyncSeqPushes, ShowBeforeWhatFollowsThemTheOrdinaryWay) {
+    PutCursor("msg", 5);
+    Push("chat", "msg 7-7");
+    Settle();
+    Push("its edit", {Envelope("msg 8-8")}, "", "", ItemAdapter::kItemPush + 1);
+    EXPECT_THAT(TakeTold(), ElementsAre("chat delivered", "its edit delivered"));
+    Await("GetCommDiff");
+    Push("chat", "msg 9-9");
+    Push("its edit", {Envelope("msg 10-10")}, "", "", ItemAdapter::kItemPush + 1);
+    EXPECT_THAT(TakeTold(), ElementsAre("chat delivered", "its edit delivered"));
+}
+
 TEST_F(SyncSeqPushes, OfAnUnknownRoomGoTheOrdinaryWay) {
     EXPECT_TRUE(Push("a", {Envelope("room/r1 1-1")}, "r1"));
     AwaitTold("a delivered");
@@ -223,13 +274,14 @@ TEST_F(SyncSeqPushes, WaitForTheFlowOfTheirStream) {
     EXPECT_THAT(store->GetItems("msg"), ElementsAre("a=one", "b=b"));
 }
 
-TEST_F(SyncSeqPushes, AreFetchedAfterTheFlowWhenTooManyWaitForIt) {
+TEST_F(SyncSeqPushes, ShowAtOnceAndAreFetchedAfterTheFlowWhenTooManyWaitForIt) {
     PutCursor("msg", 5);
     engine.Reconcile("msg", Tell("flow"));
     Await("GetCommDiff");
     for (int seq = 6; seq < 6 + 257; ++seq) {
         Push("a", "msg " + std::to_string(seq) + "-" + std::to_string(seq));
     }
+    EXPECT_EQ(TakeTold(), std::vector<std::string>(257, "a delivered"));
     ReplyNothingNew();
     AwaitTold("flow ok");
     EXPECT_EQ(Await("GetCommDiff")["after"], "5");

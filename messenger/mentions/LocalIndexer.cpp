@@ -1,7 +1,5 @@
 #include "messenger/mentions/LocalIndexer.h"
 
-#include <malloc.h>
-
 #include <map>
 #include <set>
 
@@ -9,6 +7,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/mentions/SearchDocs.h"
+#include "messenger/store/DBMgr.h"
 
 namespace {
 
@@ -41,14 +40,6 @@ bool Acknowledge(const std::vector<IndexDirtyKey>& keys, const char* queue, Data
     return store.RunRepeatableTransaction([&] { return store.AckDirtyBatch(keys, queue); });
 }
 
-// SQLite and the allocator would keep tens of megabytes all day.
-void ReturnMemory(CChatDB& chats, CMessageDB* notes, CAssistDB& assist) {
-    chats.Settle();
-    if (notes) notes->Settle();
-    assist.Settle();
-    malloc_trim(0);
-}
-
 }  // namespace
 
 void CLocalIndexer::ForceCheckpointCheck() {
@@ -65,7 +56,7 @@ CLocalIndexer::StepResult CLocalIndexer::Step(CChatDB& chats, CMessageDB* notes,
     if (work != Work::None) return {work == Work::Done, mentions.HasChanged(), work == Work::Failed};
 
     isReady_ = true;
-    if (std::exchange(steps_, 0) > kLongRun) ReturnMemory(chats, notes, assist);
+    if (std::exchange(steps_, 0) > kLongRun) DBMgr::GetInstance().SettleStores();
     return {};
 }
 

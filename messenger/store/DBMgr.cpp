@@ -2,6 +2,8 @@
 
 #include "messenger/store/DBMgr.h"
 
+#include <malloc.h>
+
 #include <QFileInfo>
 #include <algorithm>
 #include <utility>
@@ -180,6 +182,7 @@ void DBMgr::SettleStores() {
         }
     }
     for (Database* store : open) store->Settle();
+    malloc_trim(0);  // the allocator, too, would keep tens of megabytes all day
 }
 
 QString DBMgr::GetAccountFolder() const {

@@ -1,4 +1,5 @@
 #include "messenger/bridge/WebView2Bridge.h"
+#include "messenger/bridge/AutoSyncHandler.h"
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/HttpRouteHandler.h"
 #include "messenger/bridge/KelSendHandler.h"
@@ -15,6 +16,7 @@
 #include "messenger/chat/LocalRetentionHandler.h"
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceHandler.h"
 #include "messenger/files/CollectionHandler.h"
 #include "messenger/files/FileHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
@@ -121,7 +123,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"setUserConfig", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserConfig))},
         {"setUserDisplayMode", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserDisplayMode))},
         {"setUserSortMode", ofSession(CommandOf(config_.get(), &CConfigHandler::setUserSortMode))},
-        {"changeStatus", ofSession(CommandOf(this, &Bridge::changeStatus))},
+        {"changeStatus", ofSession(CommandOf(presence_.get(), &CPresenceHandler::changeStatus))},
         {"changeStatusMessage", ofSession(CommandOf(config_.get(), &CConfigHandler::changeStatusMessage))},
         {"updateProfile", ofSession(CommandOf(config_.get(), &CConfigHandler::updateProfile))},
 
@@ -253,9 +255,9 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"getNativeCallCapabilities", CommandOf(uc_.get(), &CUcHandler::getNativeCallCapabilities)},
         {"ucViewReady", CommandOf(uc_.get(), &CUcHandler::ucViewReady)},
 
-        {"getSyncStatus", CommandOf(this, &Bridge::getSyncStatus)},
-        {"fullSync", CommandOf(this, &Bridge::fullSync)},
-        {"repairSync", CommandOf(this, &Bridge::repairSync)},
+        {"getSyncStatus", CommandOf(autoSync_.get(), &CAutoSyncHandler::getSyncStatus)},
+        {"fullSync", CommandOf(autoSync_.get(), &CAutoSyncHandler::fullSync)},
+        {"repairSync", CommandOf(autoSync_.get(), &CAutoSyncHandler::repairSync)},
 
         {"checkForUpdate", CommandOf(update_.get(), &CUpdateHandler::checkForUpdate)},
         {"applyUpdate", CommandOf(update_.get(), &CUpdateHandler::applyUpdate)},

@@ -96,6 +96,14 @@ void CWebView2Bridge::BroadcastEvent(const QString& json) {
     popups_.PostToAll(json);
 }
 
+void CWebView2Bridge::EmitKelPush(const Json::Value& command, const Json::Value& data) {
+    Json::Value event;
+    event["event"] = "kelPush";
+    event["command"] = command;
+    event["data"] = data;
+    BroadcastEvent(JsonToCString(event));
+}
+
 bool CWebView2Bridge::PostToSource(const JsRequestContext& context, const QString& json) {
     if (!context.HasSourceWindow()) {
         PostToMain(json);

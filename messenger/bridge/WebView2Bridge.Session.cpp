@@ -1,6 +1,8 @@
 #include <QScopeGuard>
 
+#include "messenger/bridge/AutoSyncHandler.h"
 #include "messenger/bridge/PopupHandler.h"
+#include "messenger/bridge/ServerPushes.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -9,11 +11,10 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
-#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/mentions/MentionHandler.h"
-#include "messenger/net/SubscribeMgr.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/Preferences.h"
@@ -22,16 +23,6 @@
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/IdleClock.h"
-
-namespace {
-
-QString MakeEvent(const QString& name) {
-    Json::Value event;
-    event["event"] = name.toStdString();
-    return JsonToCString(event);
-}
-
-}  // namespace
 
 bool CWebView2Bridge::IsFeatureDisabled(const QString& feature) {
     return login_->IsFeatureDisabled(feature);
@@ -63,11 +54,11 @@ void CWebView2Bridge::getClientState(const JsRequestContext& context, const Json
 void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     if (connection == KelConnection::Up) {
         reconnect_.OnConnectionUp();
-        resubscribePending_ = true;
+        presence_->OnConnected();
         BroadcastEventName("kelConnected");
         return mentions_->OnLoggedIn();
     }
-    contentSyncTimer_.Stop();
+    autoSync_->OnConnectionLost();
     GetSyncCacheV3Tracker().OnDisconnected();
     syncEngine_->OnDisconnected();
     burn_->OnConnectionLost();
@@ -85,19 +76,31 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
     }
 }
 
+void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
+    pushes_->OnPush(commandCode, body);
+}
+
+void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
+    presence_->EmitPresenceUpdate(users);
+}
+
+void CWebView2Bridge::SignalReadyOnce(const QString& eventName) {
+    autoSync_->SignalReadyOnce(eventName);
+}
+
 void CWebView2Bridge::OnSuspend() {
-    presence_->OnSuspend();
+    presenceMonitor_->OnSuspend();
 }
 
 void CWebView2Bridge::OnPowerResume() {
-    presence_->OnResume();
+    presenceMonitor_->OnResume();
     burn_->OnResume();
     retention_->OnResume();
     syncEngine_->OnResumeFromSleep();
 }
 
 void CWebView2Bridge::OnSessionLockChange() {
-    presence_->OnSessionLockChange();
+    presenceMonitor_->OnSessionLockChange();
     if (GetIdleInfo().isLocked) return;
     burn_->OnResume();
     retention_->OnResume();
@@ -126,12 +129,11 @@ void CWebView2Bridge::ForceLogout(const QString& reason) {
 
 void CWebView2Bridge::ResetHandlers() {
     for (ICommandHandler* handler : handlers_) handler->Reset();
-    presence_->Stop();
+    presenceMonitor_->Stop();
 }
 
 void CWebView2Bridge::ResetSessionState() {
-    CSubscribeMgr::GetInstance().Clear();
-    resubscribePending_ = false;
+    presence_->ForgetSubscriptions();
     ResetHandlers();
 }
 
@@ -140,13 +142,10 @@ void CWebView2Bridge::RescheduleBurnDeadline() {
 }
 
 void CWebView2Bridge::ResetPresenceSubscriptions() {
-    CSubscribeMgr::GetInstance().Clear();
-    resubscribePending_ = false;
-    orgSync_->ClearSubscribedDepartments();
+    presence_->ForgetSubscriptions();
 }
 
 void CWebView2Bridge::CompleteLogout() {
-    readyEvents_.clear();
     ResetHandlers();
     if (popups_.IsSuspendOnCloseEnabled()) {
         popups_.SuspendAllForLogout();
@@ -160,11 +159,9 @@ void CWebView2Bridge::CompleteLogout() {
 }
 
 void CWebView2Bridge::BroadcastEventName(const QString& name) {
-    BroadcastEvent(MakeEvent(name));
-}
-
-void CWebView2Bridge::PostEventToMain(const QString& name) {
-    PostToMain(MakeEvent(name));
+    Json::Value event;
+    event["event"] = name.toStdString();
+    BroadcastEvent(JsonToCString(event));
 }
 
 void CWebView2Bridge::OnTransportStatus(KelTransportState state) {

@@ -1,5 +1,6 @@
 #include "messenger/bridge/WebView2Bridge.h"
 
+#include "messenger/bridge/AutoSyncHandler.h"
 #include "messenger/bridge/DesktopHandler.h"
 #include "messenger/bridge/HttpRouteHandler.h"
 #include "messenger/bridge/KelSendHandler.h"
@@ -8,6 +9,7 @@
 #include "messenger/bridge/PacketHandler.h"
 #include "messenger/bridge/PageApiHandler.h"
 #include "messenger/bridge/PopupHandler.h"
+#include "messenger/bridge/ServerPushes.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/UcHandler.h"
 #include "messenger/channels/ChannelSyncHandler.h"
@@ -17,6 +19,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/files/CollectionHandler.h"
 #include "messenger/files/FileHandler.h"
@@ -28,6 +31,7 @@
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
 #include "messenger/page/LocalPrefsHandler.h"
+#include "messenger/page/Preferences.h"
 #include "messenger/page/SettingsHandler.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/projects/ProjectSync.h"
@@ -50,11 +54,13 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                                              session.GetUserDirectory(), credentials, *syncEngine_)),
       orgSync_(std::make_unique<COrgSyncHandler>(session.GetUserDirectory(), session.GetHttpClient())),
       config_(std::make_unique<CConfigHandler>()),
-      presence_(std::make_unique<CPresenceMonitor>(session.GetRouter(),
-                                                   [this](int presence) {
-                                                       if (mainWindow_)
-                                                           mainWindow_->SetTrayPresence(presence);
-                                                   })),
+      presenceMonitor_(std::make_unique<CPresenceMonitor>(session.GetRouter(),
+                                                          [this](int presence) {
+                                                              if (mainWindow_)
+                                                                  mainWindow_->SetTrayPresence(presence);
+                                                          })),
+      presence_(std::make_unique<CPresenceHandler>(
+          CPresenceHandler::Parts{*presenceMonitor_, *config_, *orgSync_, session.GetUserDirectory()})),
       channelSync_(
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
@@ -77,6 +83,9 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       httpRoute_(std::make_unique<CHttpRouteHandler>(session.GetHttpClient(), *uc_)),
       mainWindowHandler_(std::make_unique<CMainWindowHandler>()),
       popupHandler_(std::make_unique<CPopupHandler>(session, popups, *channelSync_)),
+      autoSync_(std::make_unique<CAutoSyncHandler>(CAutoSyncHandler::Parts{
+          session.GetKelClient(), *syncEngine_, *presence_, *presenceMonitor_, *orgSync_, *config_,
+          *channelSync_, *retention_, *notes_, *notifications_, *projects_, *popupHandler_})),
       captureHandler_(std::make_unique<CCaptureHandler>(popups)),
       desktopHandler_(std::make_unique<CDesktopHandler>()),
       toastHandler_(std::make_unique<CNotificationHandler>(popups, toast)),
@@ -98,7 +107,11 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                 popupHandler_.get(),   captureHandler_.get(),
                 desktopHandler_.get(), toastHandler_.get(),
                 packetHandler_.get(),  update_.get(),
-                settings_.get(),       prefs_.get()},
+                settings_.get(),       prefs_.get(),
+                presence_.get(),       autoSync_.get()},
+      pushes_(std::make_unique<CServerPushes>(
+          CServerPushes::Parts{*this, handlers_, session.GetUserDirectory(), *presence_, *uc_, *syncEngine_,
+                               *channelSync_, *burn_, *notes_, *projects_, *popupHandler_})),
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {
@@ -108,27 +121,14 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
     for (const CExtensionRegistry::FileHook& hook : extensions.GetFileHooks()) {
         hook({session.GetTransferClient(), *chunkStore_, session.GetUserDirectory()});
     }
-    login_->SetAutoSyncStarter([this] { StartAutoSync(); });
-    orgSync_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
-    config_->SetReadyCallback([this](const QString& eventName) { EmitReadyEvent(eventName); });
-    channelSync_->SetReadyCallback([this](const QString& eventName) {
-        // Notes of a moved-aside store may be there before the server's: they aren't complete then.
-        const bool isOfRooms = eventName == "channelReady" || eventName == "chatReady";
-        if (!isOfRooms && !readyEvents_.contains(eventName)) return;
-        // At the first sign-in the buddy list comes before the rooms that it names.
-        if (eventName == "channelReady") COrgSyncHandler::ApplyFavouriteChannels();
-        EmitReadyEvent(eventName);
-    });
-    notes_->SetReadyCallback([this] { EmitReadyEvent("messageReady"); });
-    notifications_->SetReadyCallback([this] { EmitReadyEvent("notiReady"); });
-    projects_->SetReadyCallback([this](const QString& eventName) {
-        if (eventName == "issueReady") popupHandler_->RefreshIssueWindowTitles();
-        EmitReadyEvent(eventName);
+    login_->SetAutoSyncStarter([this] {
+        ApplyZoomFactor(GetZoomFactor());
+        orgSync_->SetLoginStartTick(login_->GetLoginStartTick());
+        autoSync_->Start();
     });
     update_->SetLoginHandoffProvider(
         {.keep = [this](auto onKept) { login_->GetRestartResumeCredential(std::move(onKept)); },
          .drop = [&credentials] { credentials.DeleteRestartResumeLogin(); }});
-    WireSyncEngine();
     ConnectToSession();
     BuildCommandTable(extensions);
     popups_.SetBridge(this);
@@ -193,7 +193,6 @@ void CWebView2Bridge::OnAppExit() {
 void CWebView2Bridge::Shutdown() {
     if (isShutDown_) return;
     isShutDown_ = true;
-    readyEvents_.clear();
     reconnect_.Disable();
     if (!session_.GetKelClient().IsIdle()) session_.GetKelClient().Disconnect("BRIDGE_SHUTDOWN");
     if (mainPage_) mainPage_->SetMessageHandler({});

@@ -6,15 +6,13 @@
 // thread.
 //
 // A topic a file: requests in WebView2Bridge.Requests.cpp, answers and events in .Replies.cpp, the table of
-// all commands in .Commands.cpp, the session in .Session.cpp, the synchronisation that follows a sign-in in
-// .Sync.cpp, the tokens for the pages in .Tokens.cpp, the server's pushes in .Pushes.cpp, .Projects.cpp and
-// .Presence.cpp, what the windows tell each other in .Windows.cpp.
+// all commands in .Commands.cpp, the session in .Session.cpp, the tokens for the pages in .Tokens.cpp, what
+// the windows tell each other in .Windows.cpp.
 #pragma once
 
 #include <functional>
 #include <map>
 #include <memory>
-#include <set>
 #include <vector>
 
 #include "messenger/bridge/IServerSessionListener.h"
@@ -24,11 +22,11 @@
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/page/IJsBridge.h"
 #include "messenger/page/IMainWindow.h"
-#include "platform/Timer.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
 // The features stay out of this header, so that work on one of them doesn't build anew what uses the bridge.
+class CAutoSyncHandler;
 class CBurnHandler;
 class CCaptureHandler;
 class CChannelSyncHandler;
@@ -53,8 +51,10 @@ class CPageApiHandler;
 class CPacketHandler;
 class CPopupHandler;
 class CPopupWindowPool;
+class CPresenceHandler;
 class CPresenceMonitor;
 class CProjectSync;
+class CServerPushes;
 class CSettingsHandler;
 class CUcHandler;
 class CUpdateHandler;
@@ -153,56 +153,16 @@ private:
     bool CallInSource(const JsRequestContext& context, Outcome outcome, const Json::Value& value);
     void BroadcastEventName(const QString& name);
     void ApplyZoomFactor(double factor);
-    void PostEventToMain(const QString& name);
     // The pages send requests of their own, with a copy of the access token. It gets the new one when it is
     // the same user's.
     void SyncTokenToMain(const QString& token);
     void LogTokenSyncResult(const QString& result);
-
-    // Pushes, on their way from the server to the pages
-    Json::Value CompletePush(int commandCode, Json::Value push);
-    // True when the sync engine has taken the push.
-    bool PassSyncGate(int commandCode, const std::string& name, const Json::Value& push);
-    void FanOutPush(int commandCode, const std::string& name, const Json::Value& push);
-    bool ApplyPush(int commandCode, const Json::Value& push);
-    // As the pages may have it. Comments in threads have an event of their own before it.
-    void EmitStoredPush(int commandCode, const std::string& name, Json::Value push);
-
-    // True when that was one of them.
-    bool OnPresencePush(int commandCode, const Json::Value& body);
-    void OnOwnIcon(const Json::Value& body);
-    void OnSubscribedNews(const Json::Value& body);
-    void OnPhotoMayExist(const std::string& userId);
-    void EmitUserPresencePush(const Json::Value& user);
-    void EmitPresence(const Json::Value& users);
-
-    // The synchronisation that follows a sign-in
-    void StartAutoSync();
-    void EmitReadyEvent(const QString& eventName);
-    void WireSyncEngine();
-    void StartContentSync();
-    void StartRoomSync();
-    void ReconcileRooms();
-    void SyncRoomsTheOrdinaryWay();
-    void StartNoteSync();
-    void ReconcileNotes();
-    void SyncNotesTheOrdinaryWay();
-    void OnNotesReconciled();
-    void StartNotiSync();
-    void EmitSyncComplete();
-    struct RepairSyncProgress;
-    void AnswerRepairSync(const JsRequestContext& context, const RepairSyncProgress& repair);
-    static void ReturnFreedMemory();
 
     // The commands, named like their actions.
     void login(const JsRequestContext& context, const Json::Value& request);
     void autoLogin(const JsRequestContext& context, const Json::Value& request);
     void logout(const JsRequestContext& context, const Json::Value& request);
     void getClientState(const JsRequestContext& context, const Json::Value& request);
-    void changeStatus(const JsRequestContext& context, const Json::Value& request);
-    void getSyncStatus(const JsRequestContext& context, const Json::Value& request);
-    void fullSync(const JsRequestContext& context, const Json::Value& request);
-    void repairSync(const JsRequestContext& context, const Json::Value& request);
     void getAppInfo(const JsRequestContext& context, const Json::Value& request);
     void broadcastTheme(const JsRequestContext& context, const Json::Value& request);
     void broadcastSkin(const JsRequestContext& context, const Json::Value& request);
@@ -222,7 +182,8 @@ private:
     const std::unique_ptr<CLoginHandler> login_;
     const std::unique_ptr<COrgSyncHandler> orgSync_;
     const std::unique_ptr<CConfigHandler> config_;
-    const std::unique_ptr<CPresenceMonitor> presence_;
+    const std::unique_ptr<CPresenceMonitor> presenceMonitor_;
+    const std::unique_ptr<CPresenceHandler> presence_;
     const std::unique_ptr<CChannelSyncHandler> channelSync_;
     const std::unique_ptr<CChatHandler> chat_;
     const std::unique_ptr<CBurnHandler> burn_;
@@ -242,6 +203,7 @@ private:
     const std::unique_ptr<CHttpRouteHandler> httpRoute_;
     const std::unique_ptr<CMainWindowHandler> mainWindowHandler_;
     const std::unique_ptr<CPopupHandler> popupHandler_;
+    const std::unique_ptr<CAutoSyncHandler> autoSync_;
     const std::unique_ptr<CCaptureHandler> captureHandler_;
     const std::unique_ptr<CDesktopHandler> desktopHandler_;
     const std::unique_ptr<CNotificationHandler> toastHandler_;
@@ -250,14 +212,8 @@ private:
     const std::unique_ptr<CSettingsHandler> settings_;
     const std::unique_ptr<CLocalPrefsHandler> prefs_;
     std::vector<ICommandHandler*> handlers_;  // these, then the extensions'
+    const std::unique_ptr<CServerPushes> pushes_;
     CReconnectScheduler reconnect_;
-    std::set<QString> readyEvents_;  // that the main page has had in this session
-    // Until rooms, notes and notifications are synchronised, in each session: behind the people, if these
-    // come soon.
-    Timer contentSyncTimer_{[this] { StartContentSync(); }};
-    Timer memoryTimer_{[] { ReturnFreedMemory(); }};
-    // The line is new: its server has forgotten whose presence we want to hear of.
-    bool resubscribePending_ = false;
     QString lastTokenSyncResult_;
 
     PageHost* mainPage_ = nullptr;

@@ -58,7 +58,6 @@ public:
 
     // Whether there is an organisation to answer from.
     bool IsOrgLoaded() const { return orgLoaded_; }
-    std::string GetUserName(const std::string& userId) const { return directory_.GetUserName(userId); }
 
     // How people are now, as the server tells it: takes over their nicks, and asks anew for those whose
     // description has another version than ours.

@@ -1,16 +1,16 @@
-// How people are just now: their icons, nicks and photos, as the server tells of them, for the pages.
+#include "messenger/directory/PresenceHandler.h"
 
 #include <algorithm>
 #include <initializer_list>
 #include <utility>
 
-#include "messenger/bridge/ServerSession.h"
-#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/common/Json.h"
+#include "messenger/common/Log.h"
 #include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/SubscribeMgr.h"
 #include "platform/Numbers.h"
 
 namespace {
@@ -39,7 +39,19 @@ int ReadIcon(const Json::Value& body) {
 
 }  // namespace
 
-bool CWebView2Bridge::OnPresencePush(int commandCode, const Json::Value& body) {
+void CPresenceHandler::SubscribeAgain() {
+    if (!std::exchange(resubscribePending_, false)) return;
+    const auto [users, batches] = CSubscribeMgr::GetInstance().ResendAll();
+    DebugLog(QString("[Reconnect] 구독 재전송 %1명 (%2배치)").arg(users).arg(batches));
+}
+
+void CPresenceHandler::ForgetSubscriptions() {
+    CSubscribeMgr::GetInstance().Clear();
+    resubscribePending_ = false;
+    parts_.orgSync.ClearSubscribedDepartments();
+}
+
+bool CPresenceHandler::OnPush(int commandCode, const Json::Value& body) {
     const bool hasUser = !JsonGetString(body, "userId").empty();
     switch (commandCode) {
         case KelPush::Nick:
@@ -63,47 +75,47 @@ bool CWebView2Bridge::OnPresencePush(int commandCode, const Json::Value& body) {
     }
 }
 
-void CWebView2Bridge::OnOwnIcon(const Json::Value& body) {
-    const QString own = session_.GetRouter().GetUserId();
+void CPresenceHandler::OnOwnIcon(const Json::Value& body) {
+    const QString own = GetOwnUserId();
     if (own.isEmpty() || JsonGetCString(body, "userId") != own) return;
-    if (const int icon = ReadIcon(body); icon >= 0) presence_->OnIconEvent(icon);
+    if (const int icon = ReadIcon(body); icon >= 0) parts_.monitor.OnIconEvent(icon);
 }
 
-void CWebView2Bridge::changeStatus(const JsRequestContext& context, const Json::Value& request) {
-    presence_->OnManualStatus(JsonGetInt(request, "presence"));
-    config_->changeStatus(context, request);
+void CPresenceHandler::changeStatus(const JsRequestContext& context, const Json::Value& request) {
+    parts_.monitor.OnManualStatus(JsonGetInt(request, "presence"));
+    parts_.config.changeStatus(context, request);
 }
 
 // News of people whom somebody here has subscribed to.
-void CWebView2Bridge::OnSubscribedNews(const Json::Value& body) {
+void CPresenceHandler::OnSubscribedNews(const Json::Value& body) {
     const std::string command = JsonGetString(body, "command");
     const std::string userId = JsonGetString(body, "userId");
-    if (command == "PhotoVersionSnapshot") return EmitKelPush(command, body);
+    if (command == "PhotoVersionSnapshot") return bridge_->EmitKelPush(command, body);
     if (command == "Photo" || command == "SetPhoto" || command == "INFO") OnPhotoMayExist(userId);
 
     const Json::Value& users = JsonGetMember(body, "users");
     if (users.isArray()) {
         EmitPresenceUpdate(users);
     } else if (command == "Photo" && !userId.empty()) {
-        EmitKelPush(command, body);
+        bridge_->EmitKelPush(command, body);
     } else if (!userId.empty()) {
         EmitPresenceUpdate(ListOf(DescribeUser(body, {"icon", "mobileIcon", "nick", "photoVersion"})));
     }
 }
 
-void CWebView2Bridge::OnPhotoMayExist(const std::string& userId) {
-    if (!session_.GetUserDirectory().IsPhotoNotFound(userId)) return;
-    session_.GetUserDirectory().ClearPhotoNotFound(userId);
+void CPresenceHandler::OnPhotoMayExist(const std::string& userId) {
+    if (!parts_.people.IsPhotoNotFound(userId)) return;
+    parts_.people.ClearPhotoNotFound(userId);
     Json::Value event;
     event["event"] = "photoUpdated";
     event["userId"] = userId;
-    BroadcastEvent(JsonToCString(event));
+    bridge_->BroadcastEvent(JsonToCString(event));
 }
 
-void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
+void CPresenceHandler::EmitPresenceUpdate(const Json::Value& users) {
     if (!users.isArray()) return;
-    orgSync_->OnUserInfoPush(users);
-    const std::string own = session_.GetRouter().GetUserId().toStdString();
+    parts_.orgSync.OnUserInfoPush(users);
+    const std::string own = GetOwnUserId().toStdString();
     Json::Value list(Json::arrayValue);
     for (const Json::Value& user : users) {
         if (JsonGetString(user, "userId").empty()) continue;
@@ -112,7 +124,7 @@ void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
         if (shown["userId"] == own) {
             const int icon = JsonGetInt(shown, "icon", -1);
             if (icon == 0) shown["icon"] = 1;  // whoever reads this is online
-            if (icon >= 0) presence_->OnPresenceSnapshot(std::max(icon, 1));
+            if (icon >= 0) parts_.monitor.OnPresenceSnapshot(std::max(icon, 1));
         }
         list.append(shown);
     }
@@ -120,13 +132,13 @@ void CWebView2Bridge::EmitPresenceUpdate(const Json::Value& users) {
 }
 
 // As the server says it, without a look at who reads it.
-void CWebView2Bridge::EmitUserPresencePush(const Json::Value& user) {
+void CPresenceHandler::EmitUserPresencePush(const Json::Value& user) {
     const bool hasNews = user.size() > 1;  // besides the user's id
     if (hasNews) EmitPresence(ListOf(user));
 }
 
-void CWebView2Bridge::EmitPresence(const Json::Value& users) {
+void CPresenceHandler::EmitPresence(const Json::Value& users) {
     Json::Value data;
     data["users"] = users;
-    EmitKelPush("presenceUpdate", data);
+    bridge_->EmitKelPush("presenceUpdate", data);
 }

@@ -1,6 +1,6 @@
 // What the server tells of projects, on its way to the pages: it is stored by then.
 
-#include "messenger/bridge/WebView2Bridge.h"
+#include "messenger/bridge/ServerPushes.h"
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
@@ -67,8 +67,8 @@ Json::Value DescribeComment(const Json::Value& push, const Json::Value& thread) 
 
 }  // namespace
 
-void CWebView2Bridge::EmitStoredPush(int commandCode, const std::string& name, Json::Value push) {
-    if (commandCode == KelPush::ModIssueEvent) popupHandler_->RefreshIssueWindowTitles();
+void CServerPushes::EmitStoredPush(int commandCode, const std::string& name, Json::Value push) {
+    if (commandCode == KelPush::ModIssueEvent) parts_.popups.RefreshIssueWindowTitles();
     if (IsThreadPush(commandCode) && push.isObject()) {
         const Json::Value thread = FindChatThread(push);
         HideChatText(push, thread);
@@ -76,9 +76,9 @@ void CWebView2Bridge::EmitStoredPush(int commandCode, const std::string& name, J
         const bool isOfComment =
             commandCode == KelPush::ModThreadEvent && (type == "ADD_COMMENT" || type == "DELETE_COMMENT");
         if (isOfComment) {
-            EmitKelPush(type == "ADD_COMMENT" ? "AddCommentEvent" : "DeleteCommentEvent",
-                        DescribeComment(push, thread));
+            parts_.bridge.EmitKelPush(type == "ADD_COMMENT" ? "AddCommentEvent" : "DeleteCommentEvent",
+                                      DescribeComment(push, thread));
         }
     }
-    EmitKelPush(name, push);
+    parts_.bridge.EmitKelPush(name, push);
 }

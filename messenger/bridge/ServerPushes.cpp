@@ -1,17 +1,16 @@
-// What the server sends unasked: completed with what the pages can't know themselves, then handed to the
-// handler that applies it, then to the pages.
+#include "messenger/bridge/ServerPushes.h"
 
 #include <QRegularExpression>
 #include <algorithm>
 
 #include "messenger/bridge/UcHandler.h"
-#include "messenger/bridge/WebView2Bridge.h"
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/chat/BurnHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
-#include "messenger/directory/OrgSyncHandler.h"
+#include "messenger/directory/PresenceHandler.h"
+#include "messenger/directory/UserDirectory.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/notes/MessageHandler.h"
 #include "messenger/notes/NotiHandler.h"
@@ -63,29 +62,29 @@ void CountPush(int commandCode, const Json::Value& push) {
 
 }  // namespace
 
-void CWebView2Bridge::OnPush(int commandCode, const Json::Value& body) {
+void CServerPushes::OnPush(int commandCode, const Json::Value& body) {
     if (commandCode == KelPush::RemoteSessionEvent) {
         DebugLog("[Notif] push REMOTE_SESSION_EVENT body=" + JsonToCString(MaskSecrets(body)));
     }
-    if (OnPresencePush(commandCode, body) || uc_->OnPush(commandCode, body)) return;
+    if (parts_.presence.OnPush(commandCode, body) || parts_.uc.OnPush(commandCode, body)) return;
 
     const std::string name = GetPushEventName(static_cast<uint16_t>(commandCode));
     if (!name.empty()) {
         const Json::Value push = CompletePush(commandCode, body);
         CountPush(commandCode, push);
-        if (commandCode == KelPush::DeleteChatEvent) burn_->OnDeleteChatPush(push);
+        if (commandCode == KelPush::DeleteChatEvent) parts_.burn.OnDeleteChatPush(push);
         if (!PassSyncGate(commandCode, name, push)) FanOutPush(commandCode, name, push);
         return;
     }
     if (ApplyPush(commandCode, body)) return;
     const std::string ownName = JsonGetString(body, "command");
-    EmitKelPush(ownName.empty() ? Json::Value(commandCode) : Json::Value(ownName), body);
+    parts_.bridge.EmitKelPush(ownName.empty() ? Json::Value(commandCode) : Json::Value(ownName), body);
 }
 
-Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
+Json::Value CServerPushes::CompletePush(int commandCode, Json::Value push) {
     if (!push.isObject()) return push;
 
-    const std::string senderName = orgSync_->GetUserName(JsonGetString(push, "sendUserId"));
+    const std::string senderName = parts_.people.GetUserName(JsonGetString(push, "sendUserId"));
     if (!senderName.empty() && !push.isMember("sendUserName")) push["sendUserName"] = senderName;
 
     const std::string ownId = GetCurrentUserId().toStdString();
@@ -94,7 +93,7 @@ Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
         case KelPush::SendChatEvent:
             if (!push.isMember("unreadCount")) {
                 const int others =
-                    channelSync_->GetChannelMemberCount(JsonGetCString(push, "channelCode")) - 1;
+                    parts_.channelSync.GetChannelMemberCount(JsonGetCString(push, "channelCode")) - 1;
                 push["unreadCount"] = std::max(others, 0);
             }
             break;
@@ -119,37 +118,29 @@ Json::Value CWebView2Bridge::CompletePush(int commandCode, Json::Value push) {
     return push;
 }
 
-bool CWebView2Bridge::PassSyncGate(int commandCode, const std::string& name, const Json::Value& push) {
-    if (!syncEngine_->IsActive()) return false;
+bool CServerPushes::PassSyncGate(int commandCode, const std::string& name, const Json::Value& push) {
+    if (!parts_.syncEngine.IsActive()) return false;
     const auto onApplied = [=, this] {
-        notes_->CheckPushRole(commandCode, push);
+        parts_.notes.CheckPushRole(commandCode, push);
         CNotiHandler::OnNotiPushFromBridge(commandCode, push);
-        EmitKelPush(name, push);
+        parts_.bridge.EmitKelPush(name, push);
     };
-    return syncEngine_->HandlePush(
+    return parts_.syncEngine.HandlePush(
         commandCode, push,
         {.deliver = [=, this] { FanOutPush(commandCode, name, push); },
          .applied = onApplied,
          .covered = [=] { CNotiHandler::OnNotiPushFromBridge(commandCode, push); }});
 }
 
-void CWebView2Bridge::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
+void CServerPushes::FanOutPush(int commandCode, const std::string& name, const Json::Value& push) {
     const auto emit = [=, this] { EmitStoredPush(commandCode, name, push); };
-    if (notes_->HandlePushQueued(commandCode, push, emit)) return;
-    if (projects_->HandlePushQueued(commandCode, push, emit)) return;
+    if (parts_.notes.HandlePushQueued(commandCode, push, emit)) return;
+    if (parts_.projects.HandlePushQueued(commandCode, push, emit)) return;
     RunGuarded([&] { ApplyPush(commandCode, push); });
     emit();
 }
 
-bool CWebView2Bridge::ApplyPush(int commandCode, const Json::Value& push) {
-    return std::any_of(handlers_.begin(), handlers_.end(),
+bool CServerPushes::ApplyPush(int commandCode, const Json::Value& push) {
+    return std::any_of(parts_.handlers.begin(), parts_.handlers.end(),
                        [&](ICommandHandler* handler) { return handler->OnPush(commandCode, push); });
-}
-
-void CWebView2Bridge::EmitKelPush(const Json::Value& command, const Json::Value& data) {
-    Json::Value event;
-    event["event"] = "kelPush";
-    event["command"] = command;
-    event["data"] = data;
-    BroadcastEvent(JsonToCString(event));
 }

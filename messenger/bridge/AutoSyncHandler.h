@@ -1,0 +1,98 @@
+// After a sign-in the local stores catch up with the server, one part after the other: people, then rooms and
+// their chats, with notes and notifications beside them. Each part tells the main page by an event when it is
+// ready. Rooms, notes and notifications go by the numbers of changes where the server has agreed to them
+// (CSyncSeqEngine), and else the ordinary way of their handlers.
+//
+// The bridge owns it. UI thread.
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "messenger/page/ICommandHandler.h"
+#include "messenger/store/DBMgr.h"
+#include "messenger/store/DBQueue.h"
+#include "platform/Timer.h"
+
+class CChannelSyncHandler;
+class CConfigHandler;
+class CLocalRetentionHandler;
+class CMessageHandler;
+class CNotiHandler;
+class COrgSyncHandler;
+class CPopupHandler;
+class CPresenceHandler;
+class CPresenceMonitor;
+class CProjectSync;
+class CSyncSeqEngine;
+class KelClient;
+
+class CAutoSyncHandler final : public ICommandHandler {
+public:
+    struct Parts {  // all outlive it
+        KelClient& kelClient;
+        CSyncSeqEngine& syncEngine;
+        CPresenceHandler& presence;
+        CPresenceMonitor& presenceMonitor;
+        COrgSyncHandler& orgSync;
+        CConfigHandler& config;
+        CChannelSyncHandler& channelSync;
+        CLocalRetentionHandler& retention;
+        CMessageHandler& notes;
+        CNotiHandler& notifications;
+        CProjectSync& projects;
+        CPopupHandler& popups;
+    };
+    // From here on the parts tell it when they are ready.
+    explicit CAutoSyncHandler(const Parts& parts);
+
+    // Somebody has signed in, or is back after a lost line.
+    void Start();
+    void OnConnectionLost() { contentSyncTimer_.Stop(); }
+
+    // See IJsBridge.
+    void SignalReadyOnce(const QString& eventName);
+
+    // ---- The pages' commands
+
+    void getSyncStatus(const JsRequestContext& context, const Json::Value& request);
+    void fullSync(const JsRequestContext& context, const Json::Value& request);
+    void repairSync(const JsRequestContext& context, const Json::Value& request);
+
+private:
+    void OnReset() override { readyEvents_.clear(); }
+
+    void ListenToParts();
+    void ListenToSyncEngine();
+    void OnPartReady(const QString& eventName);
+    void TellWhenComplete();
+    void PostEvent(const QString& name) const;  // to the main page
+
+    void StartContentSync();
+    void StartRoomSync();
+    void ReconcileRooms();
+    void StartNoteSync();
+    void ReconcileNotes();
+    void OnNotesReconciled();
+    void StartNotiSync();
+
+    using Done = std::function<void(bool ok)>;
+    void SyncTheOrdinaryWay(const std::vector<std::string>& domains,
+                            const std::function<void(Done done)>& receiveAll,
+                            const std::function<void()>& receiveChanges);
+
+    struct RepairProgress;
+    void AnswerRepairSync(const JsRequestContext& context, const RepairProgress& repair) const;
+
+    const Parts parts_;
+    std::set<QString> readyEvents_;  // that the main page has had in this session
+    // Until rooms, notes and notifications are synchronised, in each session: behind the people, if these
+    // come soon.
+    Timer contentSyncTimer_{[this] { StartContentSync(); }};
+    // The pages of a synchronisation leave tens of megabytes of freed memory behind.
+    Timer memoryTimer_{
+        [] { PostDbJob(DBQueue::Lane::General, [] { DBMgr::GetInstance().SettleStores(); }); }};
+};

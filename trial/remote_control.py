@@ -18,6 +18,9 @@ and use the fault "remote control":
     relay without TLS   it is all that the answer has to offer
     relay at host       any other name: the relay is said to be there
 
+`organisation.remote_control.asks_guests` is what a guest's program hears of whether its user is to be asked first. With None
+it isn't told that there are guests at all.
+
 `organisation.remote_control.live_video` makes pictures travel as WebRTC video where both programs can: for "server" as an
 organisation's server takes it, for "peer" straight to the other end. The viewer's page plays both.
 """
@@ -84,6 +87,7 @@ class Backend:
         self.guest_code = None
         self.secrets = []
         self.live_video = None
+        self.asks_guests = True
 
     def found(self, viewer_id=None, host_id=None, live_video=None):
         """The secrets of a new session, by role. Whoever has no id is a guest. It may have live video of its own kind."""
@@ -131,7 +135,7 @@ class Backend:
         host = self._fault.removeprefix("relay at ") if self._fault.startswith("relay at ") else "localhost"
         label = peer.name if peer else {HOST: "상담원", VIEWER: "손님"}[end.role]
         is_awaited = self._ends.get(end.session.code) is end.other  # who will type the code, or read it out
-        guest = {"approvalRequired": True, "label": label, "joined": not is_awaited}
+        guest = {"approvalRequired": self.asks_guests, "label": label, "joined": not is_awaited}
         if is_awaited:
             guest["connectCode"] = end.session.code
         return {
@@ -143,7 +147,7 @@ class Backend:
             "relay": {
                 "tcp": {"host": host, "port": relay.port, "tls": self._fault != "relay without TLS"},
                 "ws": {"url": f"wss://localhost:{relay.web_port}/"}} | self._describe_video(end.session.live_video)
-        } | ({} if end.person and peer else {"guest": guest})
+        } | ({} if (end.person and peer) or self.asks_guests is None else {"guest": guest})
 
     @staticmethod
     def _describe_video(kind):

@@ -63,7 +63,7 @@ void GuestScreen::Begin(Way way) {
         autoAccept_->setChecked(false);
         core_.StartGuestIssue(server_);
     } else {
-        core_.StartGuest(server_, NormalizeConnectCode(code_.toStdString()));
+        core_.StartGuest(server_, NormalizeConnectCode(code_.toStdString()), codeFrom_);
     }
     Refresh();
 }
@@ -153,6 +153,7 @@ void GuestScreen::Refresh() {
 GuestActions GuestScreen::MakeActions() {
     const auto onEdited = [this](const QString& code) {
         code_ = code;
+        codeFrom_ = RemoteCore::CodeFrom::User;
         if (onGoesOn_) onGoesOn_();
     };
     return {.onEdited = onEdited,

@@ -41,6 +41,7 @@ private:
     const std::string server_;
     const std::function<void()> onGoesOn_;
 
+    RemoteCore::CodeFrom codeFrom_ = RemoteCore::CodeFrom::Link;
     QString code_{};           // as it stands in the field
     QString codeError_{};      // why there is no session by it
     Way way_ = Way::Code;      // of the session that runs, or the last one

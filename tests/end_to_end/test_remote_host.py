@@ -15,19 +15,25 @@ class ShownPc(ShownPcTest):
         return self.desktop.run("xdotool", "getmouselocation")
 
     def test_shows_and_does_nothing_before_the_yes(self):
-        self.start_remote("qzremote://guest", desktop=self.desktop)
-        viewer = self.join()
-        place = self.place_of_pointer()
-        viewer.click((100, 100))
-        viewer.type("가")
-        viewer.copy("몰래")
-        time.sleep(0.5)  # nothing tells that nothing will come
-        self.assertEqual((viewer.pictures, self.place_of_pointer()), (0, place))
-        self.assertEqual(self.desktop.run("xclip", "-selection", "clipboard", "-o"), "")
+        """Also to somebody whose web page has opened a link with his own number, whatever the backend says of that."""
+        for x, asks_guests in (100, True), (110, False), (120, None):
+            with self.subTest(asks_guests=asks_guests):
+                self.organisation.remote_control.asks_guests = asks_guests
+                secrets = self.organisation.remote_control.found("u1")
+                remote = self.start_remote(f"qzremote://guest?code={secrets['code']}", desktop=self.desktop)
+                viewer = self.look(secrets[VIEWER])
+                place = self.place_of_pointer()
+                viewer.click((x, 100))
+                viewer.type("가")
+                viewer.copy("몰래")
+                time.sleep(0.5)  # nothing tells that nothing will come
+                self.assertEqual((viewer.pictures, self.place_of_pointer()), (0, place))
+                self.assertEqual(self.desktop.run("xclip", "-selection", "clipboard", "-o"), "")
 
-        self.let_in(viewer)
-        viewer.click((100, 100))
-        wait_until(lambda: self.place_of_pointer().startswith("x:100 y:100"), "the pointer follows")
+                self.let_in(viewer)
+                viewer.click((x, 100))
+                wait_until(lambda: self.place_of_pointer().startswith(f"x:{x} y:100"), "the pointer follows")
+                remote.stop()
 
     def test_is_shown_to_whoever_has_read_out_a_number(self):
         secrets = self.organisation.remote_control.found("u1")

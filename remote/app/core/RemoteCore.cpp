@@ -108,9 +108,10 @@ void RemoteCore::Start(const RemoteServer& server, HoldForSource hold) {
                           {"allowSelfSigned", server.allowSelfSigned}});
 }
 
-void RemoteCore::StartGuest(const std::string& beBaseUrl, const std::string& code) {
+void RemoteCore::StartGuest(const std::string& beBaseUrl, const std::string& code, CodeFrom from) {
     Log(Logger::Core, LogLevel::Info, "startGuest" + DescribeServer(beBaseUrl) + ")");
-    InvokeStart("startGuest", {{"beBaseUrl", beBaseUrl}, {"code", code}});
+    InvokeStart("startGuest",
+                {{"beBaseUrl", beBaseUrl}, {"code", code}, {"isTyped", from == CodeFrom::User}});
 }
 
 void RemoteCore::StartGuestIssue(const std::string& beBaseUrl) {

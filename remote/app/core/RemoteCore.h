@@ -29,7 +29,8 @@ public:
 
     enum class HoldForSource { No, Yes };  // nothing is shown before the user has chosen what
     void Start(const RemoteServer& server, HoldForSource hold);
-    void StartGuest(const std::string& beBaseUrl, const std::string& code);
+    enum class CodeFrom { Link, User };
+    void StartGuest(const std::string& beBaseUrl, const std::string& code, CodeFrom from);
     void StartGuestIssue(const std::string& beBaseUrl);  // the backend gives the code
 
     // The answer is empty when the runner does it, else the code of its error.

@@ -83,7 +83,7 @@ MethodAnswer CoreChannelHost::StartGuest(const rcjson::Value& arguments) {
     const std::string code = arguments.GetString("code");
     if (!HasText(arguments, "beBaseUrl") || code.empty())
         return BadArguments("startGuest: beBaseUrl/code 필요");
-    core_.StartGuest(arguments.GetString("beBaseUrl"), code);
+    core_.StartGuest(arguments.GetString("beBaseUrl"), code, arguments.GetBool("isTyped"));
     return MethodAnswer::Success();
 }
 

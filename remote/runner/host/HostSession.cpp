@@ -20,11 +20,11 @@ constexpr int64_t kFileTickMs = 1000;
 constexpr auto kLongestFlush = 1200ms;
 
 // What the user reads while nobody has come yet.
-std::optional<std::string> DescribeWaiting(const ExchangeResult& session) {
-    if (!session.guestConnectCode.empty()) {
-        return "접속번호 " + session.guestConnectCode + " · 상담원이 연결하면 허용 안내가 뜹니다";
+std::optional<std::string> DescribeWaiting(const HostSession::Terms& terms) {
+    if (const std::string& code = terms.session.guestConnectCode; !code.empty()) {
+        return "접속번호 " + code + " · 상담원이 연결하면 허용 안내가 뜹니다";
     }
-    if (session.guestApprovalRequired) return "상담원 연결을 기다리는 중";
+    if (terms.needsApproval) return "상담원 연결을 기다리는 중";
     return {};
 }
 
@@ -49,7 +49,7 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
                                          .mayOfferCopied = [this] { return IsActive(); }},
         [this](const rcjson::Object& event) { OnFileEvent(event); });
     shared_.holdForSource = terms_.holdForSource;
-    shared_.controlAllowed = !terms_.session.viewOnly && !terms_.session.guestApprovalRequired;
+    shared_.controlAllowed = !terms_.session.viewOnly && !terms_.needsApproval;
     if (surroundings_.publisher) InstallPublisherHandlers();
     worker_ = std::thread([this] { WorkerMain(); });
 }
@@ -67,7 +67,7 @@ void HostSession::Stop() {
 void HostSession::ApproveGuest() {
     {
         const std::lock_guard guard(lock_);
-        if (!terms_.session.guestApprovalRequired || std::exchange(shared_.guestApproved, true)) return;
+        if (!terms_.needsApproval || std::exchange(shared_.guestApproved, true)) return;
         shared_.controlAllowed = !terms_.session.viewOnly;
         shared_.pending.keyframeRequested = true;
     }
@@ -95,7 +95,7 @@ bool HostSession::HasFeature(std::string_view feature) {
 // Reports are made under the lock: so they come in the order in which things happened.
 void HostSession::StateName() {
     const std::lock_guard guard(lock_);
-    const bool isGateOpen = !terms_.session.guestApprovalRequired || shared_.guestApproved;
+    const bool isGateOpen = !terms_.needsApproval || shared_.guestApproved;
     const bool isArmed = !stopRequested_ && isGateOpen && !shared_.holdForSource && !shared_.switching &&
                          !shared_.IsChoicePending();
     duplicator_.SetArmed(isArmed);
@@ -161,7 +161,7 @@ void HostSession::Answer(uint16_t command, uint32_t id, const rcjson::Value& bod
 // ---- The worker
 
 void HostSession::WorkerMain() {
-    ReportWaiting(DescribeWaiting(terms_.session));
+    ReportWaiting(DescribeWaiting(terms_));
     webrtcMode_ = PrepareWebRtc();
     if (SetUpRelayChannels()) {
         RunCaptureLoop();

@@ -68,6 +68,7 @@ public:
     struct Terms {
         HostMode mode = HostMode::Host;
         ExchangeResult session;
+        bool needsApproval = false;  // nothing is shown or taken before ApproveGuest()
         bool holdForSource = false;  // nothing is shown before SelectSource()
     };
 

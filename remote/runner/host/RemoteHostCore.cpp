@@ -9,6 +9,15 @@
 
 namespace rc {
 
+namespace {
+
+bool NeedsApproval(HostMode mode, bool isCodeTyped, const ExchangeResult& session) {
+    if (mode != HostMode::Guest) return session.guestApprovalRequired.value_or(false);
+    return !isCodeTyped || session.guestApprovalRequired.value_or(true);
+}
+
+}  // namespace
+
 RemoteHostCore::RemoteHostCore(Surroundings surroundings)
     : surroundings_(std::move(surroundings)),
       updater_({.status = [this](const std::string& text) { Report("notice", text); },
@@ -35,9 +44,10 @@ void RemoteHostCore::Start(const std::string& baseUrl, bool holdForSource) {
            .problem = nonce ? nullptr : "nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요"});
 }
 
-void RemoteHostCore::StartGuest(const std::string& baseUrl, const std::string& code) {
+void RemoteHostCore::StartGuest(const std::string& baseUrl, const std::string& code, bool isTyped) {
     const std::string digits = NormalizeConnectCode(code);
     Begin({.mode = HostMode::Guest,
+           .isCodeTyped = isTyped,
            .baseUrl = baseUrl,
            .ask =
                [baseUrl, digits](BackendClient& backend, BackendClient::OnResult onResult) {
@@ -112,7 +122,10 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
                 [target](std::function<void(bool)> onAnswer) {
                     PostToUi(target, [onAnswer = std::move(onAnswer)] { LockScreen(onAnswer); });
                 }},
-        HostSession::Terms{.mode = launch.mode, .session = result, .holdForSource = launch.holdForSource});
+        HostSession::Terms{.mode = launch.mode,
+                           .session = result,
+                           .needsApproval = NeedsApproval(launch.mode, launch.isCodeTyped, result),
+                           .holdForSource = launch.holdForSource});
     // The user was quicker than the backend.
     if (choice_) session_->SelectSource(choice_->selected, choice_->approved);
 }

@@ -68,7 +68,9 @@ public:
     // what is wrong with the arguments, is told by reports.
 
     void Start(const std::string& baseUrl, bool holdForSource);  // with the pending nonce
-    void StartGuest(const std::string& baseUrl, const std::string& code);
+    // Only who has typed the code himself may have said yes by that, if the backend takes it so. Any web page
+    // can open a link with one.
+    void StartGuest(const std::string& baseUrl, const std::string& code, bool isTyped);
     void StartGuestIssue(const std::string& baseUrl);  // the backend gives the code
 
     // For the user's own other device. Only when nothing else runs, or is about to.
@@ -101,6 +103,7 @@ private:
     struct Launch {
         HostMode mode = HostMode::Host;
         bool holdForSource = false;
+        bool isCodeTyped = false;
         std::string baseUrl;
         Ask ask{};
         const char* problem = nullptr;  // why it can't even begin

@@ -63,7 +63,8 @@ std::string ReadRelay(const rcjson::Value& reply, ExchangeResult& result) {
 void ReadGuest(const rcjson::Value& reply, ExchangeResult& result) {
     const rcjson::Value* guest = FindObject(reply, "guest");
     if (!guest) return;
-    result.guestApprovalRequired = guest->GetBool("approvalRequired");
+    const rcjson::Value* approval = guest->Find("approvalRequired");
+    if (approval && approval->IsBool()) result.guestApprovalRequired = approval->AsBool();
     result.guestLabel = guest->GetString("label");
     result.guestConnectCode = guest->GetString("connectCode");
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace rc {
@@ -23,7 +24,7 @@ struct ExchangeResult {
     uint16_t relayPort = 0;
     bool webrtcServerVideoOnly = false;
 
-    bool guestApprovalRequired = false;  // nothing is shown or taken until the user agrees
+    std::optional<bool> guestApprovalRequired{};  // what it says of that, if anything
     std::string guestLabel{};
     std::string guestConnectCode{};
 

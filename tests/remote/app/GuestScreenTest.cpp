@@ -90,7 +90,7 @@ TEST_F(GuestScreenTest, TakesANumberAsPeopleTypeIt) {
 TEST_F(GuestScreenTest, LeavesTheFieldToWhoeverMendsAWrongNumber) {
     Open("123456");
     EXPECT_EQ(runner_.WaitForCall("startGuest"),
-              rcjson::Value(Object{{"beBaseUrl", kServer}, {"code", "123456"}}));
+              rcjson::Value(Object{{"beBaseUrl", kServer}, {"code", "123456"}, {"isTyped", false}}));
     runner_.TellState("starting");
     runner_.TellState("error");
     EXPECT_TRUE(Shows("코드가 맞지 않거나 만료되었습니다"));
@@ -103,7 +103,8 @@ TEST_F(GuestScreenTest, LeavesTheFieldToWhoeverMendsAWrongNumber) {
     runner_.TellState("error");
     EXPECT_EQ(GetField(), field);
     Press(Qt::Key_Return);
-    EXPECT_EQ(runner_.WaitForCall("startGuest").GetString("code"), "123457");
+    EXPECT_EQ(runner_.WaitForCall("startGuest"),
+              rcjson::Value(Object{{"beBaseUrl", kServer}, {"code", "123457"}, {"isTyped", true}}));
 }
 
 TEST_F(GuestScreenTest, SaysNothingOfANumberThatNobodyHasTyped) {

@@ -20,7 +20,7 @@ protected:
 TEST_F(RemoteCoreTest, TellsOfEachRefusalAlsoWhenItIsTheSame) {
     runner_.answers["startGuest"] = rc::MethodAnswer::Error("BUSY", "이미 실행 중입니다");
     for (int refusals = 1; refusals <= 2; ++refusals) {
-        core_.StartGuest("https://talk.example:443", "123456");
+        core_.StartGuest("https://talk.example:443", "123456", rc::RemoteCore::CodeFrom::User);
         EXPECT_TRUE(WaitUntil([&] { return news_ == refusals; }));
         EXPECT_EQ(core_.status.Get().GetMessage(), "이미 실행 중입니다");
     }
@@ -41,7 +41,7 @@ TEST_F(RemoteCoreTest, NamesWhoAsksAsItIsMeant) {
 }
 
 TEST_F(RemoteCoreTest, LeavesNothingOfASessionToTheNext) {
-    core_.StartGuest("https://talk.example:443", "123456");
+    core_.StartGuest("https://talk.example:443", "123456", rc::RemoteCore::CodeFrom::User);
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
     runner_.TellState("ended", "peerEnded");
     EXPECT_FALSE(core_.fileBus.ask.Get());

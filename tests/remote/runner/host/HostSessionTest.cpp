@@ -29,7 +29,6 @@ protected:
     void Start(HostMode mode, bool holdForSource = false) {
         ExchangeResult result;
         result.role = "host";
-        result.guestApprovalRequired = mode == HostMode::Guest;
         session_ = std::make_unique<HostSession>(
             HostSession::Surroundings{
                 .makeChannel = viewer_->GetFactory(),
@@ -44,7 +43,10 @@ protected:
                     },
                 .onFinished = [this] { isFinished_ = true; },
                 .lockScreen = [](auto) {}},
-            HostSession::Terms{.mode = mode, .session = result, .holdForSource = holdForSource});
+            HostSession::Terms{.mode = mode,
+                               .session = result,
+                               .needsApproval = mode == HostMode::Guest,
+                               .holdForSource = holdForSource});
     }
 
     void Note(const std::string& state, const std::optional<std::string>& detail) {

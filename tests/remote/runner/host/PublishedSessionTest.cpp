@@ -27,7 +27,6 @@ protected:
         ExchangeResult result;
         result.role = "host";
         result.webrtcServerVideoOnly = true;
-        result.guestApprovalRequired = mode == HostMode::Guest;
         const size_t greetings = viewer_.GetMessages(RC_SESSION_POLICY).size();
         session_ = std::make_unique<HostSession>(
             HostSession::Surroundings{
@@ -39,7 +38,10 @@ protected:
                 .onFileEvent = [](const rcjson::Object&) {},
                 .onFinished = [this] { isFinished_ = true; },
                 .lockScreen = [](auto) {}},
-            HostSession::Terms{.mode = mode, .session = result, .holdForSource = mode == HostMode::Host});
+            HostSession::Terms{.mode = mode,
+                               .session = result,
+                               .needsApproval = mode == HostMode::Guest,
+                               .holdForSource = mode == HostMode::Host});
         std::vector<std::string> features = {"input", "specialInput", "shareScope"};
         features.insert(features.end(), videoFeatures.begin(), videoFeatures.end());
         ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_SESSION_POLICY).size() > greetings; }));

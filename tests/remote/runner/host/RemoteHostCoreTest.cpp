@@ -15,6 +15,8 @@ using Connection = LocalServer::Connection;
 namespace rc {
 namespace {
 
+constexpr char kWaiting[] = "waiting 상담원 연결을 기다리는 중";  // until the user is asked
+
 // A backend that answers each question with a session, or says nothing.
 class RemoteHostCoreTest : public testing::Test {
 protected:
@@ -52,7 +54,7 @@ protected:
 
 TEST_F(RemoteHostCoreTest, StopsAtOnceWhileTheBackendSaysNothing) {
     isSilent_ = true;
-    core_.StartGuest(backend_.GetOrigin(), "12-34 56");
+    core_.StartGuest(backend_.GetOrigin(), "12-34 56", true);
     ASSERT_TRUE(WaitForReport("starting"));
     EXPECT_FALSE(core_.IsFree());
     core_.Stop();
@@ -62,14 +64,27 @@ TEST_F(RemoteHostCoreTest, StopsAtOnceWhileTheBackendSaysNothing) {
 
 TEST_F(RemoteHostCoreTest, BeginsWhenTheSessionBeforeIsOver) {
     core_.StartGuestIssue(backend_.GetOrigin());
-    ASSERT_TRUE(WaitForReport("waiting"));
+    ASSERT_TRUE(WaitForReport(kWaiting));
     core_.StartGuestIssue(backend_.GetOrigin());
     ASSERT_TRUE(WaitUntil([&] { return reports_.size() == 5; }));
-    EXPECT_THAT(reports_, ElementsAre("starting", "waiting", "ended localEnded", "starting", "waiting"));
+    EXPECT_THAT(reports_, ElementsAre("starting", kWaiting, "ended localEnded", "starting", kWaiting));
 
     core_.Start(backend_.GetOrigin(), false);
     ASSERT_TRUE(WaitForReport("error nonce 미보유 — 메신저에서 원격제어를 다시 시작하세요"));
     EXPECT_EQ(reports_[5], "ended localEnded");
+}
+
+TEST_F(RemoteHostCoreTest, AsksAGuestUnlessTheBackendTakesATypedNumberForHisYes) {
+    const std::string session = answer_.substr(0, answer_.size() - 1);
+    for (const auto& [guest, isTyped, isAsked] : std::vector<std::tuple<std::string, bool, bool>>{
+             {R"(,"guest":{"approvalRequired":false})", true, false},
+             {R"(,"guest":{"approvalRequired":false})", false, true},
+             {R"(,"guest":{"approvalRequired":0})", true, true},
+             {"", true, true}}) {
+        answer_ = session + guest + "}";
+        core_.StartGuest(backend_.GetOrigin(), "123456", isTyped);
+        EXPECT_TRUE(WaitForReport(isAsked ? kWaiting : "waiting")) << guest << isTyped;
+    }
 }
 
 TEST_F(RemoteHostCoreTest, ForgetsAChoiceWithItsSession) {
@@ -96,7 +111,7 @@ TEST_F(RemoteHostCoreTest, LetsNobodyChooseAtAnOwnDevice) {
 // Whoever stands by follows only what is said of his own session.
 TEST_F(RemoteHostCoreTest, TellsWhoseSessionEndsBeforeItCouldBegin) {
     core_.StartGuestIssue(backend_.GetOrigin());
-    ASSERT_TRUE(WaitForReport("waiting"));
+    ASSERT_TRUE(WaitForReport(kWaiting));
     core_.StartOwnDevice(backend_.GetOrigin(), "n");
     core_.Stop();
     EXPECT_EQ(reports_.back(), "ended localEnded");

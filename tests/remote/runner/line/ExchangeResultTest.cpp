@@ -32,7 +32,7 @@ TEST(ExchangeReply, TellsTheWholeSession) {
     EXPECT_EQ(result.relayHost, "relay.example");
     EXPECT_EQ(result.relayPort, 443);
     EXPECT_TRUE(result.webrtcServerVideoOnly);
-    EXPECT_TRUE(result.guestApprovalRequired);
+    EXPECT_EQ(result.guestApprovalRequired, true);
     EXPECT_EQ(result.guestLabel + result.guestConnectCode, "PC123456");
     EXPECT_EQ(result.rawReply, kReply);
 }

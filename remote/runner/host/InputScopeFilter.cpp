@@ -16,6 +16,7 @@ enum Key : int64_t {
     kBackspace = 42,
     kTab = 43,
     kF1 = 58,
+    kF2 = 59,
     kF12 = 69,
     kPrintScreen = 70,
     kDelete = 76,
@@ -43,8 +44,10 @@ bool LeadsElsewhere(int64_t key, const std::set<int64_t>& held) {
     };
     const bool ctrl = isHeld(kLeftCtrl, kRightCtrl);
     const bool alt = isHeld(kLeftAlt, kRightAlt);
-    return key == kPrintScreen || key == kLeftSuper || key == kRightSuper || (alt && isHeld(kTab, kEscape)) ||
-           (ctrl && held.contains(kEscape)) || (ctrl && alt && std::ranges::any_of(held, IsForTheDesktop));
+    // Alt+F2 opens a field for commands. Some desktops let it take all keys, whatever has the focus.
+    return key == kPrintScreen || key == kLeftSuper || key == kRightSuper ||
+           (alt && (isHeld(kTab, kEscape) || isHeld(kF1, kF2))) || (ctrl && held.contains(kEscape)) ||
+           (ctrl && alt && std::ranges::any_of(held, IsForTheDesktop));
 }
 
 // Moves a position into the window, along one side of the screen.

@@ -26,11 +26,12 @@ protected:
 };
 
 TEST_F(InputScopeFilterTest, LetsNoShortcutLeaveTheWindow) {
-    constexpr int kA = 4, kDelete = 76, kTab = 43, kEscape = 41, kCtrl = 224, kAlt = 226;
+    constexpr int kA = 4, kDelete = 76, kTab = 43, kF2 = 59, kEscape = 41, kCtrl = 224, kAlt = 226;
     EXPECT_TRUE(MayPress(kA));
     for (const int key : {3, 70, 227, 231, 232}) EXPECT_FALSE(MayPress(key)) << key;
     EXPECT_TRUE(MayPress(kAlt));
     EXPECT_FALSE(MayPress(kTab));
+    EXPECT_FALSE(MayPress(kF2));
     EXPECT_TRUE(filter_.WasBlocked());
     EXPECT_TRUE(MayPress(kCtrl));
     constexpr int kBackspace = 42, kF3 = 60, kArrowLeft = 80;

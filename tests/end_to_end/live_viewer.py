@@ -1,5 +1,6 @@
 """Somebody who sees another PC in the viewer's page, as live video when the organisation has that."""
 
+import json
 import os
 import subprocess
 import tempfile
@@ -48,6 +49,13 @@ class LiveViewer:
             const pen = document.querySelector('canvas').getContext('2d');
             return {[list(point) for point in points]}.map(([x, y]) => [...pen.getImageData(x, y, 1, 1).data].slice(0, 3));
         }})()""")]
+
+    def type(self, text):
+        self.page.run(f"""(() => {{
+            const field = document.querySelector('#text');
+            field.value = {json.dumps(text)};
+            field.dispatchEvent(new InputEvent('input'));
+        }})()""")
 
     def click(self, x, y):
         """At this point of the picture, around which there may be free space on two sides."""

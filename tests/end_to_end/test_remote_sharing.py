@@ -1,7 +1,11 @@
 """What of this PC is shown: the displays and windows that its user has checked, and nothing else."""
 
 import itertools
+import os
+import subprocess
+import time
 
+import processes
 import widgets
 from processes import wait_until
 from remote_fixture import RemoteControlTest
@@ -10,6 +14,7 @@ from trial.remote_control import HOST, VIEWER
 DISPLAY, WINDOW = "모니터 2", "Field"
 DISPLAY_SIZE = 960, 1200
 PICKER = "QZ Remote — 공유할 대상 선택"
+TURNS = int(os.environ.get("TERMINAL_TURNS", 5))  # 20 show more
 START, GONE = "공유 시작", "고른 대상이 사라졌습니다 — 목록에서 다시 골라 주세요"
 
 
@@ -74,6 +79,24 @@ class SharedSources(RemoteControlTest):
         with self.assertRaises(ValueError):  # the page goes at the end
             wait_until(play, "it has ended")
         self.assertLess(max(seen), 50)
+
+    def test_are_all_that_the_viewer_types_into(self):
+        """While he writes commands a terminal comes to the front: he may have opened it by a shortcut."""
+        self.open_window()
+        shell = self.keep(processes.start(["xterm", "-title", "Terminal", "-e", "sh"], cwd=self.folder,
+                                          env=os.environ | self.desktop.environment, stderr=subprocess.DEVNULL))
+        self.addCleanup(shell.kill)
+        terminal, field = map(self.desktop.wait_for_window, ("Terminal", WINDOW))
+        viewer = self.share()
+        for button in (WINDOW, START):
+            widgets.press(self.desktop, button)
+        self.wait_for_window(viewer)
+        for turn in range(TURNS):
+            self.desktop.run("xdotool", "windowactivate", "--sync", field)
+            viewer.type(1300 * ">x\n")  # each makes a file
+            time.sleep(0.2 + 0.05 * (turn % 10))
+            self.desktop.run("xdotool", "windowactivate", "--sync", terminal, "sleep", "0.5")
+            self.assertFalse((self.folder / "x").exists(), turn)
 
     def hear_of_choice(self):
         texts = widgets.read(self.desktop)

@@ -227,11 +227,11 @@ private:
 
 }  // namespace
 
-TextTyper::TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, OwnWindows& ownWindows,
+TextTyper::TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, ForbiddenWindows& forbidden,
                      std::function<bool()> isInterrupted)
     : connection_(connection),
       arbiter_(arbiter),
-      ownWindows_(ownWindows),
+      forbidden_(forbidden),
       isInterrupted_(std::move(isInterrupted)) {}
 
 void TextTyper::TidyUp() {
@@ -259,7 +259,7 @@ bool TextTyper::Type(QString text, std::unique_lock<InputArbiter>& turn) {
 
 bool TextTyper::TapAll(std::span<const uint8_t> codes) {
     const StillScreen still(connection_);
-    if (ownWindows_.HaveKeyboard()) return false;
+    if (forbidden_.HaveKeyboard()) return false;
     for (const uint8_t code : codes) Tap(connection_, {Holdable::Kind::Key, code});
     return true;
 }

@@ -10,15 +10,15 @@
 #include <span>
 #include <string_view>
 
+#include "remote/runner/desktop/ForbiddenWindows.h"
 #include "remote/runner/desktop/InputArbiter.h"
-#include "remote/runner/desktop/OwnWindows.h"
 
 namespace rc {
 
 class TextTyper {
 public:
     // `isInterrupted` is asked again and again: then the rest isn't typed.
-    TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, OwnWindows& ownWindows,
+    TextTyper(xcb_connection_t* connection, InputArbiter& arbiter, ForbiddenWindows& forbidden,
               std::function<bool()> isInterrupted);
 
     // Lends the turn to others between the pieces. False when not all of it was typed.
@@ -34,7 +34,7 @@ private:
 
     xcb_connection_t* const connection_;
     InputArbiter& arbiter_;
-    OwnWindows& ownWindows_;  // into which it doesn't type
+    ForbiddenWindows& forbidden_;  // into which it doesn't type
     const std::function<bool()> isInterrupted_;
     bool isHanging_ = false;  // the program in front, when it was waited for last
 };

@@ -49,7 +49,8 @@ bool HostSession::ApplyScopedEvent(const rcjson::Value& event) {
         ReleaseInput();
         return true;
     }
-    injector_.ApplyMessage(rcjson::Object{{"events", rcjson::Array{*allowed}}});
+    // Another window may come to the front while this is on its way.
+    injector_.ApplyMessage(rcjson::Object{{"events", rcjson::Array{*allowed}}}, window.window.handle);
     return true;
 }
 

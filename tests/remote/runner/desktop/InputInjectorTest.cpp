@@ -73,8 +73,8 @@ protected:
         return events;
     }
 
-    bool Apply(InputInjector& injector, rcjson::Array events) {
-        return injector.ApplyMessage(rcjson::Object{{"events", std::move(events)}});
+    bool Apply(InputInjector& injector, rcjson::Array events, xcb_window_t shownWindow = XCB_WINDOW_NONE) {
+        return injector.ApplyMessage(rcjson::Object{{"events", std::move(events)}}, shownWindow);
     }
 
     // Another program of ours does something and is killed.
@@ -165,9 +165,9 @@ private:
 };
 
 // On the left a window of another process of this program, on the right one of another program.
-class OwnWindowsTest : public InputInjectorTest {
+class ForbiddenWindowsTest : public InputInjectorTest {
 protected:
-    OwnWindowsTest() { xcb_unmap_window(connection_.get(), window_); }
+    ForbiddenWindowsTest() { xcb_unmap_window(connection_.get(), window_); }
 
     void Focus(xcb_window_t window) {
         xcb_set_input_focus(connection_.get(), XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
@@ -195,7 +195,7 @@ private:
     }
 };
 
-TEST_F(OwnWindowsTest, AreOnlyPointedAt) {
+TEST_F(ForbiddenWindowsTest, AreOnlyPointedAt) {
     for (const auto& [place, isPressed] : {std::pair(kLeft, false), {kRight, true}}) {
         Apply(injector_, {Button(0, true, place)});
         EXPECT_EQ(IsButtonDown(), isPressed);
@@ -205,7 +205,7 @@ TEST_F(OwnWindowsTest, AreOnlyPointedAt) {
     }
 }
 
-TEST_F(OwnWindowsTest, GetNothingThatIsDragged) {
+TEST_F(ForbiddenWindowsTest, GetNothingThatIsDragged) {
     Apply(injector_, {Button(0, true, kRight), rcjson::Object{{"t", "mm"}, {"x", kLeft}, {"y", 0}}});
     EXPECT_TRUE(IsButtonDown());
     EXPECT_GT(GetPointerX(), 500);
@@ -214,7 +214,7 @@ TEST_F(OwnWindowsTest, GetNothingThatIsDragged) {
     EXPECT_GT(GetPointerX(), 500);
 }
 
-TEST_F(OwnWindowsTest, GetNoKeys) {
+TEST_F(ForbiddenWindowsTest, GetNoKeys) {
     Focus(own_.GetWindow());
     Apply(injector_, {Key(0x04, true)});
     EXPECT_FALSE(IsKeyDown());
@@ -240,6 +240,28 @@ TEST_F(OwnWindowsTest, GetNoKeys) {
     SetProperty(menu.GetWindow(), "_NET_WM_WINDOW_TYPE", {"_NET_WM_WINDOW_TYPE_TOOLTIP"});
     Apply(injector_, {Key(0x04, true)});
     EXPECT_TRUE(IsKeyDown()) << "a tooltip doesn't";
+}
+
+TEST_F(ForbiddenWindowsTest, AreAllButTheOneThatIsShown) {
+    const OtherProgram shown({{"shown", {500, 0, 200, 501}}, {"field", {0, 0, 100, 100}}});
+    xcb_reparent_window(connection_.get(), shown.GetWindow(1), shown.GetWindow(), 0, 0);
+    for (const auto& [focus, isPressed] : {std::pair(shown.GetWindow(), true),
+                                           {shown.GetWindow(1), true},
+                                           {other_.GetWindow(), false},
+                                           {XCB_INPUT_FOCUS_POINTER_ROOT, false}}) {
+        Focus(focus);
+        Apply(injector_, {Key(0x04, true)}, shown.GetWindow());
+        EXPECT_EQ(IsKeyDown(), isPressed) << focus;
+        injector_.ReleaseHeldKeys();
+    }
+
+    constexpr int kShown = 36000;
+    Apply(injector_, {Button(0, true, kRight)}, shown.GetWindow());
+    EXPECT_FALSE(IsButtonDown());
+    Apply(injector_, {Button(0, true, kShown), rcjson::Object{{"t", "mm"}, {"x", kRight}, {"y", 0}}},
+          shown.GetWindow());
+    EXPECT_TRUE(IsButtonDown());
+    EXPECT_LT(GetPointerX(), 700) << "nothing is dragged out of it";
 }
 
 TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {

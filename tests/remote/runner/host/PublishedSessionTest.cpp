@@ -164,6 +164,9 @@ TEST_F(PublishedSessionTest, ReachesTheSharedWindowOnly) {
     EXPECT_TRUE(WaitUntil([&] { return !IsAnyKeyDown(); })) << "another window is in front";
     Press(kLetter, true);
     EXPECT_FALSE(IsAnyKeyDown());
+    SetProperty(GetXRoot(connection_.get()), "_NET_ACTIVE_WINDOW", {program_.GetWindow()});
+    Press(kLetter, true);
+    EXPECT_FALSE(IsAnyKeyDown()) << "the window manager hasn't said so yet";
     Click({600, 200}, true);
     EXPECT_FALSE(IsButtonDown()) << "covered";
 

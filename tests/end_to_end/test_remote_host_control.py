@@ -9,16 +9,29 @@ from shown_pc import ShownPcTest
 
 
 class ControlledPc(ShownPcTest):
-    def test_takes_what_is_written_quickly(self):
+    def write(self, act):
+        """What is in a text field afterwards."""
         _, viewer = self.show()
         program = self.start_program("text_field")
         left, top, width, height = self.desktop.place_of(self.desktop.wait_for_window("Field"))
         viewer.click((left + width // 2, top + height // 2))
-        text = "".join(chr(random.randint(ord("가"), ord("힣"))) for _ in range(60))
-        for letter in text:
-            viewer.type(letter)
+        act(viewer)
         viewer.click((left + width - 30, top + height - 20))
-        self.assertEqual(program.communicate(timeout=20)[0].decode(), text)
+        return program.communicate(timeout=20)[0].decode()
+
+    def test_takes_what_is_written_quickly(self):
+        text = "".join(chr(random.randint(ord("가"), ord("힣"))) for _ in range(60))
+        def write_letters(viewer):
+            for letter in text:
+                viewer.type(letter)
+        self.assertEqual(self.write(write_letters), text)
+
+    def test_loses_one_letter_by_a_key_whose_release_never_comes(self):
+        def press_without_release(viewer):
+            viewer.type("가나다라마")
+            viewer.hold("Backspace")
+            time.sleep(1.5)  # desktops begin to repeat a key much earlier
+        self.assertEqual(self.write(press_without_release), "가나다라")
 
     def hold_something(self, viewer):
         viewer.hold("Shift")

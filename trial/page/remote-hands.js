@@ -97,7 +97,7 @@ field.addEventListener('keydown', (event) => {
   const hid = KEYS.get(event.code);
   if (!hid || event.isComposing || isLetter(event)) return;
   event.preventDefault();
-  if (!event.repeat) press({ t: 'kb', hid, down: true });
+  press({ t: 'kb', hid, down: true }); // again and again while it is held: that PC doesn't repeat it by itself
 });
 field.addEventListener('keyup', ({ code }) => {
   const event = held.get(`kb ${KEYS.get(code)}`);

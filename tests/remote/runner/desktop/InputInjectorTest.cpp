@@ -77,6 +77,13 @@ protected:
         return injector.ApplyMessage(rcjson::Object{{"events", std::move(events)}}, shownWindow);
     }
 
+    // Those that the desktop repeats while they are held, as bits.
+    std::vector<uint8_t> GetRepeatingKeys() const {
+        const XReply<xcb_get_keyboard_control_reply_t> keyboard(xcb_get_keyboard_control_reply(
+            connection_.get(), xcb_get_keyboard_control(connection_.get()), nullptr));
+        return {std::begin(keyboard->auto_repeats), std::end(keyboard->auto_repeats)};
+    }
+
     // Another program of ours does something and is killed.
     template <typename Work>
     void RunAndKill(Work work) {
@@ -270,7 +277,8 @@ TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
         return rcjson::Object{{"t", "mw"}, {"x", 0}, {"y", 0}, {"dy", dy}, {"dx", dx}};
     };
     for (const auto& [events, expected] : std::vector<std::pair<rcjson::Array, std::string>>{
-             {{Key(0x04, true), Key(0x04, true), Key(0x04, false)}, "+38 -38 "},  // X repeats by itself
+             {{Key(0x04, true), Key(0x04, true), Key(0x04, false)}, "+38 -38 +38 -38 "},
+             {{Key(0xE0, true), Key(0xE0, true), Key(0xE0, false)}, "+37 -37 "},
              {{Key(0x52, true), Key(0x52, false)}, "+111 -111 "},
              {{Key(0x90, true), Key(0x90, false)}, "+130 -130 "},
              {{Key(0x04, false)}, ""},  // the user may be holding it
@@ -318,14 +326,17 @@ TEST_F(InputInjectorTest, HoldsAKeyUntilTheLastOneLetsGo) {
 }
 
 TEST_F(InputInjectorTest, LetsGoOfWhatAKilledProgramHeld) {
+    const std::vector<uint8_t> repeating = GetRepeatingKeys();
     RunAndKill([&] {
         // Never destroyed.
         auto* injector = new InputInjector(Reach::Everything, [] { return false; });
-        Apply(*injector, {Key(0xE0, true), Button(0, true)});
+        Apply(*injector, {Key(0xE0, true), Key(0x04, true), Button(0, true)});
     });
-    EXPECT_EQ(TakeEvents(), "+37 +b1@0,0 ");
+    EXPECT_EQ(TakeEvents(), "+37 +38 +b1@0,0 ");
+    EXPECT_NE(GetRepeatingKeys(), repeating);
     const InputInjector next(Reach::Everything, [] { return false; });
-    EXPECT_EQ(TakeEvents(), "-b1@0,0 -37 ");
+    EXPECT_EQ(TakeEvents(), "-b1@0,0 -37 -38 ");
+    EXPECT_EQ(GetRepeatingKeys(), repeating);
 }
 
 TEST_F(TypedTextTest, IsNotForOurOwnWindows) {

@@ -2,6 +2,7 @@
 // is there.
 #include "remote/runner/host/HostSession.h"
 
+#include "platform/Clock.h"
 #include "platform/WhileAlive.h"
 #include "remote/runner/host/ControlCommands.h"
 
@@ -10,6 +11,7 @@ namespace rc {
 namespace {
 
 constexpr size_t kMaxScopedEvents = 256;
+constexpr int64_t kLongestSilenceMs = 10'000;
 
 }  // namespace
 
@@ -24,6 +26,7 @@ void HostSession::OnInput(const rcjson::Value& body) {
     } else {
         injector_.ApplyMessage(body);
     }
+    lastInputMs_ = TickMs();
 }
 
 void HostSession::ApplyWindowScopedInput(const rcjson::Value& body) {
@@ -76,6 +79,12 @@ std::unique_lock<std::mutex> HostSession::InterruptInput() {
 void HostSession::ReleaseInput() {
     injector_.ReleaseHeldKeys();
     inputFilter_.Reset();
+}
+
+// Only the relay knows when his line has dropped, and it waits for him for minutes.
+void HostSession::ReleaseForgottenInput() {
+    const std::unique_lock guard(inputLock_, std::try_to_lock);  // whoever has it hears from him
+    if (guard && TickMs() - lastInputMs_ >= kLongestSilenceMs) ReleaseInput();
 }
 
 void HostSession::OnSpecialInput(uint32_t id, const rcjson::Value& body) {

@@ -252,6 +252,8 @@ void HostSession::DoPeriodicDuties() {
         files_->Tick();
     }
 
+    ReleaseForgottenInput();
+
     bool isActive = false, isPaused = false;
     {
         const std::lock_guard guard(lock_);

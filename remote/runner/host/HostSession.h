@@ -236,6 +236,7 @@ private:
     bool ApplyScopedEvent(const rcjson::Value& event);
     bool CheckWindowScope(const SharedWindowState& window);  // false once the shared window has gone
     void ReleaseInput();
+    void ReleaseForgottenInput();  // takes the lock itself
     // Takes inputLock_ for the worker. A text that is being typed ends there: it could take seconds.
     std::unique_lock<std::mutex> InterruptInput();
     void OnSpecialInput(uint32_t id, const rcjson::Value& body);
@@ -306,6 +307,7 @@ private:
     InputInjector injector_;
     InputScopeFilter inputFilter_;
     ShareTarget inputTarget_;  // what the viewer's input is meant for
+    int64_t lastInputMs_ = 0;
 
     const std::unique_ptr<RelayChannel> ctrl_;
     const std::unique_ptr<RelayChannel> media_;

@@ -1,6 +1,7 @@
 // Sessions whose picture the screens publish, on a desktop with a window manager.
 #include <gtest/gtest.h>
 
+#include "platform/ManualClock.h"
 #include "remote/runner/host/HostSession.h"
 #include "tests/Damage.h"
 #include "tests/WaitUntil.h"
@@ -189,6 +190,21 @@ TEST_F(PublishedSessionTest, StopsTypingWhenAnotherWindowComesToTheFront) {
     EXPECT_FALSE(WaitUntil(isDone, std::chrono::milliseconds(200)));
     ChangeWindow(other_.GetWindow(), {"windowactivate"});
     EXPECT_TRUE(WaitUntil(isDone, std::chrono::seconds(1)));
+}
+
+TEST_F(PublishedSessionTest, HoldsNothingForAViewerWhoHasFallenSilent) {
+    using namespace std::chrono_literals;
+    ManualClock clock;
+    Start(HostMode::Host);
+    const ShareTarget left = ShareTarget::Of(*FindDisplay(ListMonitors(), "left"));
+    session_->SelectSource(left, {left});
+    ASSERT_TRUE(WaitUntil([&] { return GetScope("frame").GetInt("width") == 640; }));
+    constexpr int kCtrl = 224;
+    Press(kCtrl, true);
+    clock.Advance(9999ms);
+    EXPECT_FALSE(WaitUntil([&] { return !IsAnyKeyDown(); }, 200ms));
+    clock.Advance(1ms);
+    EXPECT_TRUE(WaitUntil([&] { return !IsAnyKeyDown(); }));
 }
 
 TEST_F(PublishedSessionTest, ShowsAnOwnDeviceAndItsWindows) {

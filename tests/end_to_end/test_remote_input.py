@@ -2,6 +2,7 @@
 
 import os
 import random
+import re
 import subprocess
 import unittest
 
@@ -20,7 +21,9 @@ class RemoteInput(unittest.TestCase):
         self.environment = os.environ | self.desktop.environment | {"QTWEBENGINE_DISABLE_SANDBOX": "1"}
 
     def print_keyboard(self):
-        return self.desktop.run("xkbcomp", self.environment["DISPLAY"], "-")
+        keyboard = self.desktop.run("xkbcomp", self.environment["DISPLAY"], "-")
+        # That a key repeats is told at length once this has been off for a moment.
+        return re.sub(r"repeat= Yes,|symbols\[Group1\]=|\s", "", keyboard)
 
     def test_reaches_a_qt_program(self):
         self.write_into(f"{BIN}/text_field")

@@ -50,12 +50,13 @@ struct CChannelSyncHandler::StoredRoomList {
 struct CChannelSyncHandler::ChannelPage {
     CGetChannelListResponse reply;
     std::string ownUserId;
-    // With the last page of a whole list: every other room is deleted.
+    // With the last page of a whole list: every other room is deleted, or, by a repair, left.
     std::optional<std::set<std::string>> listedRooms;
+    bool isOfRepair;
 };
 
 struct CChannelSyncHandler::StoredChannelPage {
-    Json::Value rooms;  // those that the page names, as they are now
+    Json::Value rooms;  // those that the page has changed, as they are now
     std::vector<std::string> deletedRooms;
 };
 
@@ -111,11 +112,12 @@ void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t curs
 // Into the store, and from there into the cache.
 void CChannelSyncHandler::ApplySyncChannelPage(const ChannelRunPtr& run, const CGetChannelListResponse& reply,
                                                Page page) {
-    const auto received = std::make_shared<ChannelPage>(ChannelPage{reply, GetOwnUserId().toStdString(), {}});
+    const auto received =
+        std::make_shared<ChannelPage>(ChannelPage{reply, GetOwnUserId().toStdString(), {}, receivesAnew_});
     // Behind a whole list come the changes since, with rooms that are newer than the list.
     if (reply.snapshot || run->snapshotSeen) NoteListedRooms(*run, *reply.events);
     const bool endsList = page == Page::Last && run->snapshotSeen && !reply.hasMore;
-    if (endsList && !run->hasNamelessRoom && !receivesAnew_) received->listedRooms = run->listedRooms;
+    if (endsList && !run->hasNamelessRoom) received->listedRooms = run->listedRooms;
 
     AskStore<CChatDB>(
         GetSession(),
@@ -148,10 +150,14 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
                                                                                  ChannelRun& run,
                                                                                  const ChannelPage& page) {
     StoredChannelPage stored;
+    RoomChangeSet changes;
     const bool isStored = StorePage(store, run, "channel", page.reply.lastEventId, [&] {
         store.ApplyChannelEvents(*page.reply.events, page.ownUserId);
         if (run.storeFailed) return true;  // the cursor stays, and the next run begins before this page
-        if (page.listedRooms && !run.continuesSnapshot) {
+        const bool isListWhole = page.listedRooms && !run.continuesSnapshot;
+        if (isListWhole && page.isOfRepair) {
+            store.LeaveMissingRooms(*page.listedRooms, page.ownUserId, run.begunAt, changes);
+        } else if (isListWhole) {
             stored.deletedRooms = DeleteUnlistedRooms(store, *page.listedRooms);
         }
         NoteWhereListEnds(store, page.reply);
@@ -159,7 +165,7 @@ CChannelSyncHandler::StoredChannelPage CChannelSyncHandler::StoreSyncChannelPage
     });
     if (!isStored) return {};
 
-    std::set<std::string> rooms;
+    std::set<std::string> rooms(changes.leftRooms.begin(), changes.leftRooms.end());
     for (const Json::Value& event : *page.reply.events) {
         const std::string channelCode = ChannelCodeOfEvent(event);
         rooms.insert(channelCode);

@@ -1,6 +1,6 @@
 // The chat repair: a chat run from the very beginning. What it receives is stored over what is there, and
 // nothing is deleted. Each account gets one by itself, some minutes after its first chat run; the page can
-// ask for one at any time.
+// ask for one at any time, with the room list before it.
 
 #include <QRandomGenerator>
 #include <utility>

@@ -36,6 +36,7 @@
 #include "messenger/channels/ChannelRequests.h"
 #include "messenger/channels/RoomAnswers.h"
 #include "messenger/channels/RosterFill.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/ChatRecords.h"
@@ -72,8 +73,8 @@ public:
     // Nothing is repeated until the next connection, which begins anew.
     void OnConnectionLost();
 
-    // All chats and the room list once more, from the beginning; nothing is deleted. Refused while a run is
-    // under way.
+    // All chats and the room list once more, from the beginning. No room is deleted, but the user leaves
+    // those that the list lacks. Refused while a run is under way.
     void OnManualChatRepair(Done done);
 
     // ---- Around the sync engine (.SyncSeq.cpp)
@@ -157,6 +158,7 @@ private:
 
     // Through the room list.
     struct ChannelRun : Run {
+        const int64_t begunAt = ServerNowMs();  // a room that the user has joined since may not be listed
         // When the server sends the whole list, the last page deletes the rooms that none of them named.
         bool snapshotSeen = false;
         std::set<std::string> listedRooms;  // named, or stored by others meanwhile

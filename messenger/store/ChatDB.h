@@ -330,6 +330,9 @@ public:
     // complete one.
     bool ApplyRoomListSnapshot(const Json::Value& items, const Json::Value& reads, std::string_view userId,
                                int64_t takenAt, RoomChangeSet& changes);
+    // The same for who has only the codes of the rooms in such a list.
+    void LeaveMissingRooms(const std::set<std::string>& listed, std::string_view userId, int64_t takenAt,
+                           RoomChangeSet& changes);
 
     bool ApplyRoomEvents(std::string_view channelCode, const Json::Value& events, std::string_view userId,
                          RoomChangeSet& changes);
@@ -462,8 +465,6 @@ private:
     // Those that a room's whole list lacks, when the list has the own user.
     void CloseMissingMembers(const std::string& channelCode, const Json::Value& members,
                              std::string_view userId);
-    void LeaveMissingRooms(const std::set<std::string>& listed, std::string_view userId, int64_t takenAt,
-                           RoomChangeSet& changes);
     void ApplyChatEventRun(EventList& events, std::string_view userId, RoomChangeSet& changes);
     void DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from);
     void ApplyPushedChat(const Json::Value& chat, const std::string& channelCode, std::string_view userId,

@@ -1,7 +1,9 @@
 
 #include "messenger/common/Json.h"
+#include "messenger/common/ServerClock.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
+using std::chrono_literals::operator""ms;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -114,6 +116,27 @@ TEST_F(ChannelSync, DeletesTheRoomsThatAWholeListLacksButNoOthers) {
     SendAllPages();
     EXPECT_EQ(GetStoredRooms(), "a archive b c d e made meanwhile ");
     EXPECT_EQ(cache.Find("gone"), nullptr);
+}
+
+TEST_F(ChannelSync, LeavesTheRoomsThatARepairsListLacksAndDeletesNone) {
+    Start();
+    SendAllPages();
+    Answer("SyncChat", "{}");
+    serverRooms.erase(20);  // nobody has told us of it
+    GetChatDB().UpsertChannelJson(ParseJsonUtf8(
+        R"([{"channelCode":"archive","channelType":"GROUP","additional":{"legacyArchive":true}}])"));
+    GetChatDB().AddMember("archive", "me", 100);
+
+    handler->OnManualChatRepair([](bool) {});
+    SettleDbJobs();
+    clock.Advance(1000ms);
+    GetChatDB().AddMember("joined meanwhile", "me", ServerNowMs());
+    SendAllPages();
+    EXPECT_EQ(GetStoredRooms(), "a archive b c d e ");
+    EXPECT_EQ(SelectValues(GetChatDB(), "channelCode", "channelMembers WHERE unregistDate = 0"),
+              "a archive c d e joined meanwhile ");
+    EXPECT_EQ(handler->GetChannelMemberCount("a"), 1);
+    EXPECT_EQ(handler->GetChannelMemberCount("b"), 0) << "pages don't list it";
 }
 
 TEST_F(ChannelSync, KeepsARoomThatWasMadeAfterTheWholeList) {

@@ -38,8 +38,8 @@ COrgSyncHandler::NextPage COrgSyncHandler::TurnPage(const CSyncOrgResponse& repl
     return run_->pageCount < kMaxPages ? NextPage::Fetch : NextPage::GiveUp;
 }
 
-// All in one transaction; `finish` comes last in it. The changes are freed on the lane, too: thousands of
-// people take a while.
+// All in one transaction, which the server would repeat; `finish` comes last in it. The changes are freed on
+// the lane, too: thousands of people take a while.
 void COrgSyncHandler::StoreChanges(OrgChanges changes, std::function<void(OrgDB&)> finish) {
     PostDbJob(DBQueue::Lane::Org, [run = run_, changes = std::make_shared<OrgChanges>(std::move(changes)),
                                    finish = std::move(finish)] {
@@ -47,7 +47,7 @@ void COrgSyncHandler::StoreChanges(OrgChanges changes, std::function<void(OrgDB&
             if (run) run->storeFailed = true;
         };
         OrgDB* org = DBMgr::GetInstance().Get<OrgDB>();
-        const bool isCommitted = org && org->RunInTransaction([&] {
+        const bool isCommitted = org && org->RunRepeatableTransaction([&] {
             const int written = std::min({org->DeleteDepts(changes->removedDeptIds),
                                           org->DeleteUsers(changes->removedUserIds),
                                           changes->depts.empty() ? 0 : org->UpsertDepts(changes->depts),

@@ -1,6 +1,19 @@
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+
 #include "tests/messenger/directory/OrgSyncFixture.h"
 
 using namespace std::chrono_literals;
+
+// How often this process has waited for the disk.
+static std::atomic<int> diskWaits = 0;
+
+extern "C" int fsync(int file) {
+    ++diskWaits;
+    return static_cast<int>(syscall(SYS_fsync, file));
+}
 
 class OrgPush : public OrgSyncFixture {
 protected:
@@ -44,6 +57,18 @@ TEST_F(OrgPush, MovesPeopleAndDepartments) {
     EXPECT_EQ(GetStoredIds(), "d1 d2 me new ");
     EXPECT_EQ(GetOrgDB().GetUserInfo("me"), "나");
     EXPECT_FALSE(Push(0x0385, "{}"));
+}
+
+// A reorganisation brings thousands, and the pages' questions wait behind them.
+TEST_F(OrgPush, IsStoredWithoutWaitingForTheDisk) {
+    diskWaits = 0;
+    for (int user = 0; user < 50; ++user) {
+        handler->OnPush(0x0380,
+                        ParseJsonUtf8(R"({"deptId":"d1","userId":"u)" + std::to_string(user) + "\"}"));
+    }
+    SettleDbJobs();
+    EXPECT_EQ(GetStoredIds().size(), std::string("d1 d2 kim me ").size() + 10 * 3 + 40 * 4);
+    EXPECT_LT(diskWaits, 10);
 }
 
 TEST_F(OrgPush, SurvivesAFetchThatWasAnsweredBefore) {

@@ -50,7 +50,7 @@ SingleInstance::~SingleInstance() {
 }
 
 SingleInstance::Start SingleInstance::Claim(const QString& message, std::chrono::milliseconds patience) {
-    if (lockFile_ < 0) return Start::Failed;
+    if (lockFile_ < 0) return Start::NoFolder;
     const QDeadlineTimer deadline(patience);
     while (true) {
         if (TryLock()) {

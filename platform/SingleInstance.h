@@ -14,7 +14,8 @@ public:
     enum class Start {
         Only,        // this process is the one instance now, and listens
         HandedOver,  // another instance runs and has taken the message
-        Failed,      // another one holds the lock, yet nobody answered in time; or the folder can't be used
+        Failed,      // another one holds the lock, yet nobody answered in time
+        NoFolder,    // the folder can't be written
     };
 
     // The lock file and the socket lie in this folder, which is made when it is missing.

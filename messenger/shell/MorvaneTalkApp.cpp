@@ -1,6 +1,7 @@
 #include "messenger/shell/MorvaneTalkApp.h"
 
 #include <QDir>
+#include <QMessageBox>
 #include <QProcess>
 
 #include "messenger/bridge/ServerSession.h"
@@ -54,6 +55,14 @@ void PrepareConfiguration() {
     if (restUrl == stores.GetConfig(kKnownRestUrl)) return;
     stores.ResetServerConfig();
     stores.SetConfig(kKnownRestUrl, restUrl);
+}
+
+void TellUnusableFolder(const QString& folder) {
+    TranslateDialogs();
+    QMessageBox::critical(nullptr, AppSettings::Get().GetDisplayName(),
+                          "데이터 폴더에 쓸 수 없어 프로그램을 시작할 수 없습니다.\n"
+                          "폴더 권한과 디스크 공간을 확인한 뒤 다시 실행해 주세요.\n\n" +
+                              folder);
 }
 
 }  // namespace
@@ -137,6 +146,10 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
         case SingleInstance::Start::Failed:
             DebugLog("[PortalLaunch] 두번째 인스턴스 → 실행 중인 프로그램이 응답하지 않음");
             return false;
+        case SingleInstance::Start::NoFolder:
+            exitCode_ = 1;
+            TellUnusableFolder(GetInstanceDataDir());
+            return false;
     }
     return false;
 }
@@ -218,5 +231,5 @@ int CMorvaneTalkApp::ExitInstance() {
     DBQueue::GetInstance().Shutdown();
     DBMgr::GetInstance().Shutdown();
     instance_.reset();  // last: from here on the next start finds the way free
-    return 0;
+    return exitCode_;
 }

@@ -19,7 +19,8 @@ public:
     CMorvaneTalkApp(int& argc, char** argv);
     ~CMorvaneTalkApp() override;
 
-    // False when this start has nothing more to do: the messenger runs already and has been told.
+    // False when this start has nothing more to do: the messenger runs already and has been told. Or when it
+    // can't go on, and the user has been told.
     bool InitInstance();
 
     // After the event loop, or after a start that ended early. Returns the process's exit code.
@@ -35,6 +36,8 @@ private:
     QStringList TakeRestartArguments(QStringList arguments);
     void StartWebEngine();
     void CreateMainFrame();
+
+    int exitCode_ = 0;
 
     std::unique_ptr<SingleInstance> instance_;
     std::unique_ptr<CredentialStore> credentials_;

@@ -1,3 +1,4 @@
+import widgets
 from fixture import EndToEndTest
 from processes import command_line_of, processes_of, wait_until
 
@@ -26,6 +27,16 @@ class Start(EndToEndTest):
         crashed.kill()
         with self.start_messenger().page() as page:
             page.wait_for_view("sign-in")
+
+    def test_says_which_data_folder_it_cannot_write(self):
+        folder = self.installation.home / ".config/MorvaneTalk"
+        folder.parent.mkdir(exist_ok=True)
+        folder.touch()  # in its place, for what keeps others out doesn't stop root
+        desktop = self.open_desktop()
+        messenger = self.keep(self.installation.start(desktop=desktop.environment))
+        widgets.wait_for(desktop, str(folder))
+        widgets.press(desktop, "확인")
+        self.assertEqual(messenger.process.wait(10), 1)
 
     def test_ends_whole_while_the_browser_that_it_opened_goes_on(self):
         browser = self.folder / "bin/xdg-open"

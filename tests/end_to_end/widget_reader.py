@@ -7,7 +7,7 @@ import time
 import pyatspi
 from gi.repository import Gio, GLib
 
-PROGRAM = "qz_remote"
+PROGRAMS = ("qz_remote", "Morvane-Talk")
 
 
 def make_programs_tell():
@@ -26,7 +26,7 @@ def read_widgets(parent):
 
 
 def read_all():
-    return [widget for program in pyatspi.Registry.getDesktop(0) if program and program.name == PROGRAM
+    return [widget for program in pyatspi.Registry.getDesktop(0) if program and program.name in PROGRAMS
             for widget in read_widgets(program)]
 
 

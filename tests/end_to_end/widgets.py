@@ -1,4 +1,4 @@
-"""What the remote-control program shows on a desktop: found by its text, or by the name that it has for people who can't
+"""What our programs show on a desktop, pages excepted: found by its text, or by the name that it has for people who can't
 see it."""
 
 import json

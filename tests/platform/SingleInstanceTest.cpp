@@ -101,5 +101,5 @@ TEST_F(SingleInstanceTest, StartsAtOnceAfterACrashThatLeftTheSocket) {
 
 TEST_F(SingleInstanceTest, SaysAtOnceWhenTheFolderCannotBeUsed) {
     SingleInstance nowhere("/proc/no/such/folder");
-    EXPECT_EQ(nowhere.Claim(""), Start::Failed);
+    EXPECT_EQ(nowhere.Claim(""), Start::NoFolder);
 }

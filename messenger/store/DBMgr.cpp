@@ -88,7 +88,7 @@ void DBMgr::InitPath(const QString& userId) {
     const bool keepsStores = GetAccountFolder() == folder && !HasDamagedStore() &&
                              AppSettings::Get().GetDevString("dbReopenOnRelogin") != "1";
     if (keepsStores) {
-        AwaitJobs();
+        WaitForPendingDbJobs(kWaitForJobsMs, DbJobs::OfLanes);
         EndPauses();
     } else {
         CloseAccountStores();

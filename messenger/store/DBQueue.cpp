@@ -32,6 +32,13 @@ void RunForGeneration(int generation, const DBQueue::Job& job, const QString& na
     GetThreadJobGeneration() = -1;
 }
 
+std::atomic<int> laneJobs = 0;  // of the pending ones
+
+void CountLaneJobs(int change) {
+    GetPendingDbJobCounter() += change;
+    laneJobs += change;
+}
+
 }  // namespace
 
 DBQueue& DBQueue::GetInstance() {
@@ -45,7 +52,7 @@ void DBQueue::Post(Lane lane, Job job) {
     if (stopping_) return;
     if (!state.worker.joinable()) state.worker = std::thread(&DBQueue::WorkerLoop, this, lane);
     // Counted before it reads its generation: whoever ends a generation then knows of all its jobs.
-    ++GetPendingDbJobCounter();
+    CountLaneJobs(1);
     state.queue.push_back({GetCurrentJobGeneration(), ++state.jobCounter, TickMs(), std::move(job)});
     state.wakeUp.notify_one();
 }
@@ -67,7 +74,7 @@ void DBQueue::WorkerLoop(Lane lane) {
             lock.unlock();
             Run(lane, job);
         }
-        --GetPendingDbJobCounter();  // after the job is destroyed: it may hold what uses a store
+        CountLaneJobs(-1);  // after the job is destroyed: it may hold what uses a store
     }
 }
 
@@ -93,7 +100,7 @@ void DBQueue::Shutdown() {
             dropped.swap(state.queue);
         }
         state.wakeUp.notify_all();
-        GetPendingDbJobCounter() -= static_cast<int>(dropped.size());
+        CountLaneJobs(-static_cast<int>(dropped.size()));
     }
     for (LaneState& state : lanes_) {
         if (state.worker.joinable()) state.worker.join();
@@ -115,9 +122,10 @@ void StartDetachedJobThread(DBQueue::Job job) {
     }).detach();
 }
 
-void WaitForPendingDbJobs(int64_t timeoutMs) {
+void WaitForPendingDbJobs(int64_t timeoutMs, DbJobs awaited) {
+    const std::atomic<int>& pending = awaited == DbJobs::OfLanes ? laneJobs : GetPendingDbJobCounter();
     const int64_t endMs = TickMs() + timeoutMs;
-    while (GetPendingDbJobCounter() > 0 && TickMs() <= endMs) {
+    while (pending > 0 && TickMs() <= endMs) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }

@@ -73,8 +73,10 @@ void PostDbJob(DBQueue::Lane lane, DBQueue::Job job);
 // The same on a new thread, for work so long that it would hold up a lane.
 void StartDetachedJobThread(DBQueue::Job job);
 
-// Returns when no job waits or runs any more, or when the time is over.
-void WaitForPendingDbJobs(int64_t timeoutMs);
+// Returns when no job waits or runs any more, or when the time is over. Those on threads of their own may go
+// on for minutes.
+enum class DbJobs { All, OfLanes };
+void WaitForPendingDbJobs(int64_t timeoutMs, DbJobs awaited = DbJobs::All);
 
 // Set while the UI thread waits for the end of all jobs: a long one that can be done again later gives up.
 std::atomic<bool>& GetDbJobsAwaitedFlag();

@@ -148,6 +148,27 @@ TEST_F(DBMgrTest, TheSameAccountKeepsItsStores) {
     EXPECT_EQ(stores_.Get<CChatDB>(), open);
 }
 
+// On a thread of its own, a large file may be on its way to a slow disk for minutes.
+TEST_F(DBMgrTest, TheSameAccountWaitsForTheLanesAlone) {
+    SignIn("kim");
+    WaitForPendingDbJobs(3'600'000);
+    time_ = {};  // stands still from here: whoever waits for a job waits for its end
+    std::promise<void> signedIn;
+    bool isAwaited = false, isStored = false;
+    StartDetachedJobThread([&] {
+        isAwaited = signedIn.get_future().wait_for(std::chrono::seconds(5)) != std::future_status::ready;
+    });
+    PostDbJob(Lane::Chat, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        isStored = true;
+    });
+    SignIn("kim");
+    EXPECT_TRUE(isStored);
+    signedIn.set_value();
+    WaitForPendingDbJobs(1);
+    EXPECT_FALSE(isAwaited);
+}
+
 // With a connection of its own, a thread would wait for all that another one writes.
 TEST_F(DBMgrTest, OpensAStoreOnceHoweverManyAskForIt) {
     static std::atomic<int> opened;

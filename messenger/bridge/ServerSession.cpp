@@ -1,11 +1,19 @@
 #include "messenger/bridge/ServerSession.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "messenger/common/Config.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/store/DBMgr.h"
+#include "platform/Clock.h"
+
+namespace {
+
+constexpr std::chrono::minutes kBetweenRenewals(10);
+
+}  // namespace
 
 ServerSession::ServerSession(const Servers& played)
     : kelClient_(played.kelLine ? *played.kelLine : kelLine_),
@@ -41,6 +49,18 @@ void ServerSession::ForgetConnections() {
 void ServerSession::OnConfigReadable() {
     httpClient_.Open(GetRestBaseUrl());
     router_.ApplyServerConfig(DBMgr::GetInstance().GetConfigJson("quorvel."));
+}
+
+void ServerSession::RenewDamagedStore() {
+    if (!DBMgr::GetInstance().HasDamagedStore() || renewal_.IsActive()) return;
+    renewal_.StartOnce(std::chrono::milliseconds(std::max<int64_t>(0, nextRenewalMs_ - TickMs())));
+}
+
+void ServerSession::EndLineForNewStore() {
+    // Without a line, whoever brings it back does all that is to be done.
+    if (!DBMgr::GetInstance().HasDamagedStore() || !kelClient_.IsSignedIn()) return;
+    nextRenewalMs_ = TickMs() + std::chrono::milliseconds(kBetweenRenewals).count();
+    kelClient_.Disconnect("DAMAGED_STORE");
 }
 
 void ServerSession::SetListener(IServerSessionListener* listener) {

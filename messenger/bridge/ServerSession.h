@@ -1,6 +1,7 @@
 // The session with the organisation's servers: the network, the Kel line and the REST client over it, the
 // router that chooses between them, and the people and rooms that the servers have told of. It follows the
-// machine's sleep and networks. Who signs in, and what the pages hear of it, is the bridge's business.
+// machine's sleep and networks, and begins anew for a damaged store. Who signs in, and what the pages hear of
+// it, is the bridge's business.
 //
 // The application owns it, from before the first page is made until the last one is gone. UI thread.
 //
@@ -20,6 +21,7 @@
 #include "messenger/net/RequestRouter.h"
 #include "messenger/net/TransferClient.h"
 #include "platform/SystemEvents.h"
+#include "platform/Timer.h"
 #include "platform/net/HttpPool.h"
 #include "platform/net/NetworkThread.h"
 
@@ -47,6 +49,11 @@ public:
     enum class EndOfDesktop { Logoff, Shutdown };
     void OnEndOfDesktop(EndOfDesktop end);
 
+    // Ends the line when one of the account's stores is damaged: whoever brings it back gets a new store,
+    // which the server fills. To be called when damage is found, and when a session has begun. Once in ten
+    // minutes at most, for a disk may go on breaking.
+    void RenewDamagedStore();
+
     // Null when the listener goes.
     void SetListener(IServerSessionListener* listener);
 
@@ -68,6 +75,7 @@ private:
     void OnSuspend();
     void OnPowerResume();
     void OnShutdownCalledOff();
+    void EndLineForNewStore();
 
     NetworkThread network_;
     HttpPool httpPool_;
@@ -85,4 +93,6 @@ private:
     CNetworkMonitor networkMonitor_{
         [this](NetworkChange change, const QString& text) { OnNetworkChange(change, text); }};
     std::optional<SystemEvents> systemEvents_;
+    int64_t nextRenewalMs_ = 0;  // not before
+    Timer renewal_{[this] { EndLineForNewStore(); }};
 };

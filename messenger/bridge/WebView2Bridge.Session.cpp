@@ -120,6 +120,7 @@ void CWebView2Bridge::OnSessionStarted() {
     popupHandler_->RestorePostits();
     toast_.Initialize();
     session_.GetCrashReports().UploadCrashReports(GetDeviceId());
+    session_.RenewDamagedStore();
 }
 
 void CWebView2Bridge::ForceLogout(const QString& reason) {

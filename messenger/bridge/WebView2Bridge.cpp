@@ -35,6 +35,7 @@
 #include "messenger/page/SettingsHandler.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/projects/ProjectSync.h"
+#include "messenger/store/DBMgr.h"
 #include "messenger/store/DBQueue.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
 #include "messenger/sync/SyncSeqEngine.h"
@@ -152,6 +153,7 @@ void CWebView2Bridge::ConnectToSession() {
         [this](CHttpClient::RefreshCallback onDone) { login_->RefreshAccessToken(std::move(onDone)); });
     httpClient.SetOnRefreshRefused([this] { ForceLogout("REST refresh 거부"); });
     httpClient.SetOnTokenChanged([this](const QString& token) { SyncTokenToMain(token); });
+    DBMgr::GetInstance().SetOnDamage([this] { session_.RenewDamagedStore(); });
     CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
     WindowCapsRegistry::Instance().SetChangedCallback([this] { burn_->SendCapsUpdate(); });
 }
@@ -163,6 +165,7 @@ void CWebView2Bridge::LetGoOfSession() {
     session_.GetHttpClient().SetRefreshRunner({});
     session_.GetHttpClient().SetOnRefreshRefused({});
     session_.GetHttpClient().SetOnTokenChanged({});
+    DBMgr::GetInstance().SetOnDamage({});
     CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
     WindowCapsRegistry::Instance().SetChangedCallback({});
 }

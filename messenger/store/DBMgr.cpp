@@ -231,6 +231,13 @@ Database* DBMgr::InstallStore(StoreKind kind, Slot opened, int generation) {
                      .arg(GetStoreFileName(kind))
                      .arg(generation));
     }
+    if (opened.store) {
+        opened.store->SetOnDamage([this] {
+            PostToUi(anchor_.GetTarget(), [this] {
+                if (onDamage_) onDamage_();
+            });
+        });
+    }
     Slot& slot = account->slots[static_cast<int>(kind)];
     slot = std::move(opened);
     return slot.store.get();

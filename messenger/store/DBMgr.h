@@ -61,6 +61,11 @@ public:
     // sign-out leaves them open too. Those that are closed are opened in the background.
     void InitPath(const QString& userId);
 
+    // Whether one of the account's stores is damaged: the next InitPath() makes a new one. `onDamage` is
+    // called each time that this is found out.
+    bool HasDamagedStore() const;
+    void SetOnDamage(std::function<void()> onDamage) { onDamage_ = std::move(onDamage); }
+
     // Gives up the account's stores. They are closed when no job uses them any more.
     void CloseAccountStores();
 
@@ -168,7 +173,6 @@ private:
     static Slot OpenSlot(StoreKind kind, const StoreLocation& location);
     Database* InstallStore(StoreKind kind, Slot opened, int generation);
     QString OpenAccountStores();
-    bool HasDamagedStore() const;
     void EndPauses();
     void RetireAccount(int jobs);
     void RetiredCloseThreadProc();
@@ -200,6 +204,7 @@ private:
     std::map<QString, ConfigValue> config_;
     bool isConfigRead_ = false;  // the installation's, at least
     std::function<void()> onConfigReadable_;
+    std::function<void()> onDamage_;
 
     UiAnchor anchor_;
 };

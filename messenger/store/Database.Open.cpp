@@ -221,4 +221,5 @@ void Database::NoteResult(int result) {
     if (HasSuccessor(connection_)) return;
     WriteStoreNote(location_.file, StoreNote::Damage, sqlite3_errstr(result));
     DebugLog(QString("[DB] 손상 발견 — 다음에 열 때 새로 만든다: %1").arg(location_.file));
+    if (onDamage_) onDamage_();
 }

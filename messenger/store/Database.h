@@ -77,6 +77,9 @@ public:
     // again.
     bool IsDamaged() const { return isDamaged_; }
 
+    // Called once, on the thread that noticed it. To be set before other threads have the store.
+    void SetOnDamage(std::function<void()> onDamage) { onDamage_ = std::move(onDamage); }
+
     // ---- One statement. `values` fill its placeholders in order: texts (UTF-8 or QString), integers,
     // nullptr, or an optional of these. Received values are always bound, never written into the SQL.
 
@@ -275,6 +278,7 @@ private:
     bool mayCommit_ = false;  // this commit is our own
 
     std::atomic<bool> isDamaged_ = false;
+    std::function<void()> onDamage_;
     std::atomic<int> batchToken_ = 0;
     std::atomic<bool> checkpointRequested_ = false;
 

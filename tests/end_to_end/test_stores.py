@@ -50,7 +50,7 @@ class Stores(EndToEndTest):
                              "everything is there, or the damage is noticed", 60)
         return page
 
-    def test_damaged_files_are_whole_again_after_one_restart_or_reconnect(self):
+    def test_damaged_files_are_whole_again_after_one_restart(self):
         with self.start_messenger() as messenger:
             self.wait_for_everything(self.start_and_sign_in(messenger)[0])
         chance = random.Random(1)
@@ -63,10 +63,13 @@ class Stores(EndToEndTest):
                 with self.start_messenger() as messenger:
                     self.wait_for_everything(self.start_and_sign_in(messenger)[0])
 
+    def test_new_messages_are_there_without_a_restart_though_a_page_of_the_chats_is_destroyed(self):
+        with self.start_messenger() as messenger:
+            self.wait_for_everything(self.start_and_sign_in(messenger)[0])
         self.damage("chats.db", 0.5)
         page = self.use_until_damage_shows(self.start_messenger())
-        self.organisation.kel.drop_connections()
         self.wait_for_everything(page)
+        self.assertTrue(self.stores("chats.db_bak*"))
 
     def test_signing_in_says_that_the_stores_key_is_missing_and_nothing_is_lost(self):
         with self.start_messenger() as messenger:

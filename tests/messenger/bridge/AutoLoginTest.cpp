@@ -2,6 +2,7 @@
 
 #include "messenger/common/Instance.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/store/ChatDB.h"
 #include "tests/WaitUntil.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 #include "tests/messenger/store/KeyringOnly.h"
@@ -75,6 +76,44 @@ TEST_F(AutoLogin, UsesTheSavedLoginAndBringsALostSessionBackWithTheNewestToken) 
     servers.LoseConnection();
     clock.Advance(3s);
     EXPECT_EQ(AskedToken(), "R-2");
+}
+
+// Only a sign-in replaces a damaged store. A disk that goes on breaking mustn't make a loop.
+TEST_F(AutoLogin, BeginsAnewForADamagedStoreOnceInTenMinutes) {
+    const auto destroyPage = [] {
+        CChatDB& store = *DBMgr::GetInstance().Get<CChatDB>();
+        store.Exec("CREATE TABLE big AS SELECT zeroblob(1000000)");
+        store.Exec("PRAGMA wal_checkpoint(TRUNCATE)");
+        QFile file(store.GetLocation().file);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(500'000) && file.write("x"));
+        file.close();
+        EXPECT_FALSE(store.Query("SELECT * FROM big"));
+        SettleDbJobs();
+    };
+    const auto liveOn = [&](std::chrono::seconds time) {
+        for (; time > 0s; time -= 1s) {
+            clock.Advance(1s);
+            while (servers.IsWaiting("noop")) servers.Answer("noop", "{}");
+        }
+    };
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    destroyPage();
+    GreetServer();
+    AcceptHi();
+    EXPECT_TRUE(TakeCalls().contains(R"(_loginResolve({"errorCode":0,"nick":"하나","userId":"u1"}))"));
+    clock.Advance(3s);
+    AcceptToken("R-2");
+    EXPECT_FALSE(DBMgr::GetInstance().HasDamagedStore());
+    CompleteSignIn();
+    CompleteSync();
+
+    destroyPage();
+    liveOn(9min);
+    EXPECT_TRUE(kelClient.IsSignedIn());
+    liveOn(1min);
+    EXPECT_FALSE(kelClient.IsSignedIn());
 }
 
 TEST_F(AutoLogin, AnswersAPageThatWasLoadedAnewWithoutAskingAnybody) {

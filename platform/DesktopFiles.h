@@ -3,7 +3,8 @@
 
 #include <QString>
 
-// Opens a file or folder in the program that the desktop has for it. False when there is nobody to ask for
+// Opens a file or folder in the program that the desktop has for it. One that the desktop might run as a
+// command is shown in its folder instead, where the file manager asks. False when there is nobody to ask for
 // it.
 bool OpenWithDesktop(const QString& path);
 

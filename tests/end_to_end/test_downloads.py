@@ -1,3 +1,4 @@
+import base64
 import json
 import random
 import resource
@@ -125,6 +126,31 @@ class Downloads(EndToEndTest):
         page.run(f"{json.dumps(others)}.forEach((file) => download(file))")
         processes.wait_until(lambda: self.count_requests() >= 7, "all are under way")
 
+    def start_file_manager(self, desktop):
+        """It prints what it is asked to show."""
+        manager = processes.start(["/usr/bin/python3", Path(__file__).with_name("file_manager.py")],
+                                  env=desktop.environment, stdout=subprocess.PIPE)
+        self.addCleanup(manager.stdout.close)
+        self.addCleanup(processes.stop, manager)
+        self.assertEqual(processes.read_line(manager.stdout.fileno()), "ready")
+        return manager.stdout.fileno()
+
+    def test_no_command_runs_that_comes_in_a_file(self):
+        self.installation.variables["XDG_CURRENT_DESKTOP"] = "XFCE"  # where `xdg-open` runs desktop entries
+        desktop = self.open_desktop()
+        shown = self.start_file_manager(desktop)
+        page, trace = self.open_page(self.start_messenger(desktop=desktop)), self.folder / "it has run"
+        entry = f"[Desktop Entry]\nType=Application\nName=연봉표\nExec=touch '{trace}'\n".encode()
+        names = ["연봉표.pdf.desktop", "연봉표.so.1.desktop", "연봉표"]
+        paths = [self.download(page, self.offer(name, entry)) for name in names]
+        # A script that somebody has got into the page needs no click.
+        address = f"data:text/plain;base64,{base64.b64encode(entry).decode()}"
+        paths.append(page.answer("downloadFile", url=address, fileName="사진.desktop")["path"])
+        for path in paths:
+            self.assertTrue(page.answer("openFile", path=path)["success"])
+            self.assertEqual(processes.read_line(shown), Path(path).as_uri())
+        self.assertFalse(trace.exists())
+
     def test_the_desktop_opens_files_and_asks_where_to_save_them(self):
         opened = self.installation.record_openings()
         desktop = self.open_desktop()
@@ -138,13 +164,9 @@ class Downloads(EndToEndTest):
         wait_for_opened(path)
         self.assertTrue(page.answer("openFileLocation", path=path)["success"])
         wait_for_opened(self.received)  # there is no file manager that could select the file
-        manager = processes.start(["/usr/bin/python3", Path(__file__).with_name("file_manager.py")],
-                                  env=desktop.environment, stdout=subprocess.PIPE)
-        self.addCleanup(manager.stdout.close)
-        self.addCleanup(processes.stop, manager)
-        self.assertEqual(processes.read_line(manager.stdout.fileno()), "ready")
+        shown = self.start_file_manager(desktop)
         self.assertTrue(page.answer("openFileLocation", path=path)["success"])
-        self.assertEqual(processes.read_line(manager.stdout.fileno()), Path(path).as_uri())
+        self.assertEqual(processes.read_line(shown), Path(path).as_uri())
 
         def save_as(*keys):
             page.run(f"window.answer = download({json.dumps(file)}, 'saveAs'); 0")

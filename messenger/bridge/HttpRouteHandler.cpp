@@ -28,14 +28,15 @@ void SetDeadline(CHttpRequest& http, const Json::Value& request) {
     http.deadline = TickMs() + static_cast<int64_t>(timeLeft);
     AllowTokenRefresh(http);
     if (http.headers.erase("Authorization") > 0) {
-        DebugLog("[HttpRoute] SPA Authorization 헤더 무시 — 토큰은 셸이 붙인다 (" + http.path + ")");
+        DebugLog("[HttpRoute] SPA Authorization 헤더 무시 — 토큰은 셸이 붙인다 (" +
+                 RedactUrlQuery(http.path) + ")");
     }
     DebugLog(QString("[HttpRoute] 기한 %1ms(남은 %2ms) retry=%3 %4 ")
                  .arg(JsonGetDouble(request, "deadlineMs"), 0, 'f', 0)
                  .arg(timeLeft, 0, 'f', 0)
                  .arg(http.replayOn401)
                  .arg(GetHttpMethodName(http.method)) +
-             http.path);
+             RedactUrlQuery(http.path));
 }
 
 }  // namespace

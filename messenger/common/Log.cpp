@@ -93,6 +93,10 @@ void DebugLog(const QString& text) {
     file.write(entry.toUtf8());
 }
 
+QString RedactUrlQuery(const QString& url) {
+    return url.contains('?') ? url.section('?', 0, 0) + "?..." : url;
+}
+
 void InitSessionLog() {
     logFolder = GetDataFilePath("log");
     const SessionLogSwitch decision = IsSessionLogEnabled();

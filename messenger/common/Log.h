@@ -9,6 +9,9 @@
 // One diagnostic entry. Written only while "enable_debug_log.flag" lies in the data folder.
 void DebugLog(const QString& text);
 
+// How logs name an address, or a path on a server: what follows the question mark may be secret.
+QString RedactUrlQuery(const QString& url);
+
 // From here on the warnings of Qt and of our own lower layers go to the debug log too. What pages write to
 // their consoles doesn't: it may be anything.
 void LogQtMessages();

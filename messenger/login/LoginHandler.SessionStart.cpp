@@ -5,6 +5,7 @@
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/Text.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/login/ServerConfig.h"
 #include "messenger/net/KelCommands.h"
@@ -28,6 +29,13 @@ int64_t GetLastConfigTime() {
     return DBMgr::GetInstance().GetSyncVersion(SyncVersionKind::ServerConfig);
 }
 
+// The log can do without the values, which may be secret.
+QString ListKeys(const Json::Value& configs) {
+    QStringList keys;
+    for (const std::string& key : configs.getMemberNames()) keys += Utf8StringToCString(key);
+    return keys.join(", ");
+}
+
 }  // namespace
 
 void CLoginHandler::RunSyncConfig(const LoginAttempt& attempt) {
@@ -47,7 +55,7 @@ void CLoginHandler::OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfig
                 .arg(reply.code)
                 .arg(reply.configs.size())
                 .arg(reply.lastSyncTime));
-    DebugLog("[Flow]   " + JsonToCString(reply.raw));
+    DebugLog("[Flow]   " + ListKeys(reply.configs));
     if (!reply.IsOk()) return RejectLogin(attempt, ErrorAnswer(reply.code, "SyncConfig failed"));
 
     ApplyServerSettings(reply);

@@ -18,12 +18,13 @@ bool CHttpClient::NeedsNewToken(const CHttpRequest& request, int status) const {
     if (!request.isRetry && runRefresh_) return true;
     const char* text = request.isRetry ? "[AuthRetry] 재시도인데 또 %1 (%2) — 호출자에게 전달"
                                        : "[AuthRetry] %1 수신(%2) — refresh 실행자 미등록, 재시도 없이 전달";
-    DebugLog(QString(text).arg(QString::number(status), request.path));
+    DebugLog(QString(text).arg(QString::number(status), RedactUrlQuery(request.path)));
     return false;
 }
 
 void CHttpClient::HoldForRefresh(WaitingRequest waiting, const CHttpResponse& answer) {
-    const QString reason = QString("%1 수신(%2)").arg(QString::number(answer.status), waiting.request.path);
+    const QString reason =
+        QString("%1 수신(%2)").arg(QString::number(answer.status), RedactUrlQuery(waiting.request.path));
     cycle_.held.push_back({std::move(waiting), answer});
     if (cycle_.number == 0) {
         StartRefreshCycle(reason);
@@ -197,7 +198,7 @@ void CHttpClient::AnswerOverdueHeld() {
     }
     for (const HeldRequest& held : overdue) {
         DebugLog(QString("[HttpDeadline] 401 대기 중 기한 초과 — 원래 %1 로 정산, 재발사 안 함 (%2)")
-                     .arg(QString::number(held.answer.status), held.waiting.request.path));
+                     .arg(QString::number(held.answer.status), RedactUrlQuery(held.waiting.request.path)));
         held.Answer();
     }
 }

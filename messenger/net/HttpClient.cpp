@@ -68,7 +68,8 @@ uint32_t CHttpClient::Send(CHttpRequest request, HttpCallback onAnswer) {
     ExpectUiThread();
     if (request.IsOverdue()) {
         DebugLog(QString("[HttpDeadline] 기한 경과 — 발사 안 함 (%1 %2, retry=%3)")
-                     .arg(GetHttpMethodName(request.method), request.path, request.isRetry ? "1" : "0"));
+                     .arg(GetHttpMethodName(request.method), RedactUrlQuery(request.path),
+                          request.isRetry ? "1" : "0"));
         if (onAnswer) onAnswer(MakeDeadlineResponse());
         return 0;
     }

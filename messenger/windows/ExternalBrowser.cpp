@@ -38,7 +38,3 @@ BrowserResult OpenInExternalBrowser(const QString& url, const QString& browser) 
     if (program.isEmpty()) return BrowserResult::NotInstalled;
     return started(StartDetached(program, {url}, GetUserProfileDir()));
 }
-
-QString RedactUrlQuery(const QString& url) {
-    return url.contains('?') ? url.section('?', 0, 0) + "?..." : url;
-}

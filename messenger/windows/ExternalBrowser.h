@@ -15,6 +15,3 @@ enum class BrowserResult {
 
 // The browser is "edge", "chrome", or "default", which may be left out.
 BrowserResult OpenInExternalBrowser(const QString& url, const QString& browser);
-
-// For the log: what follows the question mark may be secret.
-QString RedactUrlQuery(const QString& url);

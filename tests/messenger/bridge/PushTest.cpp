@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
 
-#include <QDir>
-
-#include "messenger/common/Instance.h"
 #include "messenger/common/ProcessState.h"
 #include "platform/ManualClock.h"
 #include "tests/messenger/bridge/BridgeFixture.h"
+#include "tests/messenger/common/DebugLogOf.h"
 
 namespace {
 
@@ -117,17 +115,11 @@ TEST_F(Push, OfANewPhotoLetsPagesAskForItAgain) {
 }
 
 TEST_F(Push, OfARemoteSessionLeavesItsSecretsOutOfTheLog) {
-    QFile logSwitch(GetDataFilePath("enable_debug_log.flag"));
-    ASSERT_TRUE(logSwitch.open(QIODevice::WriteOnly));
     ManualClock clock;
-    clock.Advance(std::chrono::hours(100));  // later than in any other test: the switch is looked at now
-    EventsOf(KelPush::RemoteSessionEvent,
-             R"({"sessionCode":"hidden","offers":[{"Nonce":"hidden"}],"state":"waiting"})");
-    logSwitch.remove();
-
-    QFile log(QDir(GetDataFilePath("log")).entryInfoList({"*_Debug.txt"}).last().filePath());
-    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
-    const std::string text = log.readAll().toStdString();
-    EXPECT_THAT(text, testing::HasSubstr("waiting"));
-    EXPECT_THAT(text, testing::Not(testing::HasSubstr("hidden")));
+    const std::string log = DebugLogOf(clock, [this] {
+        EventsOf(KelPush::RemoteSessionEvent,
+                 R"({"sessionCode":"hidden","offers":[{"Nonce":"hidden"}],"state":"waiting"})");
+    });
+    EXPECT_THAT(log, testing::HasSubstr("waiting"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("hidden")));
 }

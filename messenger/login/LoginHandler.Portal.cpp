@@ -1,5 +1,7 @@
 // Signing in by the ticket of the company portal, and what panels ask about the session.
 
+#include <QMessageBox>
+#include <QPushButton>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -11,10 +13,15 @@
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/DBMgr.h"
+#include "platform/WhileAlive.h"
 
 namespace {
 
 constexpr char kPortalLogin[] = "checkPortalTicket";
+
+QString GetLoginId(const CLoginResponse& reply) {
+    return JsonGetCString(reply.raw, "loginId", reply.userId);
+}
 
 }  // namespace
 
@@ -49,6 +56,7 @@ void CLoginHandler::AnswerWithoutTicket(const JsRequestContext& context) {
 
 void CLoginHandler::SendSsoLogin(const QString& ticket) {
     SessionLog("[Login] 시도 (SSO)");
+    delete accountQuestion_.data();
     ticketExchange_ = {.number = ticketExchange_.number + 1, .replyName = kPortalLogin};
     Json::Value body;
     body["ticket"] = ticket.toStdString();
@@ -63,7 +71,7 @@ void CLoginHandler::SendSsoLogin(const QString& ticket) {
 }
 
 void CLoginHandler::OnSsoLoginResponse(const CHttpResponse& response) {
-    if (std::exchange(ticketExchange_.replyName, {}).isEmpty()) return;  // a password was typed meanwhile
+    if (ticketExchange_.replyName.isEmpty()) return;  // a password was typed meanwhile
     CLoginResponse reply;
     reply.Parse(response.body);
     if (!response.IsOk() || reply.accessToken.isEmpty() || reply.userId.isEmpty()) {
@@ -73,23 +81,51 @@ void CLoginHandler::OnSsoLoginResponse(const CHttpResponse& response) {
         Json::Value error = response.body.isObject() ? response.body : Json::objectValue;
         if (IsErrorCodeZero(error)) error["errorCode"] = response.GetFailureCode();
         error["httpStatus"] = response.status;
-        return bridge_->Reject({.action = kPortalLogin}, error);
+        return bridge_->Reject({.action = std::exchange(ticketExchange_.replyName, {})}, error);
     }
 
     const QString target = JsonGetCString(response.body, "target");
-    if (!kelClient_.IsSignedIn() || GetCurrentUserId() != reply.userId)
-        return ContinueSsoLogin(reply, target);
+    const QString userId = GetCurrentUserId();
+    if (!userId.isEmpty() && userId != reply.userId) return AskForOtherAccount(reply, target);
+    kelClient_.IsSignedIn() ? KeepSession(target) : ContinueSsoLogin(reply, target);
+}
+
+// Any page of the web can open such a link with a ticket for its maker's account. What the user writes next
+// would go out in that name.
+void CLoginHandler::AskForOtherAccount(const CLoginResponse& reply, const QString& target) {
+    IMainWindow* window = bridge_->GetMainWindow();
+    auto* question = new QMessageBox(window ? window->GetWidget() : nullptr);
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    question->setIcon(QMessageBox::Question);
+    question->setWindowTitle("다른 계정으로 로그인");
+    question->setTextFormat(Qt::PlainText);
+    question->setText(QString("링크가 다른 계정(%1)으로 로그인하려고 합니다.\n"
+                              "지금 계정에서 로그아웃하고 그 계정으로 로그인할까요?")
+                          .arg(GetLoginId(reply)));
+    const QPushButton* yes = question->addButton("예", QMessageBox::YesRole);
+    question->setDefaultButton(question->addButton("아니오", QMessageBox::NoRole));
+    const auto onAnswer = [=, this](int) {
+        accountQuestion_.clear();
+        question->clickedButton() == yes ? ContinueSsoLogin(reply, target) : KeepSession({});
+    };
+    QObject::connect(question, &QDialog::finished, question, WhileAlive(anchor_.GetTarget(), onAnswer));
+    accountQuestion_ = question;
+    question->open();
+}
+
+void CLoginHandler::KeepSession(const QString& target) {
     Json::Value answer;
     answer["alreadyLoggedIn"] = true;
     if (!target.isEmpty()) answer["target"] = target.toStdString();
-    Answer({.action = kPortalLogin}, answer);
+    Answer({.action = std::exchange(ticketExchange_.replyName, {})}, answer);
 }
 
 void CLoginHandler::ContinueSsoLogin(const CLoginResponse& reply, const QString& target) {
+    ticketExchange_.replyName.clear();
     ClearSessionCredential();
     LoginAttempt attempt = StartAttempt(kPortalLogin);
     loginMethodLabel_ = "SSO";
-    attempt.loginId = JsonGetCString(reply.raw, "loginId", reply.userId);
+    attempt.loginId = GetLoginId(reply);
     attempt.target = target;
     TakeOverLine(attempt, reply.userId);
     EnterWithTokens(attempt, reply, "/auth/login/sso");

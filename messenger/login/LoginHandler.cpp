@@ -1,5 +1,6 @@
 #include "messenger/login/LoginHandler.h"
 
+#include <QMessageBox>
 #include <utility>
 
 #include "messenger/common/Config.h"
@@ -136,6 +137,7 @@ void CLoginHandler::AbandonAttempt() {
 
 // Somebody has typed a password, or the REST client has forgotten what it was asked.
 void CLoginHandler::AbandonExchanges() {
+    delete accountQuestion_.data();
     for (Exchange* exchange : {&ticketExchange_, &qrExchange_}) {
         const QString name = std::exchange(exchange->replyName, {});
         if (!name.isEmpty()) Refuse({.action = name}, -1, "로그인이 취소되었습니다.");

@@ -19,6 +19,7 @@
 
 #include <json/value.h>
 
+#include <QPointer>
 #include <QString>
 #include <cstdint>
 #include <functional>
@@ -34,6 +35,7 @@
 #include "platform/UiThread.h"
 
 class CSyncSeqEngine;
+class QMessageBox;
 
 class CLoginHandler final : public ICommandHandler {
 public:
@@ -205,6 +207,8 @@ private:
     void AnswerWithoutTicket(const JsRequestContext& context);
     void SendSsoLogin(const QString& ticket);
     void OnSsoLoginResponse(const CHttpResponse& response);
+    void AskForOtherAccount(const CLoginResponse& reply, const QString& target);
+    void KeepSession(const QString& target);  // which may lead the page elsewhere
     void ContinueSsoLogin(const CLoginResponse& reply, const QString& target);
     Json::Value GetLastLoginResult() const;  // with the newest access token
 
@@ -232,6 +236,7 @@ private:
     int64_t loginStartTick_ = 0;
     QString loginMethodLabel_;  // "수동", "자동(저장 토큰)", ...
     Exchange ticketExchange_;
+    QPointer<QMessageBox> accountQuestion_;  // whether the ticket's account takes the place of the user's
     Exchange qrExchange_;
 
     // The refresh token in memory, and whose it is.

@@ -1,6 +1,8 @@
 // What the pages' commands may ask of the main window. The frame implements it. UI thread.
 #pragma once
 
+class QWidget;
+
 // What has become of the wish to shake the window.
 enum class ShakeResult {
     Ok,
@@ -23,6 +25,9 @@ struct TrayMenuState {
 class IMainWindow {
 public:
     virtual ~IMainWindow() = default;
+
+    // For dialogs that belong to it.
+    virtual QWidget* GetWidget() = 0;
 
     // Brings the window to the front, from wherever it is: hidden, minimised or behind others.
     virtual void ShowAndActivateWindow() = 0;

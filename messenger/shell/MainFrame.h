@@ -32,6 +32,7 @@ public:
     void OnShowMainWnd() { ShowAndActivateWindow(); }
 
     // IMainWindow
+    QWidget* GetWidget() override { return this; }
     void ShowAndActivateWindow() override;
     bool IsOnScreen() const override { return isVisible() && !isMinimized(); }
     void StartAttentionFlash() override;

@@ -28,6 +28,12 @@ class Portal(EndToEndTest):
         page.wait_for_view("main")
         page.wait_for(f"document.querySelector('#me').innerText.includes('{name}')")
 
+    def answer_question(self, desktop, *keys):
+        """Whether another account may take the place of the one that is signed in: "no" has the focus."""
+        question = desktop.wait_for_window("다른 계정으로 로그인")
+        desktop.run("xdotool", "windowactivate", "--sync", question, "key", "--delay", "100", *keys)
+        wait_until(lambda: not desktop.visible_window("다른 계정으로 로그인"), "it is answered")
+
     def assert_unlogged(self, *secrets):
         logs = [file for file in self.installation.home.rglob("*.log")]
         self.assertTrue(logs)
@@ -50,16 +56,33 @@ class Portal(EndToEndTest):
         self.wait_for_me(page, "김하나")
         self.assert_unlogged(*self.tickets())
 
-    def test_link_of_another_account_leaves_nothing_of_the_first(self):
-        page = self.start_page(self.make_link("hana"))
+    def test_link_to_a_strangers_account_takes_nobody_there_unasked(self):
+        desktop = self.open_desktop()
+        page = self.start_page(self.make_link("hana"), desktop=desktop)
         self.wait_for_me(page, "김하나")
         self.open_link(self.make_link("duri"))
+        desktop.wait_for_window("다른 계정으로 로그인")
+        page.answer("sendChat", channelCode="r1", contents="아직 저예요")
+        self.answer_question(desktop, "Return")
+        page.answer("sendChat", channelCode="r1", contents="그대로 저예요")
+        self.assertEqual([chat["sendUserId"] for chat in self.organisation.rooms.by_code["r1"].chats
+                          if chat["contents"].endswith("저예요")], ["u1", "u1"])
+        self.assertNotIn("HI u2", self.organisation.heard)
+        self.wait_for_me(page, "김하나")
+
+    def test_link_of_another_account_leaves_nothing_of_the_first(self):
+        desktop = self.open_desktop()
+        page = self.start_page(self.make_link("hana"), desktop=desktop)
+        self.wait_for_me(page, "김하나")
+        self.open_link(self.make_link("duri"))
+        self.answer_question(desktop, "Tab", "space")
         self.wait_for_me(page, "이두리")
 
         # The line is down: the first account makes room all the same, and doesn't come back with the line.
         self.organisation.kel.stop()
         page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
         self.open_link(self.make_link("hana"))
+        self.answer_question(desktop, "Tab", "space")
         page.wait_for_view("sign-in")
         self.assertEqual(page.run("document.querySelector('#me').innerText + document.querySelector('#rooms').innerText"), "")
         self.organisation.heard.clear()

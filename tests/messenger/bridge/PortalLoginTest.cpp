@@ -1,5 +1,9 @@
 // Signing in without a password: by the company portal's ticket, or by the token of a QR sign-in.
 
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
+
 #include "messenger/common/ProcessState.h"
 #include "messenger/login/PortalLaunch.h"
 #include "tests/messenger/bridge/SignInFixture.h"
@@ -32,6 +36,22 @@ protected:
         GreetServer();
         AcceptHi();
         ASSERT_TRUE(kelClient.IsSignedIn());
+    }
+    // Whether another account may take the place of the user's.
+    static QMessageBox* FindQuestion() {
+        for (QWidget* widget : QApplication::topLevelWidgets()) {
+            if (auto* question = qobject_cast<QMessageBox*>(widget)) return question;
+        }
+        return nullptr;
+    }
+    static void AnswerQuestion(const QString& answer) {
+        QMessageBox* question = FindQuestion();
+        ASSERT_TRUE(question);
+        for (QAbstractButton* button : question->buttons()) {
+            if (button->text() == answer) button->click();
+        }
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_FALSE(FindQuestion());
     }
     std::string JoinedCalls() { return TakeCalls().join('|').toStdString(); }
 };
@@ -126,6 +146,7 @@ TEST_F(PortalLogin, OfAnotherAccountFindsNothingOfTheFirst) {
         if (!isConnected) servers.LoseConnection();
         OpenPortalLink();
         AcceptTicket("u2");
+        AnswerQuestion("예");
         EXPECT_EQ(TakeCalls(), QStringList("_logoutResolve({})"));
         EXPECT_FALSE(credentials.HasSavedRefreshToken());
         CompleteSignIn();
@@ -135,6 +156,39 @@ TEST_F(PortalLogin, OfAnotherAccountFindsNothingOfTheFirst) {
         EXPECT_THAT(JoinedCalls(),
                     HasSubstr(R"(_checkPortalTicketResolve({"errorCode":0,"nick":"하나","userId":"u2"}))"));
     }
+}
+
+// Any page of the web can open such a link, with a ticket for somebody else's account.
+TEST_F(PortalLogin, OfAnotherAccountEndsNoSessionUnasked) {
+    for (const bool isConnected : {true, false}) {
+        SCOPED_TRACE(isConnected);
+        CompleteLogin();
+        if (!isConnected) servers.LoseConnection();
+        OpenPortalLink();
+        AcceptTicket("u2", R"(,"loginId":"<b>duri</b>","target":"notes")");
+        EXPECT_EQ(TakeCalls(), QStringList());
+        EXPECT_EQ(FindQuestion()->textFormat(), Qt::PlainText);
+        EXPECT_EQ(FindQuestion()->defaultButton()->text(), "아니오");
+        EXPECT_EQ(kelClient.IsSignedIn(), isConnected);
+        FindQuestion()->reject();  // what Escape does
+        EXPECT_EQ(TakeCalls(), QStringList(R"(_checkPortalTicketResolve({"alreadyLoggedIn":true}))"));
+        EXPECT_EQ(GetCurrentUserId(), "u1");
+        if (isConnected) continue;
+        clock.Advance(3s);
+        EXPECT_EQ(servers.GetWaiting("RefreshToken")["refreshToken"], "R-u1");
+    }
+}
+
+TEST_F(PortalLogin, AsksForOneAccountAtATimeAndNobodyWhoIsGone) {
+    CompleteLogin();
+    for (const char* ticket : {"T-1", "T-2"}) {
+        OpenPortalLink(ticket);
+        AcceptTicket(ticket);
+        EXPECT_TRUE(FindQuestion()->text().contains(ticket));
+    }
+    Ask(R"({"action":"logout"})");
+    EXPECT_FALSE(FindQuestion());
+    EXPECT_THAT(JoinedCalls(), HasSubstr("_checkPortalTicketReject("));
 }
 
 TEST_F(PortalLogin, CostsNobodyAnythingWhenTheTicketIsRefused) {

@@ -13,6 +13,7 @@ public:
     bool isIndexUrlChanged = false;
     bool isOnScreen = true;
 
+    QWidget* GetWidget() override { return nullptr; }
     void ShowAndActivateWindow() override { asked += "show"; }
     bool IsOnScreen() const override { return isOnScreen; }
     void StartAttentionFlash() override { asked += "flash"; }

@@ -276,3 +276,9 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
     // Keeps the command above where an extension's has the same name.
     commandTable_.insert(extensions.GetCommands().begin(), extensions.GetCommands().end());
 }
+
+QStringList CWebView2Bridge::GetActions() const {
+    QStringList actions;
+    for (const auto& [action, command] : commandTable_) actions += action;
+    return actions;
+}

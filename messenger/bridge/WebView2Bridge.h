@@ -93,6 +93,9 @@ public:
     // Lets go of pages and windows and ends the handlers' session. Once; later calls do nothing.
     void Shutdown();
 
+    // Of all commands that pages may ask for.
+    QStringList GetActions() const;
+
     // IJsBridge
     void Resolve(const JsRequestContext& context, const Json::Value& value) override;
     void ResolveRaw(const JsRequestContext& context, const std::string& json) override;

@@ -5,8 +5,12 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/login/PortalLaunch.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/store/MessageDB.h"
+#include "messenger/store/OrgDB.h"
 #include "tests/messenger/bridge/SignInFixture.h"
+#include "tests/messenger/common/DebugLogOf.h"
 #include "tests/messenger/store/KeyringOnly.h"
 
 using namespace std::chrono_literals;
@@ -14,6 +18,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::StartsWith;
 
 namespace {
@@ -21,6 +26,81 @@ namespace {
 const QString kCancelled = R"(_loginReject({"errorCode":-1,"errorMessage":"로그인이 취소되었습니다."}))";
 
 class SignIn : public SignInFixture {};
+
+// Whose user has a room, a chat, a note and a colleague, each with a secret.
+class SignOut : public SignInFixture {
+protected:
+    SignOut() {
+        const auto read = [](const char* json) { return ParseJsonUtf8(json); };
+        CompleteLogin();
+        DBMgr& stores = DBMgr::GetInstance();
+        CChatDB& rooms = *stores.Get<CChatDB>();
+        rooms.AddMember("r", "u1", 1);
+        rooms.UpsertChannelJson(read(R"([{"channelCode":"r","channelName":"secret room"}])"));
+        rooms.UpsertChatsJson(read(R"([{"channelCode":"r","chatCode":"c","sendUserId":"u2","sendDate":5,)"
+                                   R"("contents":"secret chat","chatType":1}])"),
+                              "u1");
+        stores.Get<CMessageDB>()->UpsertMessageJson(
+            read(R"({"messageCode":"m","sendUserId":"u2","contents":"secret note"})"), MessageRole::Receive);
+        stores.Get<OrgDB>()->UpsertUsers(
+            read(R"([{"userId":"u2","userInfo":{"userName":"secret person"}}])"));
+        Ask(R"({"action":"logout"})");
+    }
+
+    // A page's request, with the codes of them all.
+    void AskAbout(const QString& action) {
+        Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","messageCode":"m","userId":"u2",)"
+                    R"("userIds":["u2"],"cursor":{"chatCode":"d","sendDate":9},"requestId":"q",)"
+                    R"("keyword":"secret","query":"secret"})")
+                .arg(action)
+                .toUtf8());
+        SettleDbJobs();
+    }
+    // What the page hears then. No other window hears more.
+    std::string HearAfter(const QString& action) {
+        AskAbout(action);
+        return (std::exchange(page.scripts, {}) + std::exchange(page.posts, {})).join('\n').toStdString();
+    }
+
+    void SignInAndSeeSecrets() {
+        servers.AnswerAllLate();  // what the session before still waited for
+        CompleteLogin();
+        for (const char* command : {"SyncChannel", "SyncChat"}) {
+            servers.Answer(command, R"({"lastEventId":70})");
+            SettleDbJobs();
+        }
+        for (const auto& [action, secret] :
+             std::vector<std::pair<QString, const char*>>{{"getChannelList", "secret room"},
+                                                          {"getChatList", "secret chat"},
+                                                          {"getMessageDetail", "secret note"},
+                                                          {"openUserDetail", "secret person"}}) {
+            EXPECT_THAT(HearAfter(action), HasSubstr(secret));
+        }
+    }
+
+    // All ways in which a session ends for good.
+    void ForEachEnd(const std::function<void()>& check) {
+        SignInAndSeeSecrets();
+        Ask(R"({"action":"logout"})");
+        TakeCalls();
+        check();
+
+        SignInAndSeeSecrets();
+        BeginLogin();
+        AcceptPassword();
+        servers.Fail("SyncConfig");
+        TakeCalls();
+        check();
+
+        // A session that had to make room is over, too.
+        SignInAndSeeSecrets();
+        servers.LoseConnection();
+        BeginLogin();
+        servers.Answer("Login", R"({"errorCode":1001})", 401);
+        TakeCalls();
+        check();
+    }
+};
 
 }  // namespace
 
@@ -254,6 +334,23 @@ TEST_F(SignIn, PutsTheServersSettingsIntoForce) {
     EXPECT_TRUE(userDirectory.IsEmpty());
 }
 
+// Its end goes out with reports of crashes.
+TEST_F(SignIn, LeavesTheServersSettingsAndWhatIsAskedForOutOfTheLog) {
+    const std::string log = DebugLogOf(clock, [this] {
+        BeginLogin();
+        AcceptPassword();
+        servers.Answer("SyncConfig", R"({"configs":[{"key":"MAIL_PASSWORD","value":"hidden"}]})");
+        Ask(R"({"action":"httpRequest","method":"GET","url":"/api/x?name=hidden","deadlineMs":5000,)"
+            R"("headers":{"Authorization":"hidden"}})");
+        servers.Answer("/api/x?name=hidden", "", 401);
+        clock.Advance(10s);
+    });
+    for (const char* shown : {"MAIL_PASSWORD", "GET /api/x", "401 수신(/api/x", "기한 초과"}) {
+        EXPECT_THAT(log, HasSubstr(shown));
+    }
+    EXPECT_THAT(log, Not(HasSubstr("hidden")));
+}
+
 TEST_F(SignIn, MovesTheFrontEndAfterTheAnswer) {
     window.isIndexUrlChanged = true;
     BeginLogin();
@@ -328,53 +425,27 @@ TEST_F(SignIn, OutlastsAShutdownThatIsCalledOffUnlessNobodyWasSignedIn) {
     ExpectNobodySignsInLater();
 }
 
-TEST_F(SignIn, LetsNobodyReadWhatIsStoredOnceTheUserIsGone) {
-    const auto expectRefusals = [this] {
-        for (const char* action : {"getChannel",          "openChannel",        "findChannelByMembers",
-                                   "getChannelSummaries", "getChatAround",      "getChatEntryWindow",
-                                   "getChatWindowBefore", "getChatWindowAfter", "createChatRoom",
-                                   "syncBuddy",           "getChatList",        "peekChatList",
-                                   "getChannelList",      "getOrgList",         "getOrgSubList",
-                                   "openUserDetail",      "fullSync",           "openWindow",
-                                   "dragOutChat",         "syncMessage",        "getMessageDetail",
-                                   "getMessageCounts",    "syncNoti",           "getNotiCounts",
-                                   "loadMoreNotis",       "getMyPart",          "addBuddy",
-                                   "deleteBuddyGroup",    "renameBuddyGroup",   "exportChat",
-                                   "getAllIssues",        "syncThread",         "getThreadsByChannel",
-                                   "getThreadsByIssue",   "getThreadComments",  "apiPost",
-                                   "mention.list",        "mention.count",      "mention.openSource",
-                                   "search.query",        "palette.query",      "palette.capabilities",
-                                   "setChannelPin",       "searchChatMessages", "deleteChatLocal",
-                                   "pinMessage",          "unpinMessage",       "setUserConfig",
-                                   "changeStatus",        "updateProfile",      "chat.collection"}) {
-            Ask(QString(R"({"action":"%1","channelCode":"r","chatCode":"c","userId":"u2"})")
-                    .arg(action)
-                    .toUtf8());
-            SettleDbJobs();
+TEST_F(SignOut, LetsNobodyReadWhatIsStored) {
+    ForEachEnd([this] {
+        for (const QString& action : Bridge().GetActions()) {
+            if (QStringList{"login", "autoLogin", "ssoLogin"}.contains(action)) continue;
+            EXPECT_THAT(HearAfter(action), Not(HasSubstr("secret"))) << action.toStdString();
+        }
+    });
+}
+
+TEST_F(SignOut, LetsNobodyChangeAnything) {
+    ForEachEnd([this] {
+        for (const char* action :
+             {"createChatRoom", "addBuddy", "deleteBuddyGroup", "renameBuddyGroup", "setChannelPin",
+              "deleteChatLocal", "pinMessage", "unpinMessage", "setUserConfig", "changeStatus",
+              "updateProfile", "exportChat", "apiPost", "fullSync", "openWindow", "dragOutChat"}) {
+            AskAbout(action);
             const QStringList calls = TakeCalls();
             ASSERT_EQ(calls.size(), 1) << action;
             EXPECT_TRUE(calls[0].startsWith(QString("_%1Reject(").arg(action))) << calls[0].toStdString();
         }
-    };
-    CompleteLogin();
-    Ask(R"({"action":"logout"})");
-    TakeCalls();
-    expectRefusals();
-
-    BeginLogin();
-    AcceptPassword();
-    servers.Fail("SyncConfig");
-    TakeCalls();
-    expectRefusals();
-
-    // A session that had to make room is over, too.
-    CompleteLogin();
-    userDirectory.UpsertUser("u2", ParseJsonUtf8(R"({"userName":"이두리"})"));
-    servers.LoseConnection();
-    BeginLogin();
-    servers.Answer("Login", R"({"errorCode":1001})", 401);
-    TakeCalls();
-    expectRefusals();
+    });
 }
 
 TEST_F(SignIn, LetsOnlyThePageThatTypedThePasswordChooseAmongAccounts) {

@@ -1,5 +1,6 @@
 #include "platform/net/HttpListener.h"
 
+#include <QByteArray>
 #include <QDebug>
 #include <asio/buffer.hpp>
 #include <asio/experimental/as_tuple.hpp>
@@ -10,6 +11,8 @@
 #include <asio/write.hpp>
 #include <chrono>
 #include <sstream>
+
+#include "platform/net/ConnectionOwner.h"
 
 using asio::ip::tcp;
 
@@ -25,6 +28,13 @@ constexpr auto kAsValue = asio::experimental::as_tuple(asio::use_awaitable);
 asio::awaitable<void> HttpExchange::Answer(int status, std::string_view contentType, std::string_view body) {
     const std::string length = "Content-Length: " + std::to_string(body.size()) + "\r\n";
     if (co_await WriteHead(status, contentType, length)) co_await Write(body);
+}
+
+asio::awaitable<void> HttpExchange::Redirect(std::string_view address, std::string_view cookie) {
+    std::ostringstream headers;
+    headers << "Location: " << address << "\r\nSet-Cookie: " << cookie << "\r\nContent-Length: 0\r\n";
+    const std::string text = headers.str();
+    co_await WriteHead(302, "text/html", text);
 }
 
 asio::awaitable<bool> HttpExchange::Begin(std::string_view contentType) {
@@ -56,7 +66,14 @@ asio::awaitable<bool> HttpExchange::ReadRequest() {
                                          kAsValue) ||
                   limit.async_wait(kAsValue));
     if (outcome.index() != 0 || std::get<0>(std::get<0>(outcome))) co_return false;
-    std::istringstream(request) >> method_ >> target_;
+    std::istringstream lines(request);
+    lines >> method_ >> target_;
+    for (std::string line; std::getline(lines, line);) {
+        const size_t colon = line.find(':');
+        if (colon == std::string::npos) continue;
+        const QByteArray value = QByteArray::fromStdString(line.substr(colon + 1)).trimmed();
+        headers_.emplace_back(line.substr(0, colon), value.toStdString());
+    }
     co_return target_.starts_with('/');
 }
 
@@ -86,6 +103,7 @@ asio::awaitable<void> HttpListener::Accept(tcp::acceptor acceptor) {
 }
 
 asio::awaitable<void> HttpListener::Serve(tcp::socket socket) {
+    if (!IsOfThisUser(socket)) co_return;
     HttpExchange exchange(std::move(socket));
     if (!co_await exchange.ReadRequest()) co_return;
     co_await handler_(exchange);

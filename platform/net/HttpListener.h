@@ -1,5 +1,6 @@
-// Answers other programs on this machine by HTTP: at 127.0.0.1 only, on a port that the system chooses. For a
-// page of our own that fetches something, or a browser that comes back from a sign-in.
+// Answers this user's other programs on this machine by HTTP: at 127.0.0.1 only, on a port that the system
+// chooses. Those of other users get no answer. For a page of our own that fetches something, or a browser in
+// which the user signs in.
 #pragma once
 
 #include <asio/awaitable.hpp>
@@ -9,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/net/HttpMessages.h"
 #include "platform/net/NetworkThread.h"
 
 // One request, and the way to its answer. On the listener's thread.
@@ -16,9 +18,13 @@ class HttpExchange {
 public:
     const std::string& GetMethod() const { return method_; }
     const std::string& GetTarget() const { return target_; }  // "/path?query", as it came
+    std::string_view GetHeader(std::string_view name) const { return FindHeader(headers_, name); }
 
     // The whole answer.
     asio::awaitable<void> Answer(int status, std::string_view contentType, std::string_view body);
+
+    // Sends a browser on, with a cookie.
+    asio::awaitable<void> Redirect(std::string_view address, std::string_view cookie);
 
     // An answer that goes on until the exchange ends. Write() waits until the reader has room. Both are false
     // when he has gone.
@@ -34,6 +40,7 @@ private:
     asio::ip::tcp::socket socket_;
     std::string method_;
     std::string target_;
+    HttpHeaders headers_;
     bool isAnswered_ = false;
 };
 

@@ -11,6 +11,9 @@
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
+// The value of the first header of that name, in whatever case; empty without one.
+std::string_view FindHeader(const HttpHeaders& headers, std::string_view name);
+
 struct HttpAnswer {
     int status = 0;  // 0: there is no whole answer, and the failure says why
     HttpHeaders headers;
@@ -28,8 +31,7 @@ struct HttpAnswer {
         int64_t expected = -1;  // by its Content-Length; -1 without one
     } failure;
 
-    // The value of the first header of that name, in whatever case; empty without one.
-    std::string_view GetHeader(std::string_view name) const;
+    std::string_view GetHeader(std::string_view name) const { return FindHeader(headers, name); }
 };
 
 // Whether the whole answer is here, with a status from 200 to 299.

@@ -6,7 +6,7 @@
 #include "platform/net/HttpConnections.h"
 #include "platform/net/HttpTransfer.h"
 
-std::string_view HttpAnswer::GetHeader(std::string_view name) const {
+std::string_view FindHeader(const HttpHeaders& headers, std::string_view name) {
     for (const auto& [key, value] : headers) {
         if (key.size() == name.size() && strncasecmp(key.data(), name.data(), name.size()) == 0) return value;
     }

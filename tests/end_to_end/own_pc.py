@@ -17,7 +17,9 @@ def sign_in_by_browser(organisation, opened):
     address = wait_until(lambda: opened.exists() and opened.read_text().strip(), "the browser is open")
     opened.unlink()
     trust = ssl.create_default_context(cafile=organisation.authority.certificate)
-    with urllib.request.urlopen(address, context=trust) as answer:
+    browser = urllib.request.build_opener(
+        urllib.request.HTTPSHandler(context=trust), urllib.request.HTTPCookieProcessor())
+    with browser.open(address) as answer:
         return answer.read().decode()
 
 

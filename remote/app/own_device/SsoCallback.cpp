@@ -4,11 +4,14 @@
 
 #include <QUrl>
 
+#include "remote/app/own_device/SsoLogin.h"
+
 namespace rc {
 
 namespace {
 
 constexpr char kPath[] = "/callback";
+constexpr int kSecretBytes = 24;
 
 struct Page {
     const char* title;
@@ -42,8 +45,12 @@ std::string GetItem(const QUrlQuery& query, const char* name) {
 
 }  // namespace
 
-std::string SsoCallback::GetAddress() const {
-    return "http://127.0.0.1:" + std::to_string(GetPort()) + kPath;
+std::string SsoCallback::GetEntrance() const {
+    return "http://" + GetHost() + "/";
+}
+
+std::string SsoCallback::GetReturnAddress() const {
+    return "http://" + GetHost() + kPath;
 }
 
 std::string SsoCallback::Get(const char* name) const {
@@ -51,12 +58,15 @@ std::string SsoCallback::Get(const char* name) const {
 }
 
 asio::awaitable<void> SsoCallback::Answer(HttpExchange& exchange) {
+    // A stranger's page may have made its own host's name lead here, to read the answers.
+    const bool isPlain = exchange.GetMethod() == "GET" && exchange.GetHeader("Host") == GetHost();
+    if (isPlain && exchange.GetTarget() == "/") co_return co_await SendToLogin(exchange);
+
     const QUrl target = QUrl::fromEncoded(QByteArray::fromStdString(exchange.GetTarget()));
     const QUrlQuery query(target);
     const bool isPath = target.path() == kPath;
-    const bool isExpected =
-        isPath && exchange.GetMethod() == "GET" && IsSame(GetItem(query, "state"), state_);
-    const bool isFirst = isExpected && !std::exchange(isTaken_, true);
+    const bool isFirst =
+        isPath && isPlain && IsExpected(exchange, GetItem(query, "state")) && !std::exchange(isTaken_, true);
 
     const Page& page = !isFirst ? kRejected : GetItem(query, "error").empty() ? kSignedIn : kFailed;
     const int status = isFirst ? 200 : isPath ? 400 : 404;
@@ -68,6 +78,24 @@ asio::awaitable<void> SsoCallback::Answer(HttpExchange& exchange) {
         query_ = query;
         hasCome_.Fire();
     });
+}
+
+asio::awaitable<void> SsoCallback::SendToLogin(HttpExchange& exchange) {
+    // Each has a name of its own, so that a browser keeps those of all its visits.
+    const std::string cookie = "sign-in" + std::to_string(states_.size()) + "=" + RandomToken(kSecretBytes);
+    const std::string state = RandomToken(kSecretBytes);
+    states_[cookie] = state;
+    const std::string address = makeLoginUrl_(GetReturnAddress(), state);
+    co_await exchange.Redirect(address, cookie + "; Path=" + kPath + "; HttpOnly; SameSite=Lax");
+}
+
+bool SsoCallback::IsExpected(const HttpExchange& exchange, const std::string& state) const {
+    const std::string_view cookies = exchange.GetHeader("Cookie");
+    for (const QByteArray& cookie : QByteArray(cookies.data(), cookies.size()).split(';')) {
+        const auto visit = states_.find(cookie.trimmed().toStdString());
+        if (visit != states_.end() && IsSame(visit->second, state)) return true;
+    }
+    return false;
 }
 
 }  // namespace rc

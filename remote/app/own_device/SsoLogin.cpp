@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::chrono::seconds kRedirectLimit(300);
 constexpr int kVerifierBytes = 32;
-constexpr int kStateBytes = 24;
 
 std::string WriteBase64Url(const QByteArray& bytes) {
     return bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals).toStdString();
@@ -74,15 +73,14 @@ Task<HostTokens> SsoLogin::Run(RemoteServer server) {
     if (IsCancelled()) throw SsoLoginException(SsoLoginError::Cancelled);
     server_ = server;
     const Pkce pkce = Pkce::Generate();
-    const std::string state = RandomToken(kStateBytes);
-    const SsoCallback callback(state);
+    const SsoCallback callback([=](const std::string& returnAddress, const std::string& state) {
+        return OwnDeviceApi::GetLoginStartUrl(server, pkce.challenge, returnAddress, state);
+    });
     if (callback.GetPort() == 0) throw SsoLoginException(SsoLoginError::Exchange, "no port");
 
     Log(Logger::OwnDevice, LogLevel::Info,
         "SsoQZ 로그인 시작 → " + server.origin + " (loopback :" + std::to_string(callback.GetPort()) + ")");
-    const std::string url =
-        OwnDeviceApi::GetLoginStartUrl(server, pkce.challenge, callback.GetAddress(), state);
-    const bool isOpen = co_await OrCancel(tasks_.Share(openBrowser_(url)));
+    const bool isOpen = co_await OrCancel(tasks_.Share(openBrowser_(callback.GetEntrance())));
     if (!isOpen) throw SsoLoginException(SsoLoginError::Browser);
 
     const Signal end = callback.HasCome() || cancelled_;
@@ -93,7 +91,7 @@ Task<HostTokens> SsoLogin::Run(RemoteServer server) {
     if (!error.empty()) throw SsoLoginException(FindError(error), error);
     if (code.empty()) throw SsoLoginException(SsoLoginError::InvalidCallback);
 
-    exchange_ = tasks_.Share(Exchange(code, pkce.verifier, callback.GetAddress()));
+    exchange_ = tasks_.Share(Exchange(code, pkce.verifier, callback.GetReturnAddress()));
     const HostTokens tokens = co_await OrCancel(*exchange_);
     Log(Logger::OwnDevice, LogLevel::Info, "SsoQZ 로그인 완료 — userId=" + tokens.userId);
     co_return tokens;

@@ -1,17 +1,20 @@
 #include "platform/net/HttpListener.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <QProcess>
 #include <QTcpSocket>
 #include <atomic>
+#include <future>
 
 #include "tests/WaitUntil.h"
 
 namespace {
 
-QByteArray Ask(uint16_t port, const QByteArray& request) {
+QByteArray Ask(uint16_t port, const QByteArray& request, const char* host = "127.0.0.1") {
     QTcpSocket socket;
-    socket.connectToHost("127.0.0.1", port);
+    socket.connectToHost(host, port);
     socket.write(request);
     WaitUntil([&] { return socket.state() == QTcpSocket::UnconnectedState; });
     return socket.readAll();
@@ -34,6 +37,43 @@ TEST(HttpListener, AnswersWhatItsHandlerKnowsAndNothingElse) {
     EXPECT_TRUE(Ask(listener.GetPort(), "GET /page HTTP/1.1\r\n\r\n").startsWith("HTTP/1.1 404 "));
     EXPECT_EQ(Ask(listener.GetPort(), "\r\n\r\n"), "");
     EXPECT_EQ(Ask(listener.GetPort(), QByteArray(100'000, 'x')), "");
+}
+
+TEST(HttpListener, ServesOnlyTheProgramsOfItsUser) {
+    std::atomic<int> served = 0;
+    HttpListener listener([&](HttpExchange&) -> asio::awaitable<void> {
+        ++served;
+        co_return;
+    });
+    const QByteArray request = "GET / HTTP/1.1\r\n\r\n";
+    for (const char* host : {"127.0.0.1", "::ffff:127.0.0.1"}) {
+        EXPECT_TRUE(Ask(listener.GetPort(), request, host).startsWith("HTTP/1.1 404 ")) << host;
+    }
+    EXPECT_EQ(served, 2);
+
+    // Who has closed his end could have been anybody.
+    std::promise<void> hasClosed;
+    listener.GetThread().Post([&] { hasClosed.get_future().wait(); });
+    {
+        QTcpSocket socket;
+        socket.connectToHost("127.0.0.1", listener.GetPort());
+        socket.waitForConnected();
+        socket.write(request);
+        socket.waitForBytesWritten();
+    }
+    hasClosed.set_value();
+    Ask(listener.GetPort(), request);
+    EXPECT_EQ(served, 3);
+
+    if (getuid() != 0) GTEST_SKIP() << "only root can play another user";
+    QProcess other;
+    other.start("setpriv",
+                {"--reuid=65534", "--regid=65534", "--clear-groups", "bash", "-c",
+                 "exec 3<>/dev/tcp/127.0.0.1/$0 && printf 'GET / HTTP/1.1\\r\\n\\r\\n' >&3 && cat <&3",
+                 QString::number(listener.GetPort())});
+    EXPECT_TRUE(other.waitForFinished());
+    EXPECT_EQ(other.readAll(), "");
+    EXPECT_EQ(served, 3);
 }
 
 TEST(HttpListener, EndsWhileAReaderStillWaits) {

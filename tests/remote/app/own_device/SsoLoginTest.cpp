@@ -23,24 +23,43 @@ protected:
     void TakeAddress() {
         Settle();
         ASSERT_FALSE(desktop_.openedUrls.empty());
-        asked_ = QUrlQuery(QUrl(QString::fromStdString(desktop_.openedUrls.back())));
-        redirectUri_ = QUrl(GetAsked("redirect_uri"));
+        entrance_ = QUrl(QString::fromStdString(desktop_.openedUrls.back()));
+        Enter();
+    }
+
+    // Where the port sends a browser, with which cookie.
+    void Enter() {
+        const QString answer = Visit("/");
+        const auto getHeader = [&](const QString& name) {
+            return answer.section("\r\n" + name + ": ", 1).section("\r\n", 0, 0);
+        };
+        asked_ = QUrlQuery(QUrl(getHeader("Location")));
+        cookie_ = getHeader("Set-Cookie").section(';', 0, 0);
     }
 
     QString GetAsked(const char* name) const { return asked_.queryItemValue(name, QUrl::FullyDecoded); }
 
+    struct Request {
+        QString target;
+        QString cookie;
+        QString host;
+        const char* method = "GET";
+    };
     // What a browser gets there, which asks in pieces.
-    QString Visit(const QString& target, const char* method = "GET") {
+    QString Visit(const Request& request) {
         QTcpSocket socket;
-        socket.connectToHost(redirectUri_.host(), redirectUri_.port());
+        socket.connectToHost(entrance_.host(), entrance_.port());
         socket.waitForConnected();
-        for (const QString& part : {QString(method) + " ", target + " HTTP/1.1\r\n", QString("\r\n")}) {
+        for (const QString& part :
+             {QString(request.method) + " ", request.target + " HTTP/1.1\r\n",
+              "Host: " + request.host + "\r\ncookie: other=1; " + request.cookie + "\r\n\r\n"}) {
             socket.write(part.toUtf8());
             socket.waitForBytesWritten();
         }
         WaitUntil([&] { return socket.state() == QTcpSocket::UnconnectedState; });
         return socket.readAll();
     }
+    QString Visit(const QString& target) { return Visit({target, cookie_, entrance_.authority()}); }
 
     // What the backend sends the browser to, with this answer.
     QString GetTarget(const QString& answer) const {
@@ -58,14 +77,15 @@ protected:
 
     bool IsPortOpen() {
         QTcpSocket socket;
-        socket.connectToHost(redirectUri_.host(), redirectUri_.port());
+        socket.connectToHost(entrance_.host(), entrance_.port());
         return socket.waitForConnected(1000);
     }
 
     std::shared_ptr<rc::SsoLogin> login_;
     Shared<rc::HostTokens> run_;
+    QUrl entrance_;
     QUrlQuery asked_;
-    QUrl redirectUri_;
+    QString cookie_;
     Tasks runs_;
 };
 
@@ -76,19 +96,27 @@ TEST_F(SsoLoginTest, LetsInNobodyButTheBrowserThatItHasSent) {
         return reply;
     };
     Begin();
+    const QString host = entrance_.authority();
+    EXPECT_EQ(entrance_.toString(), "http://" + host + "/") << "which every user of the PC can see";
     QTcpSocket spare;
-    spare.connectToHost(redirectUri_.host(), redirectUri_.port());
+    spare.connectToHost(entrance_.host(), entrance_.port());
 
-    const QString target = GetTarget("code=c%2F1");
-    for (const auto& [visited, method, status] : std::vector<std::tuple<QString, const char*, int>>{
-             {"/favicon.ico", "GET", 404},
-             {"/callback?code=c", "GET", 400},
-             {target.chopped(1), "GET", 400},
-             {target, "POST", 400},
-             {target, "GET", 200},
-             {target, "GET", 400},
+    const QString target = GetTarget("code=c%2F1"), cookie = cookie_;
+    Enter();  // a link in a chat makes the messenger do so
+    const QString otherCookie = cookie_, otherHost = host + ".example";
+    for (const auto& [request, status] : std::vector<std::pair<Request, int>>{
+             {{"/favicon.ico", cookie, host}, 404},
+             {{"/", cookie, otherHost}, 404},
+             {{"/callback?code=c", cookie, host}, 400},
+             {{target.chopped(1), cookie, host}, 400},
+             {{target, "", host}, 400},
+             {{target, otherCookie, host}, 400},
+             {{target, cookie, otherHost}, 400},
+             {{target, cookie, host, "POST"}, 400},
+             {{target, otherCookie + "; " + cookie, host}, 200},
+             {{target, cookie, host}, 400},
          }) {
-        const QString answer = Visit(visited, method);
+        const QString answer = Visit(request);
         EXPECT_TRUE(answer.startsWith(QString("HTTP/1.1 %1 ").arg(status))) << answer.toStdString();
         EXPECT_TRUE(answer.contains(status == 200 ? "<h1>로그인 완료</h1>" : "<h1>잘못된 요청이에요</h1>"));
     }
@@ -97,7 +125,7 @@ TEST_F(SsoLoginTest, LetsInNobodyButTheBrowserThatItHasSent) {
 
     const rcjson::Object& exchange = *backend_.requests.back().body;
     EXPECT_EQ(exchange.at("code").AsString(), "c/1");
-    EXPECT_EQ(exchange.at("redirectUri").AsString(), redirectUri_.toString().toStdString());
+    EXPECT_EQ(exchange.at("redirectUri").AsString(), GetAsked("redirect_uri").toStdString());
     const std::string verifier = exchange.at("codeVerifier").AsString();
     EXPECT_EQ(verifier.size(), 43);
     EXPECT_EQ(rc::Pkce::ChallengeOf(verifier), GetAsked("code_challenge").toStdString());

@@ -5,10 +5,13 @@
 
 #include <QDesktopServices>
 #include <QProcess>
+#include <cstring>
 
 #include "platform/WebEnvironment.h"
 
 namespace {
+
+constexpr char kLinks[] = "MORVANETALK_LINKS";  // a line each
 
 // They stay open here; libraries forget to say this.
 void KeepOpenFilesFromPrograms() {
@@ -24,17 +27,46 @@ QProcessEnvironment MakeEnvironment(EngineSettings settings) {
     return environment;
 }
 
-}  // namespace
-
-bool StartDetached(const QString& program, const QStringList& arguments, const QString& folder,
-                   EngineSettings settings) {
+bool Start(const QString& program, const QStringList& arguments, const QString& folder,
+           const QProcessEnvironment& environment) {
     KeepOpenFilesFromPrograms();
     QProcess process;
     process.setProgram(program);
     process.setArguments(arguments);
     process.setWorkingDirectory(folder);
-    process.setProcessEnvironment(MakeEnvironment(settings));
+    process.setProcessEnvironment(environment);
     return process.startDetached();
+}
+
+}  // namespace
+
+bool StartDetached(const QString& program, const QStringList& arguments, const QString& folder,
+                   EngineSettings settings) {
+    return Start(program, arguments, folder, MakeEnvironment(settings));
+}
+
+bool StartOwnProgram(const QString& program, const QStringList& arguments, const QString& folder,
+                     EngineSettings settings) {
+    QStringList visible, links;
+    for (const QString& argument : arguments) (IsLink(argument) ? links : visible) += argument;
+    QProcessEnvironment environment = MakeEnvironment(settings);
+    if (!links.isEmpty()) environment.insert(kLinks, links.join('\n'));
+    return Start(program, visible, folder, environment);
+}
+
+QStringList TakeArguments(int argc, char** argv) {
+    QStringList arguments;
+    for (int i = 1; i < argc; ++i) {
+        arguments += QString::fromLocal8Bit(argv[i]);
+        if (IsLink(arguments.back())) std::memset(argv[i], 0, std::strlen(argv[i]));
+    }
+    arguments += qEnvironmentVariable(kLinks).split('\n', Qt::SkipEmptyParts);
+    qunsetenv(kLinks);
+    return arguments;
+}
+
+bool IsLink(const QString& argument) {
+    return argument.contains("://") && !argument.startsWith("--");
 }
 
 bool OpenAddress(const QUrl& address) {

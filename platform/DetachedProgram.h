@@ -16,5 +16,19 @@ enum class EngineSettings {
 bool StartDetached(const QString& program, const QStringList& arguments, const QString& folder = {},
                    EngineSettings settings = EngineSettings::PassOn);
 
+// The same for a program of ours, which begins with TakeArguments(). Every user of the PC can see what
+// programs are started with, and links hold secrets: those among the arguments go by the environment, which
+// only its own user can read.
+bool StartOwnProgram(const QString& program, const QStringList& arguments, const QString& folder = {},
+                     EngineSettings settings = EngineSettings::PassOn);
+
+// What this program was started with, links included, whichever way they came. From then on neither other
+// users nor programs that are started from here can see these. The first thing in main(): other threads read
+// the environment at any time.
+QStringList TakeArguments(int argc, char** argv);
+
+// Whether an argument is a link that a program was started with.
+bool IsLink(const QString& argument);
+
 // Opens an address in the program that this desktop has for it.
 bool OpenAddress(const QUrl& address);

@@ -1,8 +1,10 @@
 #include "messenger/shell/CommandLine.h"
 
+#include "platform/DetachedProgram.h"
+
 QString FindLaunchUrl(const QStringList& arguments) {
     for (const QString& argument : arguments) {
-        if (argument.contains("://") && !argument.startsWith("--")) return argument;
+        if (IsLink(argument)) return argument;
     }
     return {};
 }

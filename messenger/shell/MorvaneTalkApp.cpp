@@ -2,7 +2,6 @@
 
 #include <QDir>
 #include <QMessageBox>
-#include <QProcess>
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/common/AppSettings.h"
@@ -33,6 +32,7 @@
 #include "messenger/windows/PagePolicies.h"
 #include "messenger/windows/PopupWindowPool.h"
 #include "platform/DesktopEntries.h"
+#include "platform/DetachedProgram.h"
 #include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
@@ -74,11 +74,10 @@ CMorvaneTalkApp::CMorvaneTalkApp(int& argc, char** argv) : QApplication(argc, ar
 
 CMorvaneTalkApp::~CMorvaneTalkApp() = default;
 
-bool CMorvaneTalkApp::InitInstance() {
+bool CMorvaneTalkApp::InitInstance(const QStringList& arguments) {
     LogQtMessages();
     QDir::setCurrent(GetUserProfileDir());
 
-    const QStringList arguments = QCoreApplication::arguments().mid(1);
     if (RunInstallationHook(arguments)) return false;
 
     const QString commandLine = arguments.join(' ');
@@ -162,7 +161,7 @@ bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QStr
     if (successor.isEmpty() && isExpected) return false;
     if (instance_->GiveWay(message)) return true;
     if (successor.isEmpty()) return instance_->Claim(message) != SingleInstance::Start::Only;
-    QProcess::startDetached(successor, arguments);
+    StartOwnProgram(successor, arguments);
     return true;
 }
 

@@ -21,7 +21,7 @@ public:
 
     // False when this start has nothing more to do: the messenger runs already and has been told. Or when it
     // can't go on, and the user has been told.
-    bool InitInstance();
+    bool InitInstance(const QStringList& arguments);
 
     // After the event loop, or after a start that ended early. Returns the process's exit code.
     int ExitInstance();

@@ -85,7 +85,7 @@ bool FindRemoteAppExecutable(const QString& url) {
     const QString folder = GetProgramDir() + "/qz_remote";
     const QString program = folder + "/qz_remote";
     if (QFileInfo(program).isExecutable()) {
-        return StartDetached(program, {url}, folder, EngineSettings::Keep);
+        return StartOwnProgram(program, {url}, folder, EngineSettings::Keep);
     }
     return OpenAddress(QUrl(url));
 }

@@ -182,7 +182,7 @@ void UpdateManager::WaitExitThenApply(const Release& release, const QStringList&
         DeleteFolderTree(installation_->GetNextDir());
         throw UpdateError("the release can't start here");
     }
-    if (!StartDetached(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {
+    if (!StartOwnProgram(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {
         throw UpdateError("the updater can't start");
     }
 }

@@ -2,7 +2,6 @@
 
 #include <QStandardPaths>
 #include <QThreadPool>
-#include <algorithm>
 
 #include "remote/runner/viewer/LaunchUrl.h"
 
@@ -22,9 +21,11 @@ bool IsOwnLaunchUrl(const std::string& url) {
     return url.size() <= kMaxSize && ParseLaunchUrl(url).kind == LaunchKind::Own;
 }
 
-std::string FindLaunchUrl(const std::vector<std::string>& arguments) {
-    const auto found = std::ranges::find_if(arguments, IsLaunchUrl);
-    return found == arguments.end() ? "" : *found;
+std::string FindLaunchUrl(const QStringList& arguments) {
+    for (const QString& argument : arguments) {
+        if (IsLaunchUrl(argument.toStdString())) return argument.toStdString();
+    }
+    return "";
 }
 
 bool IsOwnDeviceStart(const std::string& launchUrl) {

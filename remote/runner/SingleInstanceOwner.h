@@ -3,10 +3,10 @@
 // one to somebody, take no part in this and run beside it. UI thread.
 #pragma once
 
+#include <QStringList>
 #include <functional>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "platform/SingleInstance.h"
 #include "platform/UiThread.h"
@@ -17,7 +17,7 @@ namespace rc {
 bool IsOwnLaunchUrl(const std::string& url);
 
 // The first argument that is a link at all; empty without one.
-std::string FindLaunchUrl(const std::vector<std::string>& arguments);
+std::string FindLaunchUrl(const QStringList& arguments);
 
 // Whether a start with this link, or without one, is to stand by.
 bool IsOwnDeviceStart(const std::string& launchUrl);

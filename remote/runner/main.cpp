@@ -6,6 +6,7 @@
 
 #include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
+#include "platform/DetachedProgram.h"
 #include "platform/DialogTexts.h"
 #include "platform/ExitSignals.h"
 #include "platform/Folders.h"
@@ -63,11 +64,11 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    const std::string launchUrl = rc::FindLaunchUrl(TakeArguments(argc, argv));
     PrepareWebEnvironment();
     // For the web engine's processes. They code live video on many threads, and with a heap for each they
     // would keep 20 MB more of every session.
     qputenv("MALLOC_ARENA_MAX", "2");
-    const std::string launchUrl = rc::FindLaunchUrl({argv + 1, argv + argc});
     const QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // it may be hidden in the tray
     QApplication::setWindowIcon(QIcon(":/remote/icon.png"));

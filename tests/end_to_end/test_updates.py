@@ -3,6 +3,7 @@ import shutil
 from pathlib import Path
 
 from fixture import EndToEndTest
+from other_user import Onlooker
 from processes import command_line_of, processes_with, wait_until
 
 
@@ -63,12 +64,15 @@ class Updates(EndToEndTest):
         shutil.copy2(self.publish(), packages)
         (self.current / "update.json").write_text(json.dumps(
             self.releases.settings | {"updateUrl": "https://localhost:1/", "policyUrl": "https://localhost:1/policy"}))
-        link = "varnetalk://portal?ticket=1"
-        messenger = self.start_messenger(link, desktop=self.desktop)
+        ticket = "ticket-of-the-portal"
+        messenger = self.start_messenger(f"varnetalk://open?t={ticket}", desktop=self.desktop)
+        wait_until(lambda: processes_with(self.program) and ticket.encode() not in command_line_of(messenger.process.pid),
+                   "it has hidden the link")
+        onlooker = self.keep(Onlooker(self.folder / "seen"))
         self.assertEqual(messenger.process.wait(20), 0)
         self.page_of(messenger, "1.1.0")
-        (process,) = processes_with(self.program)
-        self.assertIn(link.encode(), command_line_of(process))
+        wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
+        self.assertEqual(onlooker.find([ticket]), [])
 
     def test_ends_below_the_minimum_version_when_there_is_no_package(self):
         self.releases.policy["minSupportedVersion"] = "2.0"

@@ -21,17 +21,18 @@ void InLaterStart(const std::function<void()>& action) {
 }  // namespace
 
 TEST(OwnDeviceStart, IsOneWithoutALinkOrWithALinkToAnOwnPc) {
-    const std::string own = "qzremote://own?code=abcd1234";
+    const QString own = "qzremote://own?code=abcd1234", tooLong = own + QString(4096, ' ');
     for (const auto& [arguments, launchUrl, isOwnDeviceStart] :
-         std::vector<std::tuple<std::vector<std::string>, std::string, bool>>{
+         std::vector<std::tuple<QStringList, QString, bool>>{
              {{}, "", true},
              {{"--flag", own, "qzremote://view?nonce=n"}, own, true},
              {{"qzremote://view?nonce=n", own}, "qzremote://view?nonce=n", false},
              {{"QZREMOTE://view?nonce=n", "qzremote:/"}, "", true},
              {{"qzremote://"}, "qzremote://", false},
-             {{own + std::string(4096, ' ')}, own + std::string(4096, ' '), true}}) {
-        EXPECT_EQ(rc::FindLaunchUrl(arguments), launchUrl);
-        EXPECT_EQ(rc::IsOwnDeviceStart(launchUrl), isOwnDeviceStart) << launchUrl;
+             {{tooLong}, tooLong, true}}) {
+        const std::string found = rc::FindLaunchUrl(arguments);
+        EXPECT_EQ(found, launchUrl.toStdString());
+        EXPECT_EQ(rc::IsOwnDeviceStart(found), isOwnDeviceStart) << found;
     }
 }
 

@@ -14,6 +14,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
     "409 qr_off"     the same with an error, as remote control words it
     "error 5"        a status of 200 with this error code
     "slow"           a file comes at little more than 1 MB in a second
+    "lost answer"    the server does what it is asked, but a gateway answers in its place: status 504, with a page
     "silence"        no answer for a minute, and then none either
     "page 200"       any status: not the server answers, but something in between, with a page for people
     "after push"     the answer is made at once and held back until the next push has gone out, to whomever; the servers
@@ -110,6 +111,8 @@ class RestServer:
             status, answer = 200, {"errorCode": self._find_error_code(fault)} | answer
         except RestError as error:
             status, answer = error.status, {"errorCode": error.code, "errorMessage": error.text}
+        if fault == "lost answer":
+            return Answer(504, PAGE, "text/html; charset=utf-8")
         if fault == "after push":
             self._organisation.kel.wait_for_push(f"held back {request.method} {request.path}")
         return Answer(status, json.dumps(answer, ensure_ascii=False).encode(), is_cut_short=fault == "cut short")

@@ -23,6 +23,7 @@ namespace {
 
 constexpr std::chrono::seconds kSettlingTime(3);
 constexpr std::chrono::seconds kPatienceWithPeople(10);
+constexpr std::chrono::seconds kPatienceWithServer(1);  // which may still be at it
 
 bool IsRoomDomain(const std::string& domain) {
     return domain == "uch" || domain == "room";
@@ -110,6 +111,20 @@ void CAutoSyncHandler::Start() {
     parts_.config.AutoSyncConfig();
     contentSyncTimer_.StartOnce(kPatienceWithPeople);
     parts_.orgSync.StartInitialSync();
+}
+
+void CAutoSyncHandler::OnConnectionLost() {
+    contentSyncTimer_.Stop();
+    lostAnswerTimer_.Stop();  // the next connection brings everything
+}
+
+void CAutoSyncHandler::OnReset() {
+    readyEvents_.clear();
+    lostAnswerTimer_.Stop();
+}
+
+void CAutoSyncHandler::OnAnswerLost() {
+    if (!lostAnswerTimer_.IsActive()) lostAnswerTimer_.StartOnce(kPatienceWithServer);
 }
 
 void CAutoSyncHandler::SignalReadyOnce(const QString& eventName) {
@@ -234,6 +249,12 @@ void CAutoSyncHandler::SyncTheOrdinaryWay(const std::vector<std::string>& domain
         traces->hasOne ? receiveAll(onAllReceived) : receiveChanges();
     };
     for (const std::string& domain : domains) parts_.syncEngine.CheckIncrementalTrace(domain, onChecked);
+}
+
+// What goes by the numbers of changes comes back by itself, as a push.
+void CAutoSyncHandler::FetchOwnChanges() {
+    parts_.channelSync.SyncOnceMore();
+    if (!parts_.syncEngine.IsNegotiated("msg")) parts_.notes.StartMessageSync();
 }
 
 void CAutoSyncHandler::getSyncStatus(const JsRequestContext& context, const Json::Value&) {

@@ -51,7 +51,10 @@ public:
 
     // Somebody has signed in, or is back after a lost line.
     void Start();
-    void OnConnectionLost() { contentSyncTimer_.Stop(); }
+    void OnConnectionLost();
+
+    // The server may have done what it was asked to, and nobody here knows (CRequestRouter::SetOnAnswerLost).
+    void OnAnswerLost();
 
     // See IJsBridge.
     void SignalReadyOnce(const QString& eventName);
@@ -63,7 +66,7 @@ public:
     void repairSync(const JsRequestContext& context, const Json::Value& request);
 
 private:
-    void OnReset() override { readyEvents_.clear(); }
+    void OnReset() override;
 
     void ListenToParts();
     void ListenToSyncEngine();
@@ -78,6 +81,7 @@ private:
     void ReconcileNotes();
     void OnNotesReconciled();
     void StartNotiSync();
+    void FetchOwnChanges();
 
     using Done = std::function<void(bool ok)>;
     void SyncTheOrdinaryWay(const std::vector<std::string>& domains,
@@ -92,6 +96,7 @@ private:
     // Until rooms, notes and notifications are synchronised, in each session: behind the people, if these
     // come soon.
     Timer contentSyncTimer_{[this] { StartContentSync(); }};
+    Timer lostAnswerTimer_{[this] { FetchOwnChanges(); }};
     // The pages of a synchronisation leave tens of megabytes of freed memory behind.
     Timer memoryTimer_{
         [] { PostDbJob(DBQueue::Lane::General, [] { DBMgr::GetInstance().SettleStores(); }); }};

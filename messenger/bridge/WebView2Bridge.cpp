@@ -154,6 +154,7 @@ void CWebView2Bridge::ConnectToSession() {
     httpClient.SetOnRefreshRefused([this] { ForceLogout("REST refresh 거부"); });
     httpClient.SetOnTokenChanged([this](const QString& token) { SyncTokenToMain(token); });
     DBMgr::GetInstance().SetOnDamage([this] { session_.RenewDamagedStore(); });
+    session_.GetRouter().SetOnAnswerLost([this] { autoSync_->OnAnswerLost(); });
     CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
     WindowCapsRegistry::Instance().SetChangedCallback([this] { burn_->SendCapsUpdate(); });
 }
@@ -166,6 +167,7 @@ void CWebView2Bridge::LetGoOfSession() {
     session_.GetHttpClient().SetOnRefreshRefused({});
     session_.GetHttpClient().SetOnTokenChanged({});
     DBMgr::GetInstance().SetOnDamage({});
+    session_.GetRouter().SetOnAnswerLost({});
     CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
     WindowCapsRegistry::Instance().SetChangedCallback({});
 }

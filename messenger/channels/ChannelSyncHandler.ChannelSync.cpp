@@ -66,12 +66,21 @@ void CChannelSyncHandler::StartChannelSync() {
     BeginChannelRun(Receive::Changes);
 }
 
+void CChannelSyncHandler::SyncOnceMore() {
+    if (!syncsTheOrdinaryWay_) return;
+    if (channelRun_ || chatRun_) {
+        asksOnceMore_ = true;
+    } else {
+        BeginChannelRun(Receive::Changes);
+    }
+}
+
 void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     if (receive == Receive::AllAnew) receivesAnew_ = true;
     Supersede(channelRun_);
     rosterFill_.End();
     channelSyncDone_ = false;
-    lacksRoom_ = false;
+    asksOnceMore_ = false;
     channelRun_ = std::make_shared<ChannelRun>();
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
     AskStore<CChatDB>(

@@ -119,9 +119,9 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
-    const bool hasRoomList = !chatRun_->keepsCursor && !lacksRoom_;
+    const bool hasAll = isComplete && !chatRun_->keepsCursor && !asksOnceMore_;
     Supersede(chatRun_);
-    if (isComplete && hasRoomList) {
+    if (hasAll) {
         repetition_.Reset();
     } else {
         RepeatLater();

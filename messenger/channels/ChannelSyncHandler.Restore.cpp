@@ -67,7 +67,7 @@ void CChannelSyncHandler::FetchRoom(const QString& channelCode, StoredMembers st
 void CChannelSyncHandler::OnRoomNotFetched() {
     if (!syncsTheOrdinaryWay_) return;
     if (channelRun_ || chatRun_) {
-        lacksRoom_ = true;
+        asksOnceMore_ = true;
     } else {
         RepeatLater();
     }

@@ -70,6 +70,10 @@ public:
     // The ordinary way, after the sign-in: the room list, then the chats of all rooms.
     void StartChannelSync();
 
+    // Something may have changed that nobody has told us of: asks for the changes once more, and while a run
+    // is under way, after it. The sync engine sees to that itself.
+    void SyncOnceMore();
+
     // Nothing is repeated until the next connection, which begins anew.
     void OnConnectionLost();
 
@@ -317,7 +321,7 @@ private:
     RetryTimer repetition_{[this] { BeginChannelRun(Receive::Changes); }};
     std::optional<ChatRepair> chatRepair_;
     bool syncsTheOrdinaryWay_ = false;
-    bool lacksRoom_ = false;  // the run under way has asked for the list too early to get it
+    bool asksOnceMore_ = false;  // the run under way has begun too early to get everything
     // A repair has set the cursor of the room list back. Until the list has come whole, no room is deleted;
     // then every group's members are fetched anew.
     bool receivesAnew_ = false;

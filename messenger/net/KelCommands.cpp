@@ -48,6 +48,36 @@ const char* GetPushEventName(uint16_t code) {
     return row == std::end(kPushes) ? "" : row->eventName;
 }
 
+bool ChangesConversations(uint16_t code) {
+    switch (code) {
+        case KelCommand::SendChat:
+        case KelCommand::DeleteChat:
+        case KelCommand::ModChat:
+        case KelCommand::ReactionChat:
+        case KelCommand::ToggleVote:
+        case KelCommand::CloseVote:
+        case KelCommand::PinMessage:
+        case KelCommand::UnpinMessage:
+        case KelCommand::OpenChat:
+        case KelCommand::MakeChannel:
+        case KelCommand::AddChannelMember:
+        case KelCommand::DestroyChannel:
+        case KelCommand::RemoveChannelMember:
+        case KelCommand::ModChannel:
+        case KelCommand::RemoveChannel:
+        case KelCommand::SetChannel:
+        case KelCommand::MuteChannel:
+        case KelCommand::JoinConference:
+        case KelCommand::InviteConference:
+        case KelCommand::SendMessage:
+        case KelCommand::DeleteMessage:
+        case KelCommand::RetrieveMessage:
+            return true;
+        default:
+            return false;
+    }
+}
+
 bool IsProjectServiceCommand(uint16_t code) {
     return IsBetween(code, KelCommand::SyncProject, KelCommand::GetSprints) ||
            IsBetween(code, KelCommand::SyncIssue, KelCommand::GetTodos) ||

@@ -53,6 +53,12 @@ uint16_t GetConfiguredCommand(std::string_view key) {
     return IsAuthCommand(command) ? 0 : command;
 }
 
+// Something between the server and us has answered in its place, or nobody has.
+bool IsAnswerLost(const CHttpResponse& response) {
+    return response.IsTransportError() || response.status >= 500 ||
+           (response.IsHttpSuccess() && !response.body.isObject());
+}
+
 }  // namespace
 
 CRequestRouter::CRequestRouter(KelClient& session, CHttpClient& httpClient)
@@ -64,22 +70,32 @@ uint32_t CRequestRouter::SendRaw(uint16_t command, const Json::Value& body, Json
                                  ErrorCallback onError) {
     if (!GoesByRest(command)) return session_.SendRaw(command, body, std::move(onOk), std::move(onError));
     if (CheckMainSocket(command, onError)) return 0;
-    return httpClient_.Send(
-        MakeRestRequest(command, body),
-        [onOk = std::move(onOk), onError = std::move(onError)](CHttpResponse response) {
-            if (response.IsHttpSuccess() && response.body.isObject()) {
-                if (onOk) onOk(std::move(response.body));
-            } else if (onError) {
-                const QString fault = response.IsHttpSuccess() ? GetBodyFaultText(response) : response.error;
-                onError(response.GetFailureCode(), "REST 오류: " + fault);
-            }
-        });
+    return SendByRest(command, MakeRestRequest(command, body),
+                      [onOk = std::move(onOk), onError = std::move(onError)](CHttpResponse response) {
+                          if (response.IsHttpSuccess() && response.body.isObject()) {
+                              if (onOk) onOk(std::move(response.body));
+                          } else if (onError) {
+                              const QString fault =
+                                  response.IsHttpSuccess() ? GetBodyFaultText(response) : response.error;
+                              onError(response.GetFailureCode(), "REST 오류: " + fault);
+                          }
+                      });
 }
 
 uint32_t CRequestRouter::Post(uint16_t command, const Json::Value& body, HttpCallback onAnswer) const {
     CHttpRequest request = MakeRestRequest(command, body);
     request.only401 = true;
-    return httpClient_.Send(std::move(request), std::move(onAnswer));
+    return SendByRest(command, std::move(request), std::move(onAnswer));
+}
+
+uint32_t CRequestRouter::SendByRest(uint16_t command, CHttpRequest request, HttpCallback onAnswer) const {
+    if (!ChangesConversations(command)) return httpClient_.Send(std::move(request), std::move(onAnswer));
+    return httpClient_.Send(std::move(request),
+                            [this, onAnswer = std::move(onAnswer)](CHttpResponse response) {
+                                const bool isLost = IsAnswerLost(response);
+                                onAnswer(std::move(response));
+                                if (isLost && onAnswerLost_) onAnswerLost_();
+                            });
 }
 
 bool CRequestRouter::GoesByRest(uint16_t command) const {

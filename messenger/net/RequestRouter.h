@@ -9,6 +9,7 @@
 
 #include <QString>
 #include <cstdint>
+#include <functional>
 #include <map>
 
 #include "messenger/net/HttpClient.h"
@@ -52,13 +53,18 @@ public:
             return session_.SendRequest<Response>(command, body, std::move(onOk), std::move(onError));
         }
         if (CheckMainSocket(command, onError)) return 0;
-        return httpClient_.Send<Response>(MakeRestRequest(command, body), std::move(onOk),
-                                          NeverWithCodeZero(std::move(onError)));
+        return SendByRest(
+            command, MakeRestRequest(command, body),
+            MakeHttpResponseHandler<Response>(std::move(onOk), NeverWithCodeZero(std::move(onError))));
     }
 
     // By REST whichever road the command takes, also while the session isn't connected. Only an answer 401,
     // after which the server has done nothing, has it sent once more with a new token.
     uint32_t Post(uint16_t command, const Json::Value& body, HttpCallback onAnswer) const;
+
+    // Called after a request that changes rooms, chats or notes has ended without the server's own answer.
+    // The server may have done it all the same, and tells everybody but the one who asked.
+    void SetOnAnswerLost(std::function<void()> onAnswerLost) { onAnswerLost_ = std::move(onAnswerLost); }
 
     // For those who build a REST request of their own. CheckMainSocket is true when the request must not be
     // sent because the session isn't connected; the error callback has then been called.
@@ -76,12 +82,14 @@ public:
 private:
     bool GoesByRest(uint16_t command) const;
     CHttpRequest MakeRestRequest(uint16_t command, const Json::Value& body) const;
+    uint32_t SendByRest(uint16_t command, CHttpRequest request, HttpCallback onAnswer) const;
     // A request that got no answer has the code 0, which our callers would take for a success.
     static ErrorCallback NeverWithCodeZero(ErrorCallback onError);
     void RebuildPathIndex();
 
     KelClient& session_;
     CHttpClient& httpClient_;
+    std::function<void()> onAnswerLost_;
 
     RequestRoad defaultMode_ = RequestRoad::Kel;
     std::map<uint16_t, RequestRoad> commandModes_;

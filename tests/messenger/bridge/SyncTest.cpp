@@ -134,6 +134,26 @@ TEST_F(Sync, BringsNotesAndNotificationsOnceMoreWhenTheyWereLastKeptByTheNumbers
     }
 }
 
+TEST_F(Sync, BringsWhatTheServerDidWithoutSayingSo) {
+    CompleteLogin();
+    AnswerBoxes();
+    Ask(R"({"action":"sendChat","channelCode":"r","contents":"안녕"})");
+    servers.Answer("SendChat", "", 504);
+    EXPECT_FALSE(servers.IsWaiting("SyncMessage"));
+    clock.Advance(std::chrono::seconds(1));
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("SyncMessage"));
+    // The rooms were still on their way: it is asked for the list anew when that run is through.
+    for (const char* command : {"SyncChannel", "SyncChat"}) {
+        servers.Answer(command, R"({"lastEventId":70})");
+        SettleDbJobs();
+    }
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
+    clock.Advance(std::chrono::seconds(5));
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
+}
+
 TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {
     CompleteLogin();
     CSubscribeMgr::GetInstance().AddRef("u2", Subscribe::Now);

@@ -153,6 +153,32 @@ TEST_F(RequestRouter, TurnsEveryRestAnswerIntoOneCallback) {
     }
 }
 
+TEST_F(RequestRouter, TellsWhenTheServerMayHaveChangedARoomWithoutSayingSo) {
+    SignIn();
+    int lost = 0;
+    router.SetOnAnswerLost([&] { ++lost; });
+    const auto isLost = [&](uint16_t command, const HttpAnswer& answer) {
+        const int before = lost;
+        SendRaw(command);
+        HearAnswer(answer);
+        SendTyped(command);
+        HearAnswer(answer);
+        router.Post(command, {}, [this](const CHttpResponse&) { heard = "answered"; });
+        HearAnswer(answer);
+        EXPECT_EQ((lost - before) % 3, 0) << "by each way the same";
+        return lost > before;
+    };
+    for (const HttpAnswer& answer :
+         {Answer(504, "<html>"), Answer(502, R"({"errorCode":7})"), Answer(200, ""), Failure("line cut")}) {
+        EXPECT_TRUE(isLost(KelCommand::SendChat, answer)) << answer.status;
+        EXPECT_FALSE(isLost(KelCommand::SyncChat, answer)) << answer.status;
+    }
+    for (const HttpAnswer& answer :
+         {Answer(200, "{}"), Answer(200, R"({"errorCode":7})"), Answer(404, "gone")}) {
+        EXPECT_FALSE(isLost(KelCommand::SendChat, answer)) << answer.status;
+    }
+}
+
 TEST_F(RequestRouter, TakesPathsFromTheServersConfigurationUntilItIsReset) {
     router.ApplyServerConfig(ParseJsonUtf8(R"({
         "quorvel.rest.endpoints.chat.sendCHAT": "v2/send/",

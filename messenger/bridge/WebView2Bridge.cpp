@@ -61,7 +61,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                                                                   mainWindow_->SetTrayPresence(presence);
                                                           })),
       presence_(std::make_unique<CPresenceHandler>(
-          CPresenceHandler::Parts{*presenceMonitor_, *config_, *orgSync_, session.GetUserDirectory()})),
+          CPresenceHandler::Parts{*presenceMonitor_, *orgSync_, session.GetUserDirectory()})),
       channelSync_(
           std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),

@@ -110,12 +110,6 @@ void CConfigHandler::StoreMode(const JsRequestContext& context, const QString& k
     Answer(context, answer);
 }
 
-void CConfigHandler::changeStatus(const JsRequestContext& context, const Json::Value& request) {
-    const Json::Value body = DescribeUser("presence", request.get("presence", 0));
-    DebugLog("[Flow] → changeStatus (" + JsonToCString(body) + ")");
-    AskServer(context, KelCommand::SetPresence, body);
-}
-
 void CConfigHandler::changeStatusMessage(const JsRequestContext& context, const Json::Value& request) {
     AskServer(context, KelCommand::SetPresence, DescribeUser("statusMsg", request.get("statusMessage", "")));
 }

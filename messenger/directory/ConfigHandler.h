@@ -1,6 +1,6 @@
-// The signed-in user's own settings, as the server keeps them, and what others see of the user: status,
-// message, profile. How long it takes until the user counts as away, and how lists show people, stays on this
-// machine.
+// The signed-in user's own settings, as the server keeps them, and what others see of the user: status
+// message and profile. How long it takes until the user counts as away, and how lists show people, stays on
+// this machine.
 //
 // The bridge owns it. UI thread.
 #pragma once
@@ -30,7 +30,6 @@ public:
     // How lists show people and in which order. Pages say it in words of their own.
     void setUserDisplayMode(const JsRequestContext& context, const Json::Value& request);
     void setUserSortMode(const JsRequestContext& context, const Json::Value& request);
-    void changeStatus(const JsRequestContext& context, const Json::Value& request);
     void changeStatusMessage(const JsRequestContext& context, const Json::Value& request);
     void updateProfile(const JsRequestContext& context, const Json::Value& request);
 

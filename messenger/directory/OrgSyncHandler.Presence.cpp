@@ -20,13 +20,21 @@ void COrgSyncHandler::SubscribeOrgInfo() {
     if (ownId.empty()) return;
     router_->Send<CSubscribeResponse>(
         KelCommand::Subscribe, BuildSubscribeRequest(MakeTexts({"INFO"}), MakeTexts({ownId})),
-        [](const CSubscribeResponse& reply) {
-            DebugLog(reply.IsOk() ? QString("[Org] 조직 변경 알림(INFO) 구독 OK")
-                                  : QString("[Org] 조직 변경 알림(INFO) 구독 거절 (err=%1)").arg(reply.code));
-        },
-        [](int code, const QString&) {
+        InSession([this](const CSubscribeResponse& reply) {
+            if (reply.IsOk()) return DebugLog("[Org] 조직 변경 알림(INFO) 구독 OK");
+            DebugLog(QString("[Org] 조직 변경 알림(INFO) 구독 거절 (err=%1)").arg(reply.code));
+            subscriptionRetry_.Schedule();
+        }),
+        InSession([this](int code, const QString&) {
             DebugLog(QString("[Org] 조직 변경 알림(INFO) 구독 요청 실패 (err=%1)").arg(code));
-        });
+            subscriptionRetry_.Schedule();
+        }));
+}
+
+void COrgSyncHandler::RepeatSubscriptions() {
+    if (!HasLine()) return;
+    SubscribeOrgInfo();
+    CSubscribeMgr::GetInstance().ResendAll();
 }
 
 void COrgSyncHandler::SubscribeNewcomers(const Json::Value& userIds) {
@@ -41,11 +49,12 @@ void COrgSyncHandler::SubscribeNewcomers(const Json::Value& userIds) {
 bool COrgSyncHandler::OnUserEvent(const Json::Value& userIds) {
     if (!userIds.isArray() || userIds.empty()) return false;
     const Json::Value topics = MakeTexts({"INFO", "NICK", "ICON_PC", "ICON_MOBILE", "ICON_UC", "PHOTO"});
-    const uint32_t sent =
-        router_->Send<CSubscribeResponse>(KelCommand::Subscribe, BuildSubscribeRequest(topics, userIds),
-                                          [this](const CSubscribeResponse& reply) {
-                                              if (reply.IsOk()) bridge_->EmitPresenceUpdate(reply.users);
-                                          },
-                                          {});
+    const uint32_t sent = router_->Send<CSubscribeResponse>(
+        KelCommand::Subscribe, BuildSubscribeRequest(topics, userIds),
+        InSession([this](const CSubscribeResponse& reply) {
+            if (!reply.IsOk()) return subscriptionRetry_.Schedule();
+            bridge_->EmitPresenceUpdate(reply.users);
+        }),
+        InSession([this](int, const QString&) { subscriptionRetry_.Schedule(); }));
     return sent != 0;
 }

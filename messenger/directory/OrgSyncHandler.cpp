@@ -13,6 +13,7 @@ struct COrgSyncHandler::StoredOrg {
 };
 
 void COrgSyncHandler::StartInitialSync() {
+    subscriptionRetry_.Reset();
     SubscribeOrgInfo();
     orgSyncDone_ = false;
     syncRetry_.Reset();
@@ -83,5 +84,6 @@ void COrgSyncHandler::OnReset() {
 
     buddyRetry_.Reset();
     buddySync_.reset();
+    subscriptionRetry_.Reset();
     orgSyncDone_ = false;
 }

@@ -210,6 +210,7 @@ private:
 
     // Presence
     void SubscribeOrgInfo();
+    void RepeatSubscriptions();
     void SubscribeNewcomers(const Json::Value& userIds);  // whom nobody has subscribed yet
 
     CUserDirectory& directory_;
@@ -251,4 +252,7 @@ private:
         if (HasLine()) RequestBuddies(SessionStart::No);
     }};
     bool orgSyncDone_ = false;
+
+    // One is missing, and without it a whole department may look offline.
+    RetryTimer subscriptionRetry_{[this] { RepeatSubscriptions(); }};
 };

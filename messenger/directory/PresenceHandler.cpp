@@ -6,7 +6,6 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
-#include "messenger/directory/ConfigHandler.h"
 #include "messenger/directory/OrgSyncHandler.h"
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/net/KelCommands.h"
@@ -82,8 +81,23 @@ void CPresenceHandler::OnOwnIcon(const Json::Value& body) {
 }
 
 void CPresenceHandler::changeStatus(const JsRequestContext& context, const Json::Value& request) {
-    parts_.monitor.OnManualStatus(JsonGetInt(request, "presence"));
-    parts_.config.changeStatus(context, request);
+    const int icon = JsonGetInt(request, "presence");
+    parts_.monitor.OnManualStatus(icon);
+    Json::Value body;
+    body["userId"] = GetOwnUserId().toStdString();
+    body["presence"] = request.get("presence", 0);
+    DebugLog("[Flow] → changeStatus (" + JsonToCString(body) + ")");
+    const auto refuse = [=, this](int code, const QString& message) {
+        parts_.monitor.OnManualStatusRefused();
+        Refuse(context, code, message);
+    };
+    router_->Send<CRestJsonResponse>(KelCommand::SetPresence, body,
+                                     InSession([=, this](const CRestJsonResponse& reply) {
+                                         if (!reply.IsOk()) return refuse(reply.code, reply.message);
+                                         parts_.monitor.OnManualStatusAccepted(icon);
+                                         Answer(context, reply.raw);
+                                     }),
+                                     InSession(refuse));
 }
 
 // News of people whom somebody here has subscribed to.

@@ -6,7 +6,6 @@
 
 #include "messenger/page/ICommandHandler.h"
 
-class CConfigHandler;
 class COrgSyncHandler;
 class CPresenceMonitor;
 class CUserDirectory;
@@ -15,7 +14,6 @@ class CPresenceHandler final : public ICommandHandler {
 public:
     struct Parts {  // all outlive it
         CPresenceMonitor& monitor;
-        CConfigHandler& config;
         COrgSyncHandler& orgSync;
         CUserDirectory& people;
     };

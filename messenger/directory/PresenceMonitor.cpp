@@ -167,10 +167,21 @@ void CPresenceMonitor::OnManualStatus(int icon) {
                  .arg(IsAutoAway())
                  .arg(state_->isSending));
     SessionLog(QString("[Presence] 수동 상태 선택 %1 (이전 %2)").arg(icon).arg(state_->currentIcon));
-    state_->currentIcon = icon;
-    state_->isAwayOurs = false;
-    state_->wantsRestore = false;
+    if (!state_->beforeChoice) state_->beforeChoice = *state_;
+    Status& status = *state_;
+    status = {.currentIcon = icon};
     if (state_->isSending) state_->pendingManualIcon = icon;
+}
+
+void CPresenceMonitor::OnManualStatusAccepted(int icon) {
+    state_->beforeChoice.reset();
+    state_->currentIcon = icon;
+}
+
+void CPresenceMonitor::OnManualStatusRefused() {
+    state_->pendingManualIcon.reset();
+    Status& status = *state_;
+    status = std::exchange(state_->beforeChoice, std::nullopt).value_or(status);
 }
 
 void CPresenceMonitor::OnOwnPresence(int icon, const char* source) {
@@ -187,10 +198,15 @@ void CPresenceMonitor::OnOwnPresence(int icon, const char* source) {
                      .arg(state_->currentIcon)
                      .arg(IsAutoAway()));
     }
-    state_->currentIcon = icon;
+    state_->Follow(icon);
+    if (state_->beforeChoice) state_->beforeChoice->Follow(icon);
+}
+
+void CPresenceMonitor::Status::Follow(int icon) {
+    currentIcon = icon;
     if (icon == kAway) return;
-    state_->isAwayOurs = false;  // somebody has changed it elsewhere
-    state_->wantsRestore = false;
+    isAwayOurs = false;  // somebody has changed it elsewhere
+    wantsRestore = false;
 }
 
 bool CPresenceMonitor::IsAutoAway() const {

@@ -27,8 +27,10 @@ public:
     void Start();
     void Stop();
 
-    // The user has chosen a status, which is on its way to the server.
+    // The user has chosen a status, which is on its way to the server; and what has become of it there.
     void OnManualStatus(int icon);
+    void OnManualStatusAccepted(int icon);
+    void OnManualStatusRefused();
 
     // What the server says of the user: among others, or in a push of its own.
     void OnPresenceSnapshot(int icon) { OnOwnPresence(icon, "스냅샷"); }
@@ -58,11 +60,17 @@ private:
     Timer timer_{[this] { Tick(); }};
     std::optional<InputWatch> inputWatch_;
 
-    // What is known of the user who is signed in: made anew at the sign-out.
-    struct State {
+    struct Status {
         int currentIcon = 1;
         bool isAwayOurs = false;    // when the user is away, it was this class that said so
         bool wantsRestore = false;  // somebody is there again, and the server doesn't know yet
+
+        void Follow(int icon);  // the server says so
+    };
+
+    // What is known of the user who is signed in: made anew at the sign-out.
+    struct State : Status {
+        std::optional<Status> beforeChoice;  // while the server hasn't answered to the user's own
         bool isSuspended = false;
         std::chrono::milliseconds lastIdle{0};  // at the last tick, or when the screen was unlocked
         std::optional<bool> isIdleFromInput;    // as the log has it

@@ -96,9 +96,6 @@ TEST_F(ConfigHandler, KeepsTheAwaySettingHereAndSendsAllOthersToTheServer) {
 
 TEST_F(ConfigHandler, TellsTheServerWhatOthersShallSeeOfTheUser) {
     for (const auto& [command, request, asked] : std::vector<std::tuple<Command, std::string, std::string>>{
-             {&CConfigHandler::changeStatus, R"({"presence":5})",
-              R"(SetPresence {"presence":5,"userId":"me"})"},
-             {&CConfigHandler::changeStatus, "{}", R"(SetPresence {"presence":0,"userId":"me"})"},
              {&CConfigHandler::changeStatusMessage, R"({"statusMessage":"휴가"})",
               R"(SetPresence {"statusMsg":"휴가","userId":"me"})"},
              {&CConfigHandler::updateProfile, R"({"action":"updateProfile","mobile":"010","_callbackId":9})",

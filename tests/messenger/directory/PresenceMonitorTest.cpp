@@ -99,6 +99,24 @@ TEST_F(PresenceMonitor, LeavesAloneWhatTheUserHasChosen) {
     EXPECT_THAT(AskedWhenIdle(1h), IsEmpty());
 }
 
+TEST_F(PresenceMonitor, GoesBackToWhatItKnewWhenTheServerRefusesAChoice) {
+    AskedAfterLock(true);
+    Accept();
+    AskedAfterLock(false);
+    monitor.OnManualStatus(1);
+    monitor.OnManualStatus(3);
+    monitor.OnManualStatusRefused();
+    monitor.OnManualStatusRefused();
+    AskedWhenIdle(1s);
+    EXPECT_THAT(AskedWhenIdle(0ms), ElementsAre(kComesBack));
+    Accept();
+
+    monitor.OnManualStatus(2);
+    monitor.OnIconEvent(5);  // chosen on the phone meanwhile
+    monitor.OnManualStatusRefused();
+    EXPECT_THAT(AskedWhenIdle(1h), IsEmpty());
+}
+
 TEST_F(PresenceMonitor, SendsAChoiceAgainThatItsOwnRequestMayHaveOvertaken) {
     AskedAfterLock(true);
     monitor.OnManualStatus(3);

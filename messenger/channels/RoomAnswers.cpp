@@ -2,6 +2,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
 #include "platform/Numbers.h"
 
@@ -17,7 +18,7 @@ const typename Map::mapped_type& Find(const Map& map, const std::string& key) {
     return entry == map.end() ? missing : entry->second;
 }
 
-void CompleteMember(Json::Value& member, const CChatDB::ReadOffsets& offsets, const UserNames& userNames) {
+void CompleteMember(Json::Value& member, const ReadOffsets& offsets, const UserNames& userNames) {
     const std::string userId = JsonGetString(member, "userId");
     member["offsetDate"] = Find(offsets, userId);
     const std::string& userName = Find(userNames, userId);
@@ -50,7 +51,7 @@ Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts
     entry["pinnedDate"] = Find(facts.pinnedDates, channelCode);
 
     Json::Value& members = entry["channelMemberList"] = Json::arrayValue;
-    const CChatDB::ReadOffsets& offsets = Find(facts.offsets, channelCode);
+    const ReadOffsets& offsets = Find(facts.offsets, channelCode);
     for (const Json::Value& member : JsonGetMember(room, "members")) {
         Json::Value& listed = members.append(Json::objectValue);
         listed["userId"] = JsonGetString(member, "userId");
@@ -160,7 +161,7 @@ std::optional<Json::Value> DescribeRoom(CChatDB& store, const KnownRooms& known,
 
     const Json::Value& cachedMembers = JsonGetMember(record, "members");
     Json::Value members = cachedMembers.isArray() ? cachedMembers : store.GetActiveMemberIds(channelCode);
-    const CChatDB::ReadOffsets offsets = store.GetChannelOffsets(channelCode);
+    const ReadOffsets offsets = store.GetChannelOffsets(channelCode);
     for (Json::Value& member : members) {
         if (member.isObject()) CompleteMember(member, offsets, *known.userNames);
     }

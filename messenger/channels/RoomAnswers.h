@@ -12,7 +12,9 @@
 #include <unordered_map>
 
 #include "messenger/channels/ChannelCache.h"
-#include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatRecords.h"
+
+class CChatDB;
 
 using UserNames = std::unordered_map<std::string, std::string>;  // by id
 
@@ -26,7 +28,7 @@ struct KnownRooms {
 struct StoredRoomFacts {
     std::map<std::string, int> states;
     std::map<std::string, int64_t> pinnedDates;
-    std::map<std::string, CChatDB::ReadOffsets> offsets;
+    std::map<std::string, ReadOffsets> offsets;
     std::map<std::string, Json::Value> lastChats;  // those that the user may see
     std::map<std::string, int64_t> leaveDates;     // the user's own
     std::map<std::string, std::string> types;      // of the rooms that have none in memory, for the log

@@ -4,6 +4,7 @@
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/OrgDB.h"
 #include "messenger/store/StoreJobs.h"
 

@@ -27,9 +27,9 @@ struct Collection {
 };
 
 int CheckMembership(CChatDB& store, const std::string& channelCode, const std::string& userId) {
-    const CChatDB::OwnMembership membership = store.GetOwnMembership(channelCode, userId);
-    if (membership == CChatDB::OwnMembership::Unreadable) return kNotReadable;
-    const bool isMember = membership == CChatDB::OwnMembership::Member && store.ChannelExists(channelCode);
+    const OwnMembership membership = store.GetOwnMembership(channelCode, userId);
+    if (membership == OwnMembership::Unreadable) return kNotReadable;
+    const bool isMember = membership == OwnMembership::Member && store.ChannelExists(channelCode);
     return isMember ? 0 : kNoMember;
 }
 

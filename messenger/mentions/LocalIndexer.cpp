@@ -7,6 +7,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/mentions/SearchDocs.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
@@ -80,7 +81,7 @@ CLocalIndexer::Work CLocalIndexer::DrainChatDirty(CChatDB& chats, CAssistDB& ass
         const int forgotten = chats.ForgetDirtyAfterRowid(chats_.backfill.rowid, kManyRows);
         if (forgotten != 0) return forgotten > 0 ? Work::Done : Work::Failed;
     }
-    std::vector<CChatDB::ChatKey> keys;
+    std::vector<ChatKey> keys;
     for (const IndexDirtyKey& key : *dirty) keys.emplace_back(key.k1, key.k2);
     const auto rows = mentions.LoadChats(keys);
     const auto memberships = rows ? mentions.LoadMembershipWindows(RoomsOf(*rows)) : std::nullopt;

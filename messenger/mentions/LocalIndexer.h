@@ -15,8 +15,9 @@
 
 #include "messenger/mentions/MentionStore.h"
 #include "messenger/store/AssistDB.h"
-#include "messenger/store/ChatDB.h"
 #include "messenger/store/MessageDB.h"
+
+class CChatDB;
 
 class CLocalIndexer {
 public:

@@ -13,6 +13,7 @@
 #include "messenger/mentions/MentionStore.h"
 #include "messenger/mentions/SearchDocs.h"
 #include "messenger/mentions/SearchItems.h"
+#include "messenger/store/ChatDB.h"
 
 namespace {
 
@@ -230,7 +231,7 @@ Json::Value CLocalSearchProvider::SearchFullText(const SearchRequest& request, c
 }
 
 std::vector<std::string> CLocalSearchProvider::ChatSourceVersions(std::span<const SearchDoc> docs) {
-    std::vector<CChatDB::ChatKey> keys;
+    std::vector<ChatKey> keys;
     std::set<std::string> rooms;
     for (const SearchDoc& doc : docs) {
         keys.emplace_back(doc.key.containerId, doc.key.sourceId);

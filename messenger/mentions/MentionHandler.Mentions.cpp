@@ -8,6 +8,7 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/mentions/MentionHandler.h"
 #include "messenger/mentions/MentionKeys.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {

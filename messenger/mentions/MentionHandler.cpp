@@ -6,6 +6,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/DbReply.h"
 

@@ -5,6 +5,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/mentions/ChatRules.h"
 #include "messenger/mentions/MentionKeys.h"
+#include "messenger/store/ChatDB.h"
 
 namespace {
 
@@ -67,11 +68,11 @@ Json::Value MakeOutcome(const char* member, const Json::Value& value, const char
 
 }  // namespace
 
-std::optional<CMentionStore::ChatRows> CMentionStore::LoadChats(const std::vector<CChatDB::ChatKey>& keys) {
+std::optional<CMentionStore::ChatRows> CMentionStore::LoadChats(const std::vector<ChatKey>& keys) {
     std::optional<Json::Value> rows = chats_.GetChatsByKeys(keys);
     if (!rows) return {};
     ChatRows chats = MapChats(std::move(*rows));
-    for (const CChatDB::ChatKey& key : keys) chats.try_emplace(key);
+    for (const ChatKey& key : keys) chats.try_emplace(key);
     return chats;
 }
 
@@ -153,7 +154,7 @@ std::optional<CMentionStore::ChatRows> CMentionStore::LoadNextToRejudge(const st
         std::erase_if(*cursor.pendingChatCodes,
                       [&](const std::string& code) { return cursor.seenChatCodes.contains(code); });
     }
-    std::vector<CChatDB::ChatKey> keys;
+    std::vector<ChatKey> keys;
     for (auto& pending = *cursor.pendingChatCodes; !pending.empty() && keys.size() < limit;) {
         keys.emplace_back(channelCode, std::move(pending.back()));
         pending.pop_back();
@@ -180,7 +181,7 @@ Json::Value CMentionStore::List(const MentionFilter& filter, const std::optional
     const bool hasMore = mentions.size() > static_cast<size_t>(limit);
     if (hasMore) mentions.pop_back();
 
-    std::vector<CChatDB::ChatKey> keys;
+    std::vector<ChatKey> keys;
     std::set<std::string> rooms;
     for (const ListedMention& mention : mentions) {
         keys.emplace_back(mention.key.containerId, mention.key.sourceId);

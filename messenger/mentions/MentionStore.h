@@ -14,7 +14,9 @@
 #include <vector>
 
 #include "messenger/store/AssistDB.h"
-#include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatRecords.h"
+
+class CChatDB;
 
 class CMentionStore {
 public:
@@ -24,8 +26,8 @@ public:
     // ---- Rows of the chat store, by their keys: null for what isn't stored. No value when they couldn't be
     // read.
 
-    using ChatRows = std::map<CChatDB::ChatKey, Json::Value>;
-    std::optional<ChatRows> LoadChats(const std::vector<CChatDB::ChatKey>& keys);
+    using ChatRows = std::map<ChatKey, Json::Value>;
+    std::optional<ChatRows> LoadChats(const std::vector<ChatKey>& keys);
     static ChatRows MapChats(Json::Value rows);                 // those that were read in another way
     using MembershipRows = std::map<std::string, Json::Value>;  // the user's own, by room
     std::optional<MembershipRows> LoadMembershipWindows(const std::set<std::string>& channelCodes);

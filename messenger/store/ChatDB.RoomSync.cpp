@@ -242,7 +242,7 @@ void CChatDB::ApplyPushedChat(const Json::Value& chat, const std::string& channe
     changes.chatsChanged = true;
 }
 
-CChatDB::OwnMembership CChatDB::GetOwnMembership(std::string_view channelCode, std::string_view userId) {
+OwnMembership CChatDB::GetOwnMembership(std::string_view channelCode, std::string_view userId) {
     const std::optional<MembershipWindow> window = GetMemberWindow(channelCode, userId);
     if (!window) return OwnMembership::Unreadable;
     return window->member && window->member->IsActive() ? OwnMembership::Member : OwnMembership::NoMember;

@@ -25,7 +25,7 @@ void CChatDB::UpsertChannelOffset(std::string_view channelCode, std::string_view
         channelCode, userId, offsetDate);
 }
 
-CChatDB::ReadOffsets CChatDB::GetChannelOffsets(std::string_view channelCode) {
+ReadOffsets CChatDB::GetChannelOffsets(std::string_view channelCode) {
     ReadOffsets offsets;
     SqlStatement query = PrepareQuery("SELECT userId, offsetDate FROM channelOffsets WHERE channelCode=?");
     query.BindAll(channelCode);
@@ -33,7 +33,7 @@ CChatDB::ReadOffsets CChatDB::GetChannelOffsets(std::string_view channelCode) {
     return offsets;
 }
 
-std::map<std::string, CChatDB::ReadOffsets> CChatDB::GetAllChannelOffsets() {
+std::map<std::string, ReadOffsets> CChatDB::GetAllChannelOffsets() {
     std::map<std::string, ReadOffsets> offsets;
     SqlStatement query = PrepareQuery("SELECT channelCode, userId, offsetDate FROM channelOffsets");
     while (query.NextRow()) {

@@ -31,8 +31,6 @@
 
 class CChatDB final : public Database {
 public:
-    using ChatKey = std::pair<std::string, std::string>;  // channelCode, chatCode
-
     static constexpr StoreKind kKind = StoreKind::Chat;
     static constexpr DBQueue::Lane kLane = DBQueue::Lane::Chat;
 
@@ -291,7 +289,6 @@ public:
 
     // How far a user has read a room. Only ever moves forward.
     void UpsertChannelOffset(std::string_view channelCode, std::string_view userId, int64_t offsetDate);
-    using ReadOffsets = std::map<std::string, int64_t>;  // by user
     ReadOffsets GetChannelOffsets(std::string_view channelCode);
     std::map<std::string, ReadOffsets> GetAllChannelOffsets();  // by room
 
@@ -337,10 +334,6 @@ public:
     bool ApplyRoomEvents(std::string_view channelCode, const Json::Value& events, std::string_view userId,
                          RoomChangeSet& changes);
     // Deletes the chats from `authoritativeFrom` on that the snapshot lacks; 0 = none.
-    struct RoomSnapshot {
-        int64_t authoritativeFrom = 0;
-        Json::Value items, reads, tombstones;
-    };
     bool ApplyRoomSnapshot(std::string_view channelCode, const RoomSnapshot& snapshot,
                            std::string_view userId, RoomChangeSet& changes);
     // "SendChatEvent", "ReadChatEvent", "DeleteChatEvent", "ReactionChatEvent", "VoteEvent" or
@@ -348,7 +341,6 @@ public:
     bool ApplyRoomPush(std::string_view push, const Json::Value& body, std::string_view userId,
                        RoomChangeSet& changes);
 
-    enum class OwnMembership { Unreadable = -1, NoMember = 0, Member = 1 };
     OwnMembership GetOwnMembership(std::string_view channelCode, std::string_view userId);
     // Whether room and own member row are there for a new chat's push.
     bool CanApplySendChat(const Json::Value& body, std::string_view userId);

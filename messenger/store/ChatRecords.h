@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 // Times are Unix milliseconds of the server's clock, codes and ids are UTF-8.
@@ -20,6 +21,18 @@ struct MemberRow {
     bool operator==(const MemberRow&) const = default;
 };
 using MemberRowMap = std::map<std::string, MemberRow>;  // by user id
+
+enum class OwnMembership { Unreadable = -1, NoMember = 0, Member = 1 };
+
+using ChatKey = std::pair<std::string, std::string>;  // channelCode, chatCode
+
+using ReadOffsets = std::map<std::string, int64_t>;  // of one room, by user
+
+// A room as the server has it, with all of its chats from `authoritativeFrom` on.
+struct RoomSnapshot {
+    int64_t authoritativeFrom = 0;
+    Json::Value items, reads, tombstones;
+};
 
 // What one apply of the room list's stream or of a room's stream has changed. Appliers only add to it.
 struct RoomChangeSet {

@@ -34,7 +34,7 @@ struct Fates {
 
 // No value when they couldn't be read.
 std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>& keys) {
-    std::vector<CChatDB::ChatKey> chatKeys;
+    std::vector<ChatKey> chatKeys;
     Fates fates;
     for (const IndexDirtyKey& key : keys) {
         chatKeys.emplace_back(key.k1, key.k2);
@@ -108,13 +108,13 @@ Json::Value CompleteThreadEvents(Json::Value events) {
     CChatDB* const chats = DBMgr::GetInstance().Get<CChatDB>();
     if (!chats || !events.isArray()) return events;
     const auto keyOf = [](const Json::Value& object) {
-        return CChatDB::ChatKey(JsonGetString(object, "channelCode"), JsonGetString(object, "chatCode"));
+        return ChatKey(JsonGetString(object, "channelCode"), JsonGetString(object, "chatCode"));
     };
-    std::vector<CChatDB::ChatKey> keys;
+    std::vector<ChatKey> keys;
     for (const Json::Value& event : events) {
         if (!keyOf(event).second.empty()) keys.push_back(keyOf(event));
     }
-    std::map<CChatDB::ChatKey, Json::Value> stored;
+    std::map<ChatKey, Json::Value> stored;
     for (const Json::Value& chat : chats->GetChatsByKeys(keys).value_or(Json::arrayValue)) {
         stored[keyOf(chat)] = chat;
     }

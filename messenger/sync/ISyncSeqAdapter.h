@@ -50,8 +50,8 @@ public:
     virtual Database* Store() const = 0;
 
     // Whether the signed-in user is in the room.
-    virtual CChatDB::OwnMembership MembershipState(Database& /*store*/, const std::string& /*room*/) const {
-        return CChatDB::OwnMembership::Member;
+    virtual OwnMembership MembershipState(Database& /*store*/, const std::string& /*room*/) const {
+        return OwnMembership::Member;
     }
     // Whether the store has what the push builds on.
     virtual bool PushReady(Database& /*store*/, int /*pushCode*/, const Json::Value& /*body*/) const {

@@ -236,7 +236,7 @@ public:
     DBQueue::Lane DbLane() const override { return DBQueue::Lane::Chat; }
     Database* Store() const override { return DBMgr::GetInstance().Get<CChatDB>(); }
 
-    CChatDB::OwnMembership MembershipState(Database& store, const std::string& room) const override {
+    OwnMembership MembershipState(Database& store, const std::string& room) const override {
         return Chats(store).GetOwnMembership(room, GetCurrentUserId().toStdString());
     }
     // A new chat needs its room; the ordinary way restores that.

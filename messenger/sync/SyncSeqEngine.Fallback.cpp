@@ -140,7 +140,7 @@ void CSyncSeqEngine::OnRoomListAfterMinus52(const FlowPtr& flow, SyncSeqResult r
                      .arg(StreamLogName(flow->stream)));
         return FinishFlow(flow, SyncSeqResult::Failed);
     }
-    using Membership = CChatDB::OwnMembership;
+    using Membership = OwnMembership;
     PostDbJobWithReply(
         anchor_.GetTarget(), flow->adapter->DbLane(),
         [flow] {
@@ -153,17 +153,17 @@ void CSyncSeqEngine::OnRoomListAfterMinus52(const FlowPtr& flow, SyncSeqResult r
         });
 }
 
-void CSyncSeqEngine::OnMembershipRead(const FlowPtr& flow, CChatDB::OwnMembership membership) {
+void CSyncSeqEngine::OnMembershipRead(const FlowPtr& flow, OwnMembership membership) {
     const QString name = StreamLogName(flow->stream);
     switch (membership) {
-        case CChatDB::OwnMembership::Unreadable:
+        case OwnMembership::Unreadable:
             DebugLog(QString("[SyncSeq] -52 뒤처리 중단 stream=%1 — 내 멤버 행을 읽지 못함").arg(name));
             return FinishFlow(flow, SyncSeqResult::Failed);
-        case CChatDB::OwnMembership::Member:
+        case OwnMembership::Member:
             DebugLog(QString("[SyncSeq] -52 뒤처리 stream=%1 — 활성 멤버, 다시 받는다").arg(name));
             flow->cursorReads = 0;
             return OnFlowStep(flow, FlowOutcome::Refetch);
-        case CChatDB::OwnMembership::NoMember:
+        case OwnMembership::NoMember:
             DebugLog(QString("[SyncSeq] -52 뒤처리 stream=%1 — 활성 멤버 아님").arg(name));
             return OnFlowStep(flow, FlowOutcome::Inactive);
     }

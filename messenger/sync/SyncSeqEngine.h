@@ -290,7 +290,7 @@ private:
 
     void OnMembershipChanged(const FlowPtr& flow);
     void OnRoomListAfterMinus52(const FlowPtr& flow, SyncSeqResult result);
-    void OnMembershipRead(const FlowPtr& flow, CChatDB::OwnMembership membership);
+    void OnMembershipRead(const FlowPtr& flow, OwnMembership membership);
     void ReturnToRoom(const FlowPtr& flow);
     void MarkInactive(const FlowPtr& flow);
 

@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatRecords.h"
 #include "messenger/store/Database.h"
 
 enum class SyncSeqResult {
@@ -74,8 +74,8 @@ void MergeRoomListChanges(const RoomChangeSet& changes, SyncSeqAfter& after);
 void MergeRoomChanges(const RoomChangeSet& changes, const std::string& room, SyncSeqAfter& after);
 
 // A whole stream as the server has it, put together from all pages.
-struct SyncSeqSnapshot : CChatDB::RoomSnapshot {  // authoritativeFrom, items, reads, tombstones
-    std::string room;                             // empty for a stream that is no room's
+struct SyncSeqSnapshot : RoomSnapshot {  // authoritativeFrom, items, reads, tombstones
+    std::string room;                    // empty for a stream that is no room's
     std::string gen;
     int64_t baseSeq = 0;  // the last change that it contains
     std::string mrv;      // the server's own mark, which goes back to it with the cursor

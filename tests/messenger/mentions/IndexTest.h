@@ -7,6 +7,7 @@
 #include <string>
 
 #include "messenger/mentions/LocalIndexer.h"
+#include "messenger/store/ChatDB.h"
 #include "tests/messenger/store/StoreTools.h"
 #include "tests/messenger/store/TemporaryStore.h"
 

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "messenger/mentions/MentionHandler.h"
+#include "messenger/store/ChatDB.h"
 #include "tests/messenger/page/HandlerFixture.h"
 
 class MentionFixture : public HandlerFixture {

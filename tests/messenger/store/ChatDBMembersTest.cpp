@@ -144,10 +144,9 @@ TEST_F(ChatDBMembersTest, BringsTheMembersInLineWithTheServersListButKeepsNewerC
 
 TEST_F(ChatDBMembersTest, MovesReadOffsetsOnlyForward) {
     for (int date : {5000, 4000, 5000, 6000, 5500}) store->UpsertChannelOffset("room", "lee", date);
-    const CChatDB::ReadOffsets offsets = {{"lee", 6000}};
+    const ReadOffsets offsets = {{"lee", 6000}};
     EXPECT_EQ(store->GetChannelOffsets("room"), offsets);
-    EXPECT_EQ(store->GetAllChannelOffsets(),
-              (std::map<std::string, CChatDB::ReadOffsets>{{"room", offsets}}));
+    EXPECT_EQ(store->GetAllChannelOffsets(), (std::map<std::string, ReadOffsets>{{"room", offsets}}));
     EXPECT_FALSE(store->GetLastSendDateAndOffset("room", "lee"));
     AddChat("room", 7000);
     EXPECT_FALSE(store->GetLastSendDateAndOffset("room", "kim"));

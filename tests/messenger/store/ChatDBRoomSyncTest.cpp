@@ -181,7 +181,7 @@ TEST_F(ChatDBRoomSyncTest, DeletesWhatARoomsSnapshotShouldHaveButHasNot) {
     for (int date : {100, 200, 300, 400}) AddChat("room", date);
     AddChat("room", 500, "lee", 32769);
     AddChat("other", 300);
-    CChatDB::RoomSnapshot snapshot;
+    RoomSnapshot snapshot;
     snapshot.items = ParseJsonUtf8(R"([
         {"kind":"channel","eventType":"SET_CHANNEL","channel":{"channelCode":"room","channelName":"new"}},
         {"eventType":"ADD","chat":{"channelCode":"room","chatCode":"200","sendDate":200,"contents":"again"}}])");
@@ -249,7 +249,7 @@ TEST_F(ChatDBRoomSyncTest, BringsADirectRoomBackWithAPushedChat) {
 }
 
 TEST_F(ChatDBRoomSyncTest, KnowsWhetherAPushedChatHasItsRoom) {
-    using enum CChatDB::OwnMembership;
+    using enum OwnMembership;
     const Json::Value body = ParseJsonUtf8(R"({"channelCode":"room"})");
     AddRoom("room", "GROUP");
     EXPECT_EQ(store->GetOwnMembership("room", "kim"), NoMember);
@@ -277,7 +277,7 @@ TEST_F(ChatDBRoomSyncTest, FailsWithEveryStatementThatFails) {
     };
     const std::string chat = R"({"channelCode":"room","chatCode":"100","sendDate":500,"reactions":[]})";
     const std::string listed = "[" + Listed("room", 100) + "]";
-    CChatDB::RoomSnapshot empty;
+    RoomSnapshot empty;
     empty.authoritativeFrom = 1;
     whileBroken("channelMembers", "INSERT", [&] { return ApplyList(listed); });
     whileBroken("channelMembers", "INSERT", [&] { return ApplyListSnapshot(listed, 50); });

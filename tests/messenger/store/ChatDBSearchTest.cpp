@@ -111,7 +111,7 @@ TEST_F(ChatSearchTest, GivesTheIndexRowsOfFixedKinds) {
 }
 
 TEST_F(ChatSearchTest, GivesTheIndexWhatALongListNames) {
-    std::vector<CChatDB::ChatKey> keys = {{"R2", "1000"}};
+    std::vector<ChatKey> keys = {{"R2", "1000"}};
     for (int chat = 1000; chat < 1801; ++chat) {
         AddChat("R1", chat);
         keys.emplace_back("R1", std::to_string(chat));

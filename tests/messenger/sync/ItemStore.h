@@ -51,7 +51,7 @@ public:
     ItemAdapter(std::string domain, ItemStore& store) : domain_(std::move(domain)), store_(store) {}
 
     std::atomic<bool> isStoreOpen = true;
-    std::atomic<CChatDB::OwnMembership> membership = CChatDB::OwnMembership::Member;
+    std::atomic<OwnMembership> membership = OwnMembership::Member;
     std::atomic<bool> isPushReady = true;
     mutable std::atomic<int64_t> snapshotTakenAt = 0;  // of the last one applied
 
@@ -92,9 +92,7 @@ public:
         return domain_ == "room" || domain_ == "uch" ? DBQueue::Lane::Chat : DBQueue::Lane::Message;
     }
     Database* Store() const override { return isStoreOpen ? &store_ : nullptr; }
-    CChatDB::OwnMembership MembershipState(Database&, const std::string&) const override {
-        return membership;
-    }
+    OwnMembership MembershipState(Database&, const std::string&) const override { return membership; }
     bool PushReady(Database&, int, const Json::Value&) const override { return isPushReady; }
 
     bool ApplyDiffPage(Database&, const std::string& room, const Json::Value& events,

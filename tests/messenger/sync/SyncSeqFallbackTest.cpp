@@ -127,7 +127,7 @@ TEST_F(SyncSeqFallbackTest, FindsATraceInAnyRoomAndClearsAll) {
 }
 
 TEST_F(SyncSeqFallbackTest, LooksIntoTheListOfRoomsWhenAMembershipChanged) {
-    using Membership = CChatDB::OwnMembership;
+    using Membership = OwnMembership;
     for (const auto& [membership, next, cursor] :
          std::vector<std::tuple<Membership, std::string, std::string>>{
              {Membership::Member, "GetCommSnapshot", "RESETTING 0"},

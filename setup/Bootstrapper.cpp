@@ -37,7 +37,7 @@ public:
 
 private:
     void CleanUninstallLeftovers();
-    void DeleteOldInstallation(const QString& aside) const;
+    void RetireOldInstallation(const QString& aside) const;
     bool IsInstalled() const;
     bool AskForReinstall() const;
     QString MakeAsideName() const;
@@ -79,7 +79,7 @@ int Bootstrapper::Run() {
         DeleteFolderTree(aside_);
         return exitCode != 0 ? exitCode : 1;
     }
-    DeleteOldInstallation(aside_);
+    RetireOldInstallation(aside_);
     ResetSessionLog(GetAppDataDir() + "/MorvaneTalk/app.ini");
     RegisterPrograms();
     StartPrograms();
@@ -98,13 +98,13 @@ void Bootstrapper::CleanUninstallLeftovers() {
         if (isNeeded && DeleteFolderTree(installation_.folder)) {
             QFile::rename(leftover, installation_.folder);
         } else {
-            DeleteOldInstallation(leftover);
+            RetireOldInstallation(leftover);
         }
     }
 }
 
 // What the program has stored beside itself goes over to the new one: the pages' data, with the login.
-void Bootstrapper::DeleteOldInstallation(const QString& aside) const {
+void Bootstrapper::RetireOldInstallation(const QString& aside) const {
     const Installation old{aside};
     for (const QString& folder : {old.GetNextDir(), old.GetReplacedDir()}) DeleteFolderTree(folder);
     const auto kind = QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot;

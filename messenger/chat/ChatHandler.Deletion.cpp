@@ -12,8 +12,8 @@ void CChatHandler::deleteChat(const JsRequestContext& context, const Json::Value
     const std::string chatCode = JsonGetString(request, "chatCode");
     if (channelCode.empty() || chatCode.empty()) return Refuse(context, -1, "channelCode/chatCode 누락");
     const Json::Value body = BuildDeleteChatRequest(channelCode, chatCode, GetOwnUserId());
-    AskServer(context, KelCommand::DeleteChat, body,
-              [=, this](const Json::Value&) { OnDeleteChatResponse(context, body); });
+    ChangeInTurn(context, KelCommand::DeleteChat, body,
+                 [=, this](const Json::Value&) { OnDeleteChatResponse(context, body); });
 }
 
 // The server tells the others; here it is as if it had told us.

@@ -61,7 +61,7 @@ void CChatHandler::unpinMessage(const JsRequestContext& context, const Json::Val
 
 void CChatHandler::ChangePins(const JsRequestContext& context, uint16_t command, Json::Value body) {
     body.removeMember("scope");
-    AskServer(context, command, body, [=, this](const Json::Value& reply) {
+    ChangeInTurn(context, command, body, [=, this](const Json::Value& reply) {
         if (reply.isMember("pinnedMessages")) {
             Json::Value push;
             push["channelCode"] = JsonGetString(body, "channelCode");

@@ -117,23 +117,20 @@ void CChatHandler::OnModChatPush(const Json::Value& chat) {
     channelCache_.Merge(RoomOf(chat), change);
 }
 
-bool CChatHandler::IsDirectRoom(const QString& channelCode) const {
-    const Json::Value* channel = channelCache_.Find(channelCode);
-    return channel && JsonGetCString(*channel, "channelType").compare("DM", Qt::CaseInsensitive) == 0;
-}
-
 void CChatHandler::AddSelfToDirectRoom(const std::string& channelCode) {
     const QString code = QString::fromStdString(channelCode);
-    if (IsDirectRoom(code)) channelCache_.AddMember(code, GetOwnUserId().toStdString());
+    const Json::Value* channel = channelCache_.Find(code);
+    if (channel && IsDirectRoom(*channel)) channelCache_.AddMember(code, GetOwnUserId().toStdString());
 }
 
 // Pages don't list a direct room in which nobody has written yet.
 void CChatHandler::EmitFirstChatOfEmptyDm(const std::string& channelCode) {
     const QString code = QString::fromStdString(channelCode);
-    if (!channelCache_.Find(code)) {
+    const Json::Value* room = channelCache_.Find(code);
+    if (!room) {
         return DebugLog("[EmptyDM] notify skip: 캐시에 채널 없음 ch=" + code + " → MakeChannelEvent 미발행");
     }
-    if (!IsDirectRoom(code)) return;
+    if (!IsDirectRoom(*room)) return;
     CChatDB* store = DBMgr::GetInstance().Get<CChatDB>();
     if (!store) return DebugLog("[EmptyDM] notify skip: chatDB null ch=" + code);
     if (store->RoomHasChats(channelCode)) {

@@ -21,7 +21,7 @@ void CChatHandler::closeVote(const JsRequestContext& context, const Json::Value&
 void CChatHandler::ChangeChat(const JsRequestContext& context, uint16_t command, const Json::Value& request,
                               const char* member) {
     const Json::Value body = BuildForwardedRequest(request, GetOwnUserId());
-    AskServer(context, command, body, [=, this](const Json::Value& reply) {
+    ChangeInTurn(context, command, body, [=, this](const Json::Value& reply) {
         if (reply.isMember(member)) {
             PostStoreJob<CChatDB>([=](CChatDB& store) {
                 store.SetChatAdditionalMember(JsonGetString(body, "channelCode"),

@@ -18,8 +18,8 @@ void CChatHandler::OnReset() {
     dialogs_.CloseAll();
 }
 
-void CChatHandler::AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
-                             std::function<void(const Json::Value& reply)> onAccepted) {
+void CChatHandler::ChangeInTurn(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                                std::function<void(const Json::Value& reply)> onAccepted) {
     changeQueue_.Add(JsonGetString(body, "channelCode"), [=, this](const auto& done) {
         const auto refuse = [=, this](int code, const QString& message) {
             done();

@@ -123,7 +123,6 @@ private:
     // A room that isn't stored, or without the own user, is fetched. Then the chat is stored again.
     void CheckRoomOfChat(const Json::Value& chat);
     void RestoreRoomOfChat(const Json::Value& chat);
-    bool IsDirectRoom(const QString& channelCode) const;
 
     // ---- Windows into the history (.Loading.cpp)
     struct ChatListQuery;
@@ -161,8 +160,8 @@ private:
     // ---- For all
     // For a change in a room, after the one before: an answer may be the whole new state. Refuses the page's
     // request when the server can't be reached or refuses it.
-    void AskServer(const JsRequestContext& context, uint16_t command, const Json::Value& body,
-                   std::function<void(const Json::Value& reply)> onAccepted);
+    void ChangeInTurn(const JsRequestContext& context, uint16_t command, const Json::Value& body,
+                      std::function<void(const Json::Value& reply)> onAccepted);
     // Gives each chat of an array its "sendUserName".
     void AttachSenderNames(Json::Value& chats) const;
 

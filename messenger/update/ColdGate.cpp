@@ -103,7 +103,7 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
         UpdateTrace("ColdGate: curVer empty -> normal startup");
         return false;
     }
-    const bool mayUpdate = !HasLastUpdateFailed();
+    const bool mayUpdate = !TellOfFailedUpdate();
     if (mayUpdate && found.pending && Apply(found.pending, getArguments, beforeRestart)) return true;
 
     const std::optional<VersionPolicy> policy = GetPolicy();
@@ -125,7 +125,7 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
     return true;
 }
 
-bool ColdGate::HasLastUpdateFailed() const {
+bool ColdGate::TellOfFailedUpdate() const {
     const QString target = TakeSwapAttemptMarker(program_.folder);
     if (target.isEmpty() || IsVersionAtLeast(program_.version, target)) return false;
     UpdateTrace("ColdGate: SwapLoopGuard HIT (exe=" + program_.version + " < target=" + target +

@@ -53,7 +53,7 @@ private:
         std::optional<Release> pending;
     };
     Found LookAround() const;
-    bool HasLastUpdateFailed() const;
+    bool TellOfFailedUpdate() const;  // true when there was one
     std::optional<VersionPolicy> GetPolicy();
     std::optional<Release> Download();
     bool Apply(const std::optional<Release>& release, const RestartArguments& getArguments,

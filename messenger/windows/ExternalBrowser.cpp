@@ -2,9 +2,9 @@
 
 #include <QStandardPaths>
 #include <QUrl>
+#include <algorithm>
 #include <map>
 
-#include "messenger/windows/PagePolicies.h"
 #include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
 
@@ -19,6 +19,13 @@ QString FindFirstProgram(const QStringList& names) {
 }
 
 }  // namespace
+
+bool IsSafeHttpUrl(const QString& url) {
+    const bool isWeb =
+        url.startsWith("http://", Qt::CaseInsensitive) || url.startsWith("https://", Qt::CaseInsensitive);
+    return isWeb && std::none_of(url.begin(), url.end(),
+                                 [](QChar c) { return c <= QChar(' ') || c == '"' || c == QChar(0x7F); });
+}
 
 BrowserResult OpenInExternalBrowser(const QString& url, const QString& browser) {
     static const std::map<QString, QStringList> programs = {

@@ -3,6 +3,9 @@
 
 #include <QString>
 
+// Whether this is a plain web address that can be handed to a browser.
+bool IsSafeHttpUrl(const QString& url);
+
 // As the pages know them.
 enum class BrowserResult {
     Success = 0,

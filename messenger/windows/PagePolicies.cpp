@@ -181,10 +181,3 @@ void InstallMediaRequestPolicy(PageHost& page) {
         OnMediaRequested(page.GetWidget(), std::move(devices), answer);
     });
 }
-
-bool IsSafeHttpUrl(const QString& url) {
-    const bool isWeb =
-        url.startsWith("http://", Qt::CaseInsensitive) || url.startsWith("https://", Qt::CaseInsensitive);
-    return isWeb && std::none_of(url.begin(), url.end(),
-                                 [](QChar c) { return c <= QChar(' ') || c == '"' || c == QChar(0x7F); });
-}

@@ -41,6 +41,3 @@ void InstallExternalSchemePolicy(PageHost& page, const QString& tag);
 // The user is asked once for the microphone and once for the camera; the answers hold for all windows while
 // the program runs.
 void InstallMediaRequestPolicy(PageHost& page);
-
-// Whether this is a plain web address that can be handed to a browser.
-bool IsSafeHttpUrl(const QString& url);

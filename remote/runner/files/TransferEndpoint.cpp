@@ -117,9 +117,7 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
     if (!isReady_) return RefuseToSend("notReady", Send::Busy);
     CollectedEntries collected = CollectEntries(paths);
     if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault), Send::Refused);
-    if (!engine_.BuildOffer(
-            std::move(collected.manifest), mode,
-            config_.mayOfferCopied ? config_.session.participantId : config_.session.peerUserName)) {
+    if (!engine_.BuildOffer(std::move(collected.manifest), mode, config_.senderName)) {
         return RefuseToSend("busy", Send::Busy);
     }
     return Send::Sent;
@@ -127,8 +125,8 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
 
 TransferEndpoint::Send TransferEndpoint::OfferCopied(const QStringList& paths) {
     if (!isReady_ || engine_.IsSending()) return Send::Busy;
-    if (!config_.mayOfferCopied) return OfferFiles(paths, "clipboard");
-    return config_.mayOfferCopied() ? AskOutgoing(paths) : Send::Busy;
+    if (!config_.mayAskToSendCopied) return OfferFiles(paths, "clipboard");
+    return config_.mayAskToSendCopied() ? AskOutgoing(paths) : Send::Busy;
 }
 
 // A newer set takes the place of one that the user hasn't answered yet.

@@ -28,11 +28,12 @@ public:
     struct Config {
         rc::ExchangeResult session;
         int32_t generation = 0;
-        std::string logPrefix{};  // "[file] "
+        std::string logPrefix{};   // "[file] "
+        std::string senderName{};  // in its offers
 
         // Who shows his PC is asked before files that he copies go out, and not before somebody is there to
         // have them. Any thread. Without it they are offered at once.
-        std::function<bool()> mayOfferCopied{};
+        std::function<bool()> mayAskToSendCopied{};
     };
     // The events are those of ViewerFileClient::EventSink.
     using OnEvent = std::function<void(const rcjson::Object& event)>;

@@ -20,7 +20,11 @@ ViewerFileClient::~ViewerFileClient() {
 void ViewerFileClient::Start(const ExchangeResult& result, int32_t generation) {
     Stop();
     endpoint_ = std::make_unique<rcfile::TransferEndpoint>(
-        makeChannel_(), clipboard_, rcfile::TransferEndpoint::Config{result, generation, "[file] viewer: "},
+        makeChannel_(), clipboard_,
+        rcfile::TransferEndpoint::Config{.session = result,
+                                         .generation = generation,
+                                         .logPrefix = "[file] viewer: ",
+                                         .senderName = result.peerUserName},
         [this, receiver = anchor_.GetTarget(), run = ++run_](const rcjson::Object& event) {
             PostToUi(receiver, [this, run, event] { Tell(run, event); });
         });

@@ -46,7 +46,8 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
         rcfile::TransferEndpoint::Config{.session = terms_.session,
                                          .generation = surroundings_.counters.transferScope,
                                          .logPrefix = "[file] ",
-                                         .mayOfferCopied = [this] { return IsActive(); }},
+                                         .senderName = terms_.session.participantId,
+                                         .mayAskToSendCopied = [this] { return IsActive(); }},
         [this](const rcjson::Object& event) { OnFileEvent(event); });
     shared_.holdForSource = terms_.holdForSource;
     shared_.controlAllowed = !terms_.session.viewOnly && !terms_.needsApproval;

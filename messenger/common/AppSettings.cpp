@@ -59,12 +59,6 @@ bool AppSettings::IsLaunchAfterInstallDisabled() const {
 bool AppSettings::IsBrowserKeysEnabled() const {
     return ini_.GetInt("dev", "browserKeys") != 0;
 }
-bool AppSettings::IsMfcStealFocusEnabled() const {
-    return ini_.GetInt("dev", "mfcStealFocus") != 0;
-}
-bool AppSettings::IsDragOutOsLoopEnabled() const {
-    return ini_.GetInt("dev", "dragOutOsLoop") != 0;
-}
 bool AppSettings::IsCollectDiskCheckEnabled() const {
     return ini_.GetInt("dev", "collectDiskCheck", 1) != 0;
 }

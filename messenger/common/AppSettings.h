@@ -28,8 +28,6 @@ public:
 
     bool IsLaunchAfterInstallDisabled() const;
     bool IsBrowserKeysEnabled() const;
-    bool IsMfcStealFocusEnabled() const;
-    bool IsDragOutOsLoopEnabled() const;
     bool IsCollectDiskCheckEnabled() const;
     bool IsCollectThumbDiskSaveEnabled() const;
     int GetPopupProbeMs() const;

@@ -33,7 +33,6 @@ public:
     // Which domains HI's reply offers ("syncCacheV3Domains"). Of those we follow the ones that we know.
     void SetAdvertisedSyncDomains(const Json::Value& domains);
     bool IsAdvertisedSyncDomain(const std::string& domain) const { return advertised_.contains(domain); }
-    bool HasAdvertisedSyncDomains() const { return !advertised_.empty(); }
 
     // Asks the server to begin counting. KelClient::SendNoopWithBody is the sender.
     using BeginSender =

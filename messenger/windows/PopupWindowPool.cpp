@@ -12,11 +12,6 @@ QString Describe(const PopupRequest& request) {
     return QString("type=%1 key=%2").arg(static_cast<int>(request.type)).arg(request.key);
 }
 
-bool IsPushTargetType(PopupWindowType type) {
-    return type == PopupWindowType::Chat || type == PopupWindowType::Collect ||
-           type == PopupWindowType::Panel;
-}
-
 }  // namespace
 
 CPopupWindowPool::~CPopupWindowPool() {
@@ -128,18 +123,6 @@ QStringList CPopupWindowPool::ListWindowsOfType(PopupWindowType type) const {
     return keys;
 }
 
-void CPopupWindowPool::PostToType(PopupWindowType type, const QString& json) {
-    for (const auto& [identity, frame] : frames_) {
-        if (identity.first == type) frame->PostToPage(json);
-    }
-}
-
-void CPopupWindowPool::PostToPushTargets(const QString& json) {
-    for (const auto& [identity, frame] : frames_) {
-        if (IsPushTargetType(identity.first)) frame->PostToPage(json);
-    }
-}
-
 void CPopupWindowPool::PostToAll(const QString& json) {
     for (const auto& [identity, frame] : frames_) frame->PostToPage(json);
 }
@@ -150,10 +133,6 @@ void CPopupWindowPool::ExecuteScriptAll(const QString& script) {
 
 void CPopupWindowPool::ExecuteScriptPerWindow(const std::function<QString(WindowId)>& buildScript) {
     for (const auto& [identity, frame] : frames_) frame->ExecuteScript(buildScript(frame->GetId()));
-}
-
-void CPopupWindowPool::ForEachWindowHandle(const std::function<void(WindowId)>& call) const {
-    for (const auto& [identity, frame] : frames_) call(frame->GetId());
 }
 
 void CPopupWindowPool::SetZoomAll(double factor) {

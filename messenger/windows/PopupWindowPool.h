@@ -48,12 +48,9 @@ public:
 
     // ---- To many windows at once
 
-    void PostToType(PopupWindowType type, const QString& json);
-    void PostToPushTargets(const QString& json);  // rooms, collections and panels
     void PostToAll(const QString& json);
     void ExecuteScriptAll(const QString& script);
     void ExecuteScriptPerWindow(const std::function<QString(WindowId window)>& buildScript);
-    void ForEachWindowHandle(const std::function<void(WindowId window)>& call) const;
     void SetZoomAll(double factor);
 
     // All notes on the desktop.

@@ -20,3 +20,8 @@ inline bool WaitUntil(const std::function<bool()>& holds,
     }
     return true;
 }
+
+// For what must not happen, or can't be seen.
+inline void Wait(std::chrono::milliseconds time) {
+    WaitUntil([] { return false; }, time);
+}

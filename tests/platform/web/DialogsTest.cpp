@@ -7,6 +7,8 @@
 #include "platform/Timer.h"
 #include "tests/platform/web/PageTest.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 class DialogsTest : public PageTest {
@@ -61,7 +63,7 @@ TEST_F(DialogsTest, APageMayGoWhileItWaitsForAnAnswer) {
         close.StartRepeating(std::chrono::milliseconds(10));
         EXPECT_TRUE(WaitUntil([&] { return !page_ && !FindDialog(); })) << question;
         close.Stop();
-        Wait(50);
+        Wait(50ms);
     }
 }
 
@@ -71,7 +73,7 @@ TEST_F(DialogsTest, AnUnloadedPageAsksNothingAnyMore) {
         server_.Serve("page", "Hello<script>" + QString(script) + "</script>");
         Load("page");
         Run("''");
-        Wait(200);  // nobody clicks what can't be seen yet
+        Wait(200ms);  // nobody clicks what can't be seen yet
         Click();
         Timer leave([&] { page_->Unload([&] { messages_.append(script); }); });
         leave.StartOnce(std::chrono::milliseconds(200));

@@ -12,6 +12,7 @@
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -53,13 +54,13 @@ protected:
         view.show();
         for (QEvent* event : std::initializer_list<QEvent*>{&enter, &move}) {
             QCoreApplication::sendEvent(&view, event);
-            Wait(100);
+            Wait(100ms);
         }
         QCoreApplication::sendEvent(&view, &drop);
     }
 
     QStringList WaitForPaths() {
-        if (!WaitUntil([&] { return !paths_.empty(); }, 5000)) return {"no message"};
+        if (!WaitUntil([&] { return !paths_.empty(); })) return {"no message"};
         const QStringList paths = paths_.front();
         paths_.clear();
         return paths;
@@ -96,7 +97,7 @@ TEST_F(DroppedFilesTest, WhatTheProgramTakesItselfThePageNeverSees) {
     Drop({folder, "/there too"});
     Drop({});
     EXPECT_THAT(taken, ElementsAre(ElementsAre(folder, "/there too")));
-    Wait(200);
+    Wait(200ms);
     EXPECT_THAT(paths_, IsEmpty());
 }
 

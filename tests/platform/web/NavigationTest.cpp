@@ -6,6 +6,7 @@
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -101,7 +102,7 @@ TEST_F(NavigationTest, ALaunchAddressReachesTheProgramWithItsInitiatorAndThePage
     Load("page");
     page_->RunScript("location = 'qzremote://view?from=page'");
     ASSERT_TRUE(WaitUntil([&] { return launches.size() == 1; }));
-    Wait(100);
+    Wait(100ms);
     EXPECT_THAT(results_, IsEmpty()) << "a launch is no navigation";
     EXPECT_EQ(page_->GetAddress(), server_.GetUrl("page"));
 

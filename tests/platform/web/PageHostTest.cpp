@@ -13,6 +13,7 @@
 #include "tests/platform/web/PageTest.h"
 
 using ::testing::ElementsAre;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -64,29 +65,29 @@ TEST_F(PageHostTest, DocumentScriptsRunInOrderBeforeThePagesOwn) {
 
 TEST_F(PageHostTest, AHiddenPageKeepsWorkingAndASuspendedOneStops) {
     server_.Serve("page", "<script>count = 0; setInterval(() => ++count, 10);</script>");
-    const auto countFor = [&](int ms) {
+    const auto countFor = [&](std::chrono::milliseconds time) {
         const int before = LookInto("count").toInt();
-        Wait(ms);
+        Wait(time);
         return LookInto("count").toInt() - before;
     };
     Load("page");
-    EXPECT_GT(countFor(500), 5) << "never shown";
+    EXPECT_GT(countFor(500ms), 5) << "never shown";
 
     QWidget window;
     page_->GetWidget()->setParent(&window);
     page_->GetWidget()->show();
     window.show();
-    Wait(50);
+    Wait(50ms);
     window.hide();
-    EXPECT_GT(countFor(500), 5) << "hidden to the tray";
+    EXPECT_GT(countFor(500ms), 5) << "hidden to the tray";
 
     page_->Suspend();
-    EXPECT_LE(countFor(500), 1);
+    EXPECT_LE(countFor(500ms), 1);
     page_->RunScript("reached = 'in its sleep'");
     EXPECT_EQ(LookInto("reached"), "in its sleep");
 
     page_->Resume();
-    EXPECT_GT(countFor(500), 5) << "resumed";
+    EXPECT_GT(countFor(500ms), 5) << "resumed";
 }
 
 TEST_F(PageHostTest, AnUnloadedPageLeavesNothingToTheNextOne) {
@@ -117,7 +118,7 @@ TEST_F(PageHostTest, APageThatHangsNeitherAnswersNorGoesBeforeItIsDone) {
     page_->RunScript("for (const end = Date.now() + 500; Date.now() < end;);");
     page_->Ping([&] { events.append("answers"); });
     page_->Unload([&] { events.append("is gone"); });
-    Wait(200);
+    Wait(200ms);
     EXPECT_THAT(events, ElementsAre("works"));
     EXPECT_TRUE(WaitUntil([&] { return events.size() == 3; }));
 }
@@ -159,7 +160,7 @@ TEST_F(PageHostTest, AHandlerMayDestroyThePage) {
     });
     page_->Load(server_.GetUrl("page"));
     ASSERT_TRUE(WaitUntil([&] { return !page_; }));
-    Wait(50);
+    Wait(50ms);
     EXPECT_EQ(messages_.join(' '), QString::fromStdString(last));
 }
 
@@ -179,7 +180,7 @@ TEST_F(PageHostTest, ReloadKeyAndDeveloperToolsWorkOnlyWhenSwitchedOn) {
 
     press(Qt::Key_F5);
     press(Qt::Key_F12);
-    Wait(200);
+    Wait(200ms);
     EXPECT_EQ(messages_.size(), 1);
     EXPECT_FALSE(hasTools());
 

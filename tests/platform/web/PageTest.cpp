@@ -1,7 +1,6 @@
 #include "tests/platform/web/PageTest.h"
 
 #include <QApplication>
-#include <QDeadlineTimer>
 #include <QDir>
 #include <QMouseEvent>
 #include <QWebEngineView>
@@ -38,16 +37,6 @@ public:
 const auto* const kEngine = ::testing::AddGlobalTestEnvironment(new Engine);
 
 }  // namespace
-
-bool WaitUntil(const std::function<bool()>& isDone, int ms) {
-    const QDeadlineTimer deadline(ms);
-    while (!isDone() && !deadline.hasExpired()) QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-    return isDone();
-}
-
-void Wait(int ms) {
-    WaitUntil([] { return false; }, ms);
-}
 
 QString GetLocalFolder() {
     return QDir::home().filePath("html");

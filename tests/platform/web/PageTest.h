@@ -11,10 +11,8 @@
 
 #include "platform/web/LocalFileScheme.h"
 #include "platform/web/PageHost.h"
+#include "tests/WaitUntil.h"
 #include "tests/platform/web/PageServer.h"
-
-bool WaitUntil(const std::function<bool()>& isDone, int ms = 20000);
-void Wait(int ms);
 
 // Chooses the files of "morvane://private/". A test sets it.
 inline LocalFileFinder findPrivateFile;

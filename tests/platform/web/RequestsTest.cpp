@@ -9,6 +9,7 @@
 #include "tests/platform/web/PageTest.h"
 
 using ::testing::ElementsAre;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -53,7 +54,7 @@ TEST_F(RequestsTest, ADownloadGetsAFreeNameInTheDownloadFolderWhateverItIsCalled
                                                   {"a." + QString(300, 'b'), "a." + QString(20, 'b')}}) {
         server_.Serve("file", "content", Attachment(suggested));
         page_->RunScript("location = '/file'");
-        EXPECT_TRUE(WaitUntil([&] { return QFileInfo(downloads_.filePath(name)).size() == 7; }, 3000))
+        EXPECT_TRUE(WaitUntil([&] { return QFileInfo(downloads_.filePath(name)).size() == 7; }))
             << name.toStdString() << " in " << ListDownloads().join(", ").toStdString();
     }
 }
@@ -68,12 +69,9 @@ TEST_F(RequestsTest, DownloadsAtTheSameTimeDontTakeEachOthersName) {
             link.click();
         }
     )js");
-    EXPECT_TRUE(WaitUntil(
-        [&] {
-            return ListDownloads() == QStringList{"file", "file (1)", "file (2)"};
-        },
-        3000))
-        << ListDownloads().join(", ").toStdString();
+    EXPECT_TRUE(WaitUntil([&] {
+        return ListDownloads() == QStringList{"file", "file (1)", "file (2)"};
+    })) << ListDownloads().join(", ").toStdString();
 }
 
 TEST_F(RequestsTest, APageKeepsTheClipboardWhenItLeadsNowhere) {
@@ -102,9 +100,9 @@ TEST_F(RequestsTest, TheWindowFillsTheScreenNoLongerThanThePageIsThere) {
     window.show();
     page_->GetWidget()->setParent(&window);
     page_->GetWidget()->show();
-    Wait(200);  // nobody clicks what can't be seen yet
+    Wait(200ms);  // nobody clicks what can't be seen yet
     Click();
-    ASSERT_TRUE(WaitUntil([&] { return window.isFullScreen(); }, 3000));
+    ASSERT_TRUE(WaitUntil([&] { return window.isFullScreen(); }));
     page_.reset();
     EXPECT_FALSE(window.isFullScreen());
 }

@@ -7,6 +7,7 @@
 #include "tests/platform/web/PageTest.h"
 
 using ::testing::IsEmpty;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -50,7 +51,7 @@ TEST_F(TrustTest, AForeignPageReceivesNothingAndIsNotHeard) {
         std::optional<QString> answer;
         page_->RunScript("heard.push('a script')", [&](const QString& json) { answer = json; });
         page_->PostJson(R"("a post")");
-        Wait(100);
+        Wait(100ms);
         EXPECT_EQ(answer, QString());
         const QString heard = LookInto("heard.join()");
         EXPECT_TRUE(heard.contains("Post")) << "the protocol works: " << heard.toStdString();
@@ -93,7 +94,7 @@ TEST_F(TrustTest, SomebodyElsesPageIsNotTrustedEvenAtATrustedAddress) {
     page_->LoadForeign(server_.GetUrl("page"));
     ASSERT_TRUE(WaitForResult());
     page_->PostJson(R"("a post")");
-    Wait(100);
+    Wait(100ms);
     EXPECT_EQ(LookInto("typeof (window.chrome || {}).webview"), "undefined");
     EXPECT_FALSE(LookInto("heard.join()").contains("a post"));
     EXPECT_THAT(messages_, IsEmpty());

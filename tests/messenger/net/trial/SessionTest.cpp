@@ -124,9 +124,6 @@ protected:
         ASSERT_TRUE(WaitUntil([&] { return organisation.TakeHeard().contains("Kel connection"); }));
         SetFault("");
     }
-    void Wait(int seconds) {
-        WaitUntil([] { return false; }, seconds * kSecond);
-    }
     void WaitForFailure() {
         const int before = messenger->failures;
         EXPECT_TRUE(WaitUntil([&] { return messenger->failures > before; }));
@@ -171,7 +168,7 @@ TEST_F(Session, ComesBackByItselfWhateverTheServerDoes) {
 TEST_F(Session, ComesBackWhenTheServerWasGoneForAMinute) {
     SignIn();
     organisation.Do("/trial/kel/stop");
-    Wait(60);
+    Wait(60 * kSecond);
     EXPECT_GT(messenger->failures, 1);
 
     organisation.Do("/trial/kel/start");
@@ -196,7 +193,7 @@ TEST_F(Session, BelongsToTheNewerOfTwoSignIns) {
     messenger->SignIn("duri");
 
     EXPECT_TRUE(WaitUntil([&] { return messenger->IsSignedIn(); }));
-    Wait(10);
+    Wait(10 * kSecond);
     EXPECT_TRUE(messenger->IsSignedIn());
     EXPECT_THAT(TakeSignIns(), ElementsAre("HI u2"));
     EXPECT_EQ(messenger->failures, 1) << "the older one";
@@ -206,7 +203,7 @@ TEST_F(Session, StaysOutAfterAKick) {
     SignIn();
     organisation.Do("/trial/kel/kick", R"({"user_id": "u1"})");
     EXPECT_TRUE(WaitUntil([&] { return !messenger->IsSignedIn(); }));
-    Wait(10);
+    Wait(10 * kSecond);
 
     EXPECT_THAT(TakeSignIns(), IsEmpty());
 }
@@ -214,7 +211,7 @@ TEST_F(Session, StaysOutAfterAKick) {
 TEST_F(Session, StaysOutAfterASignOutWhileItConnects) {
     BeginSignInAtSilentServer();
     messenger->SignOut();
-    Wait(10);
+    Wait(10 * kSecond);
 
     EXPECT_FALSE(messenger->IsSignedIn() || messenger->IsLoggingIn());
     EXPECT_THAT(TakeSignIns(), IsEmpty());

@@ -12,6 +12,8 @@
 #include "tests/WaitUntil.h"
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 
+using namespace std::chrono_literals;
+
 namespace rc {
 namespace {
 
@@ -98,7 +100,7 @@ TEST_F(PictureStreamTest, SendsAllThatChangesHoweverSlowlyItIsRead) {
     for (int i = 0; i < 150; ++i) {
         fill(QRect(random() % 300, random() % 100, 1 + random() % 60, 1 + random() % 150),
              colours[random() % 5]);
-        WaitUntil([] { return false; }, std::chrono::milliseconds(17));
+        Wait(17ms);
     }
     socket.setReadBufferSize(0);
     std::vector<uint8_t> planes(400 * 300 * 3 / 2);

@@ -12,6 +12,8 @@
 #include "tests/remote/runner/desktop/VirtualScreen.h"
 #include "tests/remote/runner/host/TestViewer.h"
 
+using namespace std::chrono_literals;
+
 namespace rc {
 namespace {
 
@@ -110,7 +112,7 @@ TEST_F(HostSessionTest, ShowsNothingBeforeTheUserHasSaidYes) {
     ASSERT_TRUE(WaitUntil([&] { return HasReported("awaitingApproval"); }));
     viewer_->Send(RC_REQUEST_IDR, rcjson::Object());
     viewer_->Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "x"}});
-    WaitUntil([] { return false; }, std::chrono::milliseconds(300));
+    Wait(300ms);
     EXPECT_EQ(viewer_->CountPictures(), 0u);
     EXPECT_EQ(clipboard_.GetText(), "");
 
@@ -127,7 +129,7 @@ TEST_F(HostSessionTest, ShowsNothingBeforeTheUserHasSaidYes) {
 TEST_F(HostSessionTest, ShowsTheChosenMonitorAndNoneInItsPlace) {
     Start(HostMode::Host, true);
     viewer_->Join();
-    WaitUntil([] { return false; }, std::chrono::milliseconds(300));
+    Wait(300ms);
     EXPECT_EQ(viewer_->CountPictures(), 0u) << "before the choice";
 
     Choose("left");
@@ -209,7 +211,7 @@ TEST_F(HostSessionTest, KeepsBothClipboardsTheSameFromThenOn) {
     Start(HostMode::Host);
     viewer_->Join();
     ASSERT_TRUE(WaitUntil([&] { return viewer_->CountPictures() > 0; }));
-    WaitUntil([] { return false; }, std::chrono::milliseconds(200));
+    Wait(200ms);
     clipboard_.WriteText("오늘");
     ASSERT_TRUE(WaitUntil([&] { return !viewer_->GetMessages(RC_CLIPBOARD).empty(); }));
     EXPECT_EQ(viewer_->GetMessages(RC_CLIPBOARD).front().GetString("data"), "오늘");
@@ -225,7 +227,7 @@ TEST_F(HostSessionTest, AsksBeforeCopiedFilesGoToTheViewer) {
     Start(HostMode::Guest);
     viewer_->Join();
     ASSERT_TRUE(WaitForFileEvent("channel").GetBool("ready"));
-    WaitUntil([] { return false; }, std::chrono::milliseconds(200));  // what lies there now isn't offered
+    Wait(200ms);  // what lies there now isn't offered
     clipboard_.WriteFiles({file});
     EXPECT_FALSE(WaitUntil([&] { return CountFileEvents("ask") > 0; }, std::chrono::milliseconds(2200)))
         << "nobody is there to have them";

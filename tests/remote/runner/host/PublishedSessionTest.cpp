@@ -10,6 +10,8 @@
 #include "tests/remote/runner/host/ScriptedPublisher.h"
 #include "tests/remote/runner/host/TestViewer.h"
 
+using namespace std::chrono_literals;
+
 namespace rc {
 namespace {
 
@@ -358,7 +360,7 @@ TEST_F(PublishedSessionTest, SurvivesAnOddViewer) {
             auto [command, body] = damage.PickOne(messages);
             if (damage.Number(1) == 0) damage.Apply(body);
             viewer_.SendBytes(command, body);
-            if (damage.Number(9) == 0) WaitUntil([] { return false; }, std::chrono::milliseconds(20));
+            if (damage.Number(9) == 0) Wait(20ms);
         }
         session_->Stop();
         ASSERT_TRUE(WaitUntil([&] { return isFinished_.exchange(false); }));

@@ -16,6 +16,7 @@
 using rc::ViewerWebView;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -48,7 +49,7 @@ protected:
     // All that is reported until there is something, and shortly after.
     std::vector<Event> WaitForEvents() {
         WaitUntil([&] { return !events_.empty(); });
-        Wait(100);
+        Wait(100ms);
         return std::exchange(events_, {});
     }
 
@@ -57,10 +58,6 @@ protected:
         view_.ExecuteScript(script, [&](bool ran) { hasRun = ran; });
         WaitUntil([&] { return hasRun.has_value(); });
         return hasRun.value_or(false);
-    }
-
-    static void Wait(int ms) {
-        WaitUntil([] { return false; }, std::chrono::milliseconds(ms));
     }
 
     std::string Serve(const QString& name, const QString& html = "<p>page") {
@@ -82,7 +79,7 @@ TEST_F(ViewerWebViewTest, TellsOfEachLoadAndOfNothingThatThePageDoesWithItsAddre
     Attach(url);
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kLoaded, url, 0)));
     EXPECT_TRUE(Run("history.pushState({}, '', 'elsewhere'); location.hash = 'part'"));
-    Wait(300);
+    Wait(300ms);
     EXPECT_THAT(events_, IsEmpty());
     Run("location = 'page'");
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kLoaded, url, 0)));
@@ -124,7 +121,7 @@ TEST_F(ViewerWebViewTest, MayBeClosedByWhoeverHearsOfIt) {
     for (const std::string& url : {Serve("page"), server_.GetUrl("missing").toString().toStdString()}) {
         view_.Attach(url, "", [this](ViewerWebView::Event, const std::string&, int) { view_.Detach(); });
         EXPECT_TRUE(WaitUntil([&] { return !view_.IsAttached(); }));
-        Wait(300);
+        Wait(300ms);
     }
 }
 
@@ -154,15 +151,15 @@ TEST_F(ViewerWebViewTest, HearsTheSessionsEndAndNothingElseFromTheExpectedOrigin
     const std::string end =
         "chrome.webview.postMessage({type: 'qzremote:sessionEnded', reason: 'peerEnded'});";
     Run(end);
-    Wait(100);
+    Wait(100ms);
     view_.SetExpectedOrigin("http://127.0.0.1:1");
     Run(end);
-    Wait(100);
+    Wait(100ms);
     view_.SetExpectedOrigin(server_.GetUrl("").toString().toStdString());
     Run("for (const other of [{type: 'qzremote:sessionEnded', reason: 'tired'}, {reason: 'peerEnded'}, "
         "'text', 7])"
         "chrome.webview.postMessage(other)");
-    Wait(100);
+    Wait(100ms);
     EXPECT_THAT(events_, IsEmpty());
     Run(end);
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(kEnded, "peerEnded", 0)));
@@ -179,7 +176,7 @@ TEST_F(ViewerWebViewTest, NobodyTakesAnotherPageForTheOtherPc) {
 
     server_.Serve("file", "", "HTTP/1.1 204 No Content");  // no page at all
     Run("location = 'file'");
-    Wait(300);
+    Wait(300ms);
     EXPECT_TRUE(isSeen());
 
     const LocalServer endless([](LocalServer::Connection& connection) {

@@ -8,6 +8,7 @@
 #include "messenger/page/MediaPaths.h"
 #include "messenger/store/ChatDB.h"
 #include "tests/messenger/page/HandlerFixture.h"
+#include "tests/messenger/store/StoreTools.h"
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
@@ -26,7 +27,7 @@ protected:
         servers.SignIn("me");
         store = DBMgr::GetInstance().Get<CChatDB>();
         store->Exec("INSERT INTO channels (channelCode) VALUES ('r')");
-        store->Exec("INSERT INTO channelMembers VALUES ('r', 'me', 100, 0)");
+        PutMember(*store, "r", "me", 100);
     }
     ~Collection() override {
         collection.Reset();

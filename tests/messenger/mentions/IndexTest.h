@@ -14,8 +14,7 @@
 class IndexTest : public testing::Test {
 protected:
     void Join(const std::string& room, int64_t registDate = 1, int64_t unregistDate = 0) {
-        chats->ExecBound("INSERT OR REPLACE INTO channelMembers VALUES (?, 'kim', ?, ?)", room, registDate,
-                         unregistDate);
+        PutMember(*chats, room, "kim", registDate, unregistDate);
     }
 
     struct Chat {

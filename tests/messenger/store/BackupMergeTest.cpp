@@ -122,10 +122,12 @@ TEST_F(ChatMerge, BringsBackNothingThatTheUserMayNotSee) {
     present->Exec(kRoom);
     present->Exec(
         "INSERT INTO channels (channelCode) VALUES ('left');"
-        "INSERT INTO channelMembers VALUES ('a', 'kim', 4, 0), ('a', 'lee', 8, 0), ('left', 'kim', 5, 5);"
         "INSERT INTO chats (channelCode, chatCode, sendDate, contents) VALUES ('a', '9', 9, 'newer');"
         "INSERT INTO chatEvents (eventId, command, channelCode, chatCode) VALUES "
         "(2, 'DEL', 'a', '8'), (3, 'DEL', NULL, NULL);");
+    PutMember(*present, "a", "kim", 4);
+    PutMember(*present, "a", "lee", 8);
+    PutMember(*present, "left", "kim", 5, 5);
     RoomChangeSet changes;
     present->ApplyRoomPush("DeleteChatEvent",
                            ParseJsonUtf8(R"({"channelCode":"a","chatCode":"5","eventId":4})"), "kim",
@@ -147,15 +149,17 @@ TEST_F(ChatMerge, FillsInWhatRoomsLack) {
     for (CChatDB* store : {&*former, &*present}) {
         store->Exec("INSERT INTO channels (channelCode) VALUES ('a'), ('b');");
     }
-    former->Exec(
-        R"(UPDATE channels SET pinnedDate = 7, additional = '{"localPins":["x"],"other":1}';
-           INSERT INTO channelOffsets VALUES ('a', 'kim', 5), ('b', 'kim', 5), ('gone', 'kim', 5);
-           INSERT INTO channelMembers VALUES ('a', 'lee', 1, 2), ('a', 'han', 1, 0), ('b', 'lee', 1, 2);)");
+    former->Exec(R"(UPDATE channels SET pinnedDate = 7, additional = '{"localPins":["x"],"other":1}')");
+    for (const char* room : {"a", "b", "gone"}) former->UpsertChannelOffset(room, "kim", 5);
+    PutMember(*former, "a", "lee", 1, 2);
+    PutMember(*former, "a", "han", 1);
+    PutMember(*former, "b", "lee", 1, 2);
     present->Exec(
         R"(UPDATE channels SET pinnedDate = 9, additional = '{"localPins":["y"]}' WHERE channelCode = 'b';
-           UPDATE channels SET additional = '{"mine":2}' WHERE channelCode = 'a';
-           INSERT INTO channelOffsets VALUES ('a', 'kim', 4), ('b', 'kim', 6);
-           INSERT INTO channelMembers VALUES ('b', 'lee', 3, 0);)");
+           UPDATE channels SET additional = '{"mine":2}' WHERE channelCode = 'a';)");
+    present->UpsertChannelOffset("a", "kim", 4);
+    present->UpsertChannelOffset("b", "kim", 6);
+    PutMember(*present, "b", "lee", 3);
     EXPECT_EQ(present->MergeBackupFile(CloseFormer(), "kim"), 4);
     EXPECT_EQ(Select("pinnedDate || additional", "channels"),
               R"(7{"mine":2,"localPins":["x"]} 9{"localPins":["y"]} )");
@@ -168,9 +172,8 @@ TEST_F(ChatMerge, BringsBackNoPinsFromBeforeTheUserLeft) {
         R"(INSERT INTO channels (channelCode, pinnedDate, additional) VALUES
            ('back', 7, '{"localPins":[{"contents":"text","pinnedDate":7}]}'),
            ('same', 9, '{"localPins":[{"contents":"text","pinnedDate":9}]}');)");
-    present->Exec(
-        "INSERT INTO channels (channelCode) VALUES ('back'), ('same');"
-        "INSERT INTO channelMembers VALUES ('back', 'kim', 8, 0), ('same', 'kim', 8, 0);");
+    present->Exec("INSERT INTO channels (channelCode) VALUES ('back'), ('same')");
+    for (const char* room : {"back", "same"}) PutMember(*present, room, "kim", 8);
     EXPECT_EQ(present->MergeBackupFile(CloseFormer(), "kim"), 2);
     EXPECT_EQ(Select("channelCode", "channels WHERE pinnedDate > 0 AND additional LIKE '%text%'"), "same ");
 }
@@ -201,7 +204,8 @@ TEST_F(NoteMerge, LeavesOutWhatTheUserHasDeletedBeforeTheServerTellsOfIt) {
 
 TEST_F(NotiMerge, LeavesOutDeletedNotifications) {
     former->Exec("INSERT INTO notis (notiCode) VALUES ('kept'), ('deleted')");
-    present->Exec("INSERT INTO notiEvents VALUES (1, 'DeleteNotiEvent', 'deleted', 0)");
+    present->Exec(
+        "INSERT INTO notiEvents (eventId, command, notiCode) VALUES (1, 'DeleteNotiEvent', 'deleted')");
     const QString file = CloseFormer();
     EXPECT_EQ(present->MergeBackupNotis(file), 1);
     EXPECT_EQ(Select("notiCode", "notis"), "kept ");

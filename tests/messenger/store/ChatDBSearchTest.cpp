@@ -83,8 +83,8 @@ TEST_F(ChatSearchTest, GivesTheIndexRowsOfFixedKinds) {
                          additional);
     };
     store->ExecBound(
-        "INSERT INTO chats VALUES ('R1', '1', 'lee', 'hello', 5, '{\"mention\":[\"kim\"]}', 1, "
-        "'', '', 0, '', 0, 0, 0, 0, 0)");
+        "INSERT INTO chats (channelCode, chatCode, sendUserId, contents, sendDate, additional, chatType, "
+        "state) VALUES ('R1', '1', 'lee', 'hello', 5, '{\"mention\":[\"kim\"]}', 1, 0)");
     add("2", "[\"mention\"]");
     add("3", "no JSON, no mention");
     store->Exec("INSERT INTO chats (channelCode, chatCode) VALUES ('R1', '4')");

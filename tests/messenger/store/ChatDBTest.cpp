@@ -5,6 +5,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
 #include "platform/ManualClock.h"
+#include "tests/messenger/store/StoreTools.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
 namespace {
@@ -35,8 +36,7 @@ protected:
         return store->UpsertChatsJson(chats, userId);
     }
     void SetMember(int64_t registDate, int64_t unregistDate) {
-        store->ExecBound("INSERT OR REPLACE INTO channelMembers VALUES ('room', 'kim', ?, ?)", registDate,
-                         unregistDate);
+        PutMember(*store, "room", "kim", registDate, unregistDate);
     }
     Json::Value Read(const std::string& code) {
         return (*store->GetChatsAfterJson("room", code, 1, {}, CChatDB::Anchor::Included))[0];

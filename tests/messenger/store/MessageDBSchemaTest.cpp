@@ -42,7 +42,6 @@ TEST(MessageDBSchema, KeepsNotesAndAttachmentsOfOldFiles) {
         "('n1', 'a.pdf', '/files/a', 10), ('n1', 'b.pdf', '/files/b', 20), ('n2', 'a.pdf', '', 30)");
     store.Reopen();
 
-    EXPECT_EQ(SelectValues(*store, "version", "scheme_version"), "32 ");
     EXPECT_EQ(store->Query("SELECT title, state, scheduleCreatedDate FROM messages"),
               QueryRows({{"안녕", "5", "0"}}));
     EXPECT_EQ(
@@ -60,11 +59,12 @@ TEST(MessageDBSchema, GetsPastAttachmentsThatWereStoredTwice) {
         "INSERT INTO attachs (messageCode, fileId, url) VALUES "
         "('n1', 'f1', 'first'), ('n1', 'f1', 'again'), ('n1', 'f2', 'other'), ('n2', 'f1', 'another')");
     store.Reopen();
-    EXPECT_EQ(SelectValues(*store, "version", "scheme_version"), "32 ");
+    EXPECT_EQ(DescribeSchema(*store), DescribeSchema(*TemporaryStore<CMessageDB>()));
     EXPECT_EQ(SelectValues(*store, "url", "attachs"), "another first other ");
 }
 
 TEST(MessageDBSchema, LosesNothingWhenKilledDuringTheUpgrade) {
+    const std::set<std::string> whole = DescribeSchema(*TemporaryStore<CMessageDB>());
     int killed = 0;
     for (int round = 0; round < 20; ++round) {
         TemporaryStore<CMessageDB> store;
@@ -74,7 +74,7 @@ TEST(MessageDBSchema, LosesNothingWhenKilledDuringTheUpgrade) {
                                    std::chrono::microseconds(500 + round * 400));
 
         store.Reopen();
-        ASSERT_EQ(SelectValues(*store, "version", "scheme_version"), "32 ") << round;
+        ASSERT_EQ(DescribeSchema(*store), whole) << round;
         EXPECT_EQ(SelectValues(*store, "count(*)", "messages WHERE contents='text'"), "500 ") << round;
         EXPECT_EQ(SelectValues(*store, "count(*)", "attachs WHERE url='/files/a'"), "500 ") << round;
         EXPECT_EQ(SelectValues(*store, "integrity_check", "pragma_integrity_check"), "ok ") << round;

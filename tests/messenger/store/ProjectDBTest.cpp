@@ -65,7 +65,6 @@ TEST_F(ProjectDBTest, BringsAnOldFileToTheNewestVersion) {
             VALUES ('equal', 't2', 3), ('equal', 't1', 3), ('most', 't3', 3), ('most', 't4', 5), ('own', 't0', 9),
                    ('own', 't9', 8);)"));
     store.Reopen();
-    EXPECT_EQ(Select("version", "scheme_version"), "47 ");
     EXPECT_EQ(DescribeSchema(*store), DescribeSchema(*TemporaryStore<CProjectDB>()));
     EXPECT_EQ(Select("issueCode || '=' || threadCode || '/' || commentCount", "issues"),
               "equal=t1/3 most=t4/5 none=/1 own=t9/8 ");

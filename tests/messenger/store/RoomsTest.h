@@ -28,8 +28,7 @@ protected:
             room, sendDate, sender, chatType, state);
     }
     void SetMember(const char* room, const char* user, int64_t registDate, int64_t unregistDate) {
-        store->ExecBound("INSERT OR REPLACE INTO channelMembers VALUES (?, ?, ?, ?)", room, user, registDate,
-                         unregistDate);
+        PutMember(*store, room, user, registDate, unregistDate);
     }
     std::optional<MemberRow> Member(const char* room, const char* user) {
         return store->GetMemberWindow(room, user).value().member;

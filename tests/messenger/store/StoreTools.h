@@ -18,7 +18,7 @@ inline std::string SelectValues(Database& store, const std::string& column, cons
 
 // What the schema consists of, whatever the order in which it came. Without SQLite's own statistics.
 inline std::set<std::string> DescribeSchema(Database& store) {
-    std::set<std::string> schema;
+    std::set<std::string> schema = {"version " + SelectValues(store, "version", "scheme_version")};
     const QueryRows objects =
         *store.Query("SELECT type, name, tbl_name FROM sqlite_master WHERE name NOT LIKE 'sqlite_stat%'");
     const QueryRows columns = *store.Query(
@@ -28,6 +28,15 @@ inline std::set<std::string> DescribeSchema(Database& store) {
     for (const auto& row : columns)
         schema.insert(row[0] + "." + row[1] + " " + row[2] + " " + row[3] + " " + row[4]);
     return schema;
+}
+
+// Of a chat store. Whoever is still in the room has no time of leaving.
+inline void PutMember(Database& store, const std::string& room, const std::string& user, int64_t registDate,
+                      int64_t unregistDate = 0) {
+    store.ExecBound(
+        "INSERT OR REPLACE INTO channelMembers (channelCode, userId, registDate, unregistDate) VALUES (?, ?, "
+        "?, ?)",
+        room, user, registDate, unregistDate);
 }
 
 // As on a full disk: every such change of the table fails ("INSERT", "UPDATE", "DELETE").

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/messenger/store/StoreTools.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
 namespace {
@@ -32,7 +33,7 @@ TEST(UserSettingDB, UpgradesAFileOfVersion8AndKeepsItsSettings) {
     EXPECT_EQ(settings->Query("SELECT key, value, category FROM config"),
               QueryRows({{"zoomFactor", "1.5", ""}}));
     EXPECT_TRUE(settings->SavePostitWindow({1, {1, 2, 3, 4}}));
-    EXPECT_EQ(settings->Query("SELECT version FROM scheme_version"), QueryRows({{"10"}}));
+    EXPECT_EQ(DescribeSchema(*settings), DescribeSchema(*TemporaryStore<CUserSettingDB>()));
 }
 
 }  // namespace

@@ -111,7 +111,7 @@ TEST_F(SyncSeqAdapters, StoreAPushedChatOnlyInARoomThatIsThere) {
     Settle();
 
     Chats().Exec("INSERT INTO channels (channelCode, channelType) VALUES ('r1', 'GROUP')");
-    Chats().Exec("INSERT INTO channelMembers VALUES ('r1', 'me', 100, 0)");
+    PutMember(Chats(), "r1", "me", 100);
     BreakWrites(Chats(), "chats", "INSERT");
     Push(KelPush::SendChatEvent, "room/r1", 6, chat);
     EXPECT_THAT(TakeTold(), IsEmpty());
@@ -140,11 +140,11 @@ TEST_F(SyncSeqAdapters, KeepARoomThatWasMadeWhileTheListOfRoomsCameIn) {
                std::to_string(registDate) + "}]}";
     };
     const int64_t start = ServerNowMs();
-    Chats().Exec("INSERT INTO channelMembers VALUES ('gone', 'me', 100, 0)");
+    PutMember(Chats(), "gone", "me", 100);
     engine.Reconcile("uch", Tell("uch"));
     Await("GetCommSnapshot");
     clock.Advance(1000ms);
-    Chats().ExecBound("INSERT INTO channelMembers VALUES ('new', 'me', ?, 0)", start + 500);
+    PutMember(Chats(), "new", "me", start + 500);
     Reply("GetCommSnapshot", R"("g": "g1", "baseSeq": 7, "authoritativeFrom": 1, "complete": true,
                                 "reads": [], "tombstones": [], "items": [)" +
                                  room("old", 100) + "]");
@@ -172,7 +172,7 @@ TEST_F(SyncSeqAdapters, StoreWhatIsNewerThanAWholeStreamTogetherWithIt) {
     };
 
     Chats().Exec("INSERT INTO channels (channelCode, channelType) VALUES ('r1', 'GROUP')");
-    Chats().Exec("INSERT INTO channelMembers VALUES ('r1', 'me', 100, 0)");
+    PutMember(Chats(), "r1", "me", 100);
     fetchAnew(
         "room/r1", "GetCommSnapshot",
         [this] {

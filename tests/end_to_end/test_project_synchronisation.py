@@ -34,6 +34,9 @@ class ProjectSynchronisation(EndToEndTest):
         heard = self.organisation.heard
         wait_until(lambda: list(heard).count(f"POST {SYNC_ISSUE}") >= count, f"{count} pages of issues are asked for", 120)
 
+    def wait_for_held_page(self):
+        wait_until(lambda: f"held back POST {SYNC_ISSUE}" in self.organisation.heard, "the page is held back", 120)
+
     def titles(self, page, project=None):
         body = {"projectCode": (project or self.project).code}
         issues = page.answer("apiPost", path="/api/comm/getissues", body=body)["issues"]
@@ -53,8 +56,10 @@ class ProjectSynchronisation(EndToEndTest):
         for _ in range(FAULTS):
             for is_killed in (False, True):
                 self.organisation.heard.clear()
+                # A change lets one page through. So no program is done before something happens to it.
+                self.organisation.faults = {"rest": {SYNC_ISSUE: "after push"}}
                 messenger, page = self.sign_in()
-                self.wait_for_pages(2)
+                self.wait_for_held_page()
                 self.projects.change_issue(chance.choice(codes), title=f"고친 이슈 {chance.random()}")
                 time.sleep(chance.random() / 10)
                 if is_killed:
@@ -65,6 +70,7 @@ class ProjectSynchronisation(EndToEndTest):
                     self.wait_for_pages(4)
                     self.organisation.faults = {}
                     self.assertEqual(messenger.stop(), 0)
+        self.organisation.faults = {}
         _, page = self.sign_in()
         self.wait_for_events(page, "issueReady")
         self.assert_has_all(page)
@@ -103,7 +109,7 @@ class ProjectSynchronisation(EndToEndTest):
         issue = self.projects.create_issue(self.project, "u2", title="오래된 제목")
         self.organisation.faults = {"rest": {SYNC_ISSUE: "after push"}}
         _, page = self.sign_in()
-        wait_until(lambda: f"held back POST {SYNC_ISSUE}" in self.organisation.heard, "the page is held back")
+        self.wait_for_held_page()
         self.organisation.faults = {}
         self.projects.change_issue(issue["issueCode"], title="새 제목")
         self.wait_for_events(page, "issueReady")

@@ -55,8 +55,8 @@ class RemoteInput(unittest.TestCase):
         def shows_text():  # in the first line
             return min(map(sum, self.desktop.colours_at(*((left + x, first_line) for x in range(20, 400))))) < 300
 
-        # Whatever a page still has to write takes it back to the end.
-        processes.wait_until(lambda: not shows_text(), "it is written")
+        # Whatever a page still has to write takes it back to the end. GTK sometimes stops half-way there.
+        processes.wait_until(lambda: not shows_text() or hands.turn_wheel(middle, -30), "it is written")
         processes.wait_until(lambda: hands.turn_wheel(middle, 30) or shows_text(), "it is at the top")
         hands.click((left + 14, first_line))
         # One by one, and with Shift: so they come from somebody who writes quickly.

@@ -95,18 +95,27 @@ class Desktop:
         def followed():
             return max(abs(now - before) for now, before in zip(self.place_of(window), place))
 
-        def follows():
-            self.run("xdotool", "mousemove_relative", "--", str(one_right), str(one_down), "sleep", "0.05")
+        def move_mouse(right, down):
+            self.run("xdotool", "mousemove_relative", "--", str(right), str(down), "sleep", "0.05")
             return followed()
+
+        def catch_up():
+            """How far the window has followed, once it stands still."""
+            before, now = None, followed()
+            while now != before:
+                time.sleep(0.2)
+                before, now = now, followed()
+            return now
 
         self.run("xdotool", "mousemove", "--window", window, str(x % place[2]), str(y % place[3]),
                  "sleep", "0.1", "mousedown", "1")
         try:
-            processes.wait_until(follows, "the window follows the mouse")
-            time.sleep(0.2)
-            steps = followed()
-            self.run("xdotool", "mousemove_relative", "--",
-                     str(right - steps * one_right), str(down - steps * one_down), "sleep", "0.1")
+            processes.wait_until(lambda: move_mouse(one_right, one_down), "the window follows the mouse")
+            steps = catch_up()
+            move_mouse(right - steps * one_right, down - steps * one_down)
+            # On a busy desktop it may have been on its way still.
+            if rest := max(abs(right), abs(down)) - catch_up():
+                move_mouse(rest * one_right, rest * one_down)
         finally:
             self.run("xdotool", "mouseup", "1")
 

@@ -19,7 +19,7 @@ class Page:
 
     def __init__(self, port, address_part="", patience=30):
         target = processes.wait_until(lambda: find_page(port, address_part), f"a page at …{address_part}", patience)
-        self._socket = socket.create_connection(("127.0.0.1", port), timeout=patience)
+        self._socket = socket.create_connection(("127.0.0.1", port), timeout=processes.be_patient(patience))
         self._stream = self._socket.makefile("rb")
         self._commands = 0
         path = "/" + target["webSocketDebuggerUrl"].split("/", 3)[3]

@@ -12,11 +12,16 @@ def start(command, **how):
     return subprocess.Popen(["setpriv", "--pdeathsig", "KILL", "--", *map(str, command)], **how)
 
 
+def be_patient(seconds):
+    """So many seconds, or more by as much as all programs wait for each other on a busy machine."""
+    return seconds * max(1, os.getloadavg()[0] / os.cpu_count())
+
+
 def stop(process, patience=10):
     """Asks the program to end, and returns its exit code: -9 when it had to be killed."""
     process.terminate()
     try:
-        return process.wait(patience)
+        return process.wait(be_patient(patience))
     except subprocess.TimeoutExpired:
         process.kill()
         return process.wait()
@@ -61,7 +66,7 @@ def read_line(file_descriptor, patience=10):
     """The first line that a program writes once it is ready."""
     text = b""
     while not text.endswith(b"\n"):
-        if not select.select([file_descriptor], [], [], patience)[0]:
+        if not select.select([file_descriptor], [], [], be_patient(patience))[0]:
             raise TimeoutError("the program doesn't get ready")
         part = os.read(file_descriptor, 1024)
         if not part:
@@ -72,11 +77,11 @@ def read_line(file_descriptor, patience=10):
 
 def wait_until(condition, what, patience=20, pause=0.02):
     """The first true value that `condition()` gives. `what` says in the error what didn't come about."""
-    end = time.monotonic() + patience
+    begin = time.monotonic()
     while True:
         value = condition()
         if value:
             return value
-        if time.monotonic() > end:
-            raise TimeoutError(f"waited {patience} s in vain: {what}")
+        if time.monotonic() > begin + be_patient(patience):
+            raise TimeoutError(f"waited {time.monotonic() - begin:.0f} s in vain: {what}")
         time.sleep(pause)

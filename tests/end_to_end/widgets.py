@@ -4,6 +4,8 @@ see it."""
 import json
 from pathlib import Path
 
+from processes import be_patient
+
 # Debian's packages for Python are there for the system's own.
 READER = ["/usr/bin/python3", Path(__file__).with_name("widget_reader.py")]
 
@@ -24,7 +26,8 @@ def read(desktop):
 
 
 def _ask(desktop, action, text, patience):
+    patience = be_patient(patience)
     answer = json.loads(desktop.run(*READER, action, text, str(patience)) or "null")
     if not answer:
-        raise TimeoutError(f"waited {patience} s in vain to {action} “{text}”")
+        raise TimeoutError(f"waited {patience:.0f} s in vain to {action} “{text}”")
     return answer

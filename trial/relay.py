@@ -35,7 +35,7 @@ from trial.relay_lines import Goodbye, Line, WebSocket, drop
 from trial.remote_control import HOST, VIEWER
 from trial.web import Answer
 
-HELLO, EVENT, END, POLICY = 0x5201, 0x5203, 0x5204, 0x5205
+HELLO, EVENT, END, POLICY, SIGNAL = 0x5201, 0x5203, 0x5204, 0x5205, 0x5215
 PASSED_ON = {"ctrl": {0x5207, *range(0x5211, 0x5223)}, "media": {0x5210}, "file": set(range(0x5230, 0x5236))}
 OVER, NO_TOKEN = 2, 3  # why a HELLO is refused
 
@@ -177,6 +177,9 @@ class Relay(EventLoop):
             common = [feature for feature in host.features if feature in viewer.features]
             session.selection = {"selectedFeatures": common, "selectedMediaTypes": [1]}
         await line.send(HELLO, frame_id, answer | (session.selection if end.role == HOST else {}))
+        if end.missed_signal:
+            await line.send(SIGNAL, *end.missed_signal)
+            end.missed_signal = None
         if is_new and end.role == VIEWER:
             await self._pass_on(end, "ctrl", EVENT, 0, {"event": "participantJoined"} | session.selection)
 
@@ -216,13 +219,15 @@ class Relay(EventLoop):
                 self._close(end.session)
 
     async def _pass_on(self, end, channel, command, frame_id, body):
-        """To the other end. Files wait until it is there; it does without the rest."""
+        """To the other end. Files and the last offer of live video wait until it is there; it does without the rest."""
         if channel == "file":
             while not self._is_there(end.other, channel) and self._is_there(end, channel):
                 await asyncio.sleep(0.02)
         if self._is_there(end.other, channel):
             with contextlib.suppress(OSError):
                 await end.other.lines[channel].send(command, frame_id, body)
+        elif command == SIGNAL:
+            end.other.missed_signal = frame_id, body
 
     @staticmethod
     def _is_there(end, channel):

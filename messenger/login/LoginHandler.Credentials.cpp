@@ -49,10 +49,14 @@ void CLoginHandler::AnswerGetCredential(const JsRequestContext& context) {
         sessionRefreshToken_ = resumed->refreshToken;
         sessionUserId_ = resumed->userId;
     }
+    // A session that has only lost its line comes back without the user, who may not want it kept.
+    const bool isComingBack = hasSession_ && !kelClient_.IsSignedIn();
+    QString userId = isComingBack ? router_->GetLoginId() : credentials_.LoadCredentialUserId();
+    if (resumed) userId = resumed->userId;
     Json::Value answer;
-    answer["userId"] = (resumed ? resumed->userId : credentials_.LoadCredentialUserId()).toStdString();
+    answer["userId"] = userId.toStdString();
     answer["password"] = "";  // never kept; the page expects the member
-    answer["autoLogin"] = hasSavedLogin || resumed;
+    answer["autoLogin"] = hasSavedLogin || resumed || isComingBack;
     const QString themeId = GetConfig("themeId");
     if (!themeId.isEmpty()) answer["themeId"] = themeId.toStdString();
     Answer(context, answer);

@@ -333,6 +333,16 @@ TEST_F(AutoLogin, IsOfferedForTheLoginThatThePageAskedToKeep) {
               R"(_GetCredentialResolve({"autoLogin":false,"password":"","userId":"hana"}))");
 }
 
+TEST_F(AutoLogin, IsOfferedWhileASessionThatIsNotKeptHasLostItsLine) {
+    CompleteLogin();
+    servers.LoseConnection();
+    EXPECT_EQ(AskForCredential(),
+              R"(_GetCredentialResolve({"autoLogin":true,"password":"","userId":"hana"}))");
+    Ask(R"({"action":"logout"})");
+    TakeCalls();
+    EXPECT_EQ(AskForCredential(), R"(_GetCredentialResolve({"autoLogin":false,"password":"","userId":""}))");
+}
+
 TEST_F(AutoLogin, IsNeverOfferedWithATokenOfSomebodyElse) {
     SaveLogin();
     Ask(R"({"action":"SetCredential","userId":"hana","autoLogin":true})");

@@ -39,6 +39,21 @@ class StaySignedIn(EndToEndTest):
         self.assertEqual((credential["userId"], credential["autoLogin"]), ("hana", True))
         self.assertEqual(page.ask("autoLogin")[1]["userId"], "u1")
 
+    def test_says_what_the_user_has_to_mend_before_it_can(self):
+        desktop = self.open_desktop()
+        messenger, page = self.open_page(desktop)
+        self.sign_in(page)
+        page.ask("SetCredential", userId="hana", autoLogin=True)
+        self.assertEqual(messenger.stop(), 0)
+
+        [folder] = self.installation.home.glob(".config/MorvaneTalk/users/*")
+        folder.rename(self.folder / "moved")
+        folder.touch()
+        _, page = self.open_page(desktop)
+        page.wait_for("document.querySelector('#start-notice').innerText.includes('디스크 공간')")
+        folder.unlink()
+        page.wait_for_view("main")
+
     def test_comes_back_with_a_new_token_when_the_old_one_has_run_out(self):
         _, page = self.open_page()
         self.sign_in(page)

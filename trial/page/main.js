@@ -10,7 +10,7 @@ import { openMainView, closeMainView } from './main-view.js';
 import './news.js';
 import { isPanel } from './panel.js';
 import './pokes.js';
-import { ask, askByName, isInsideProgram, onEvent, onPush, tell } from './program.js';
+import { ask, askByName, explain, isInsideProgram, onEvent, onPush, tell } from './program.js';
 import './room-search.js';
 import { closeSession, getMyId, openSession } from './session.js';
 import { offerSignIn, showSignInNotice } from './sign-in.js';
@@ -36,13 +36,19 @@ function leave() {
 
 const pause = (seconds) => new Promise((resolve) => { setTimeout(resolve, seconds * 1000); });
 
+// The program's own trouble, a full disk say, is for the user to mend. A server comes back without him.
+function explainDelay(error) {
+  const isOwnTrouble = error.errorCode === -1 && error.errorMessage !== 'HI failed';
+  return isOwnTrouble ? explain(error) : '서버에 연결할 수 없습니다.';
+}
+
 // Tries until it works, the program ends the session, or somebody wants to sign in by hand.
 async function signInByItself() {
   for (let patience = 2; isView('starting'); patience = Math.min(patience * 2, 30)) {
     try {
       return enter(await askByName('autoLogin'));
-    } catch {
-      startNotice.textContent = '서버에 연결할 수 없습니다.\n잠시 후 다시 시도합니다.';
+    } catch (error) {
+      startNotice.textContent = `${explainDelay(error)}\n잠시 후 다시 시도합니다.`;
       otherAccount.hidden = false;
       await pause(patience);
     }

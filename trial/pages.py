@@ -14,13 +14,13 @@ def join(organisation):
     def serve(request):
         while organisation.faults.get("pages") == "silent":
             time.sleep(0.05)
-        return _find(request)
+        return find(request.path)
 
     organisation.web.serve(ADDRESS, serve)
 
 
-def _find(request):
-    file = (FOLDER / request.path.removeprefix(ADDRESS)).resolve()
+def find(path):
+    file = (FOLDER / path.removeprefix(ADDRESS)).resolve()
     if not file.is_relative_to(FOLDER) or not file.is_file():
         return Answer(404)
     kind = mimetypes.guess_type(file.name)[0] or "application/octet-stream"

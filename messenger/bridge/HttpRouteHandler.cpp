@@ -7,6 +7,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/PageHttp.h"
 #include "platform/Clock.h"
 
@@ -52,13 +53,15 @@ void CHttpRouteHandler::httpRequest(const JsRequestContext& context, const Json:
 
     const QString url = JsonGetCString(request, "url");
     if (JsonGetBool(request, "uc") || IsUcApiPath(url)) return uc_.SendUcRequest(context, request);
-    if (GetOwnUserId().isEmpty() && !IsSignInUrl(url)) return refuse("not connected");
+    const bool isSignedOut = GetOwnUserId().isEmpty();
+    if (isSignedOut && !IsSignInUrl(url)) return refuse("not connected");
 
     CHttpRequest http = MakePageHttpRequest(request);
     if (JsonGetDouble(request, "deadlineMs") > 0) SetDeadline(http, request);
-    httpClient_.Send(std::move(http), InSession([=, this](const CHttpResponse& response) {
-                         OnHttpRouteResponse(context, requestTag, response);
-                     }));
+    const HttpCallback onAnswer = InSession(
+        [=, this](const CHttpResponse& response) { OnHttpRouteResponse(context, requestTag, response); });
+    if (isSignedOut) return SendSignInRequest(httpClient_, http, onAnswer);
+    httpClient_.Send(std::move(http), onAnswer);
 }
 
 void CHttpRouteHandler::OnHttpRouteResponse(const JsRequestContext& context, const std::string& requestTag,

@@ -5,7 +5,7 @@
 
 #include "messenger/common/Config.h"
 #include "messenger/net/KelCommands.h"
-#include "messenger/page/FrontendUrls.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/store/DBMgr.h"
 #include "platform/Clock.h"
 
@@ -47,8 +47,8 @@ void ServerSession::ForgetConnections() {
 }
 
 void ServerSession::OnConfigReadable() {
-    httpClient_.Open(GetRestBaseUrl());
     router_.ApplyServerConfig(DBMgr::GetInstance().GetConfigJson("quorvel."));
+    httpClient_.Open(GetRestBaseUrl());
 }
 
 void ServerSession::RenewDamagedStore() {

@@ -4,7 +4,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
-#include "messenger/page/FrontendUrls.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/PageHttp.h"
 
 namespace {

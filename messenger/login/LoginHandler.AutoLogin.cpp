@@ -5,7 +5,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
 #include "messenger/login/CallbackId.h"
-#include "messenger/page/FrontendUrls.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
@@ -71,11 +71,14 @@ void CLoginHandler::SignInByToken(LoginAttempt attempt) {
     attempt.loginId = GetCurrentUserId().isEmpty() ? credential.userId : router_->GetLoginId();
     attempt.userId = credential.userId;
     LogFlow("→ Server  RefreshToken (userId=" + credential.userId + ")");
-    httpClient_.Open(GetRestBaseUrl());
-    httpClient_.Send<CRefreshTokenResponse>(
-        BeginRefresh(credential),
-        [this, attempt](const CRefreshTokenResponse& reply) { OnAutoLoginRefreshResponse(attempt, reply); },
-        [this, attempt](int code, const QString& text) { OnAutoLoginRefreshHttpError(attempt, code, text); });
+    BeginSignIn(httpClient_, BeginRefresh(credential),
+                MakeHttpResponseHandler<CRefreshTokenResponse>(
+                    [this, attempt](const CRefreshTokenResponse& reply) {
+                        OnAutoLoginRefreshResponse(attempt, reply);
+                    },
+                    [this, attempt](int code, const QString& text) {
+                        OnAutoLoginRefreshHttpError(attempt, code, text);
+                    }));
 }
 
 void CLoginHandler::OnAutoLoginRefreshResponse(LoginAttempt attempt, const CRefreshTokenResponse& reply) {

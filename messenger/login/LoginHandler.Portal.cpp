@@ -10,7 +10,7 @@
 #include "messenger/login/LoginHandler.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/net/KelCommands.h"
-#include "messenger/page/FrontendUrls.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/DBMgr.h"
 #include "platform/WhileAlive.h"
@@ -63,11 +63,10 @@ void CLoginHandler::SendSsoLogin(const QString& ticket) {
     body["deviceId"] = GetDeviceId().toStdString();
     body["deviceType"] = "pc";
     AddClientIp(body);
-    httpClient_.Open(GetRestBaseUrl());
-    httpClient_.Send(CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::LoginSso), body),
-                     [this, number = ticketExchange_.number](const CHttpResponse& response) {
-                         if (number == ticketExchange_.number) OnSsoLoginResponse(response);
-                     });
+    BeginSignIn(httpClient_, CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::LoginSso), body),
+                [this, number = ticketExchange_.number](const CHttpResponse& response) {
+                    if (number == ticketExchange_.number) OnSsoLoginResponse(response);
+                });
 }
 
 void CLoginHandler::OnSsoLoginResponse(const CHttpResponse& response) {

@@ -8,7 +8,7 @@
 #include "messenger/login/CallbackId.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/KelCommands.h"
-#include "messenger/page/FrontendUrls.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/store/DBMgr.h"
 
 namespace {
@@ -76,10 +76,8 @@ void CLoginHandler::SendQrToken(const QrLoginRequest& request) {
     Json::Value body;
     body["refreshToken"] = request.refreshToken.toStdString();
     AddClientIp(body);
-    httpClient_.Open(GetRestBaseUrl());
-    httpClient_.Send(
-        CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::RefreshToken), body),
-        [this, request](const CHttpResponse& response) { OnQrTokenExchange(request, response); });
+    BeginSignIn(httpClient_, CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::RefreshToken), body),
+                [this, request](const CHttpResponse& response) { OnQrTokenExchange(request, response); });
 }
 
 void CLoginHandler::OnQrTokenExchange(const QrLoginRequest& request, const CHttpResponse& response) {

@@ -8,6 +8,7 @@
 #include "messenger/common/ProcessState.h"
 #include "messenger/login/LoginHandler.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/ServerAddress.h"
 
 namespace {
 
@@ -39,8 +40,13 @@ void CLoginHandler::RefreshAccessToken(CHttpClient::RefreshCallback onDone) {
     }
     refreshWaiters_.push_back(std::move(onDone));
     DebugLog("[AuthRefresh] accessToken 갱신 요청 (userId=" + credential.userId + ")");
-    httpClient_.Send(BeginRefresh(credential),
-                     [this](const CHttpResponse& response) { OnRefreshResponse(response); });
+    const CHttpRequest request = BeginRefresh(credential);
+    const HttpCallback onAnswer = [this](const CHttpResponse& response) { OnRefreshResponse(response); };
+    if (kelClient_.IsSignedIn()) {
+        httpClient_.Send(request, onAnswer);
+    } else {
+        BeginSignIn(httpClient_, request, onAnswer);  // a sign-in may wait for the outcome
+    }
 }
 
 void CLoginHandler::OnRefreshResponse(const CHttpResponse& response) {

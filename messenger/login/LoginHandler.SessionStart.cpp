@@ -9,6 +9,7 @@
 #include "messenger/login/LoginHandler.h"
 #include "messenger/login/ServerConfig.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/ClientSecurityPolicy.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/page/TrustedServers.h"
@@ -39,14 +40,15 @@ QString ListKeys(const Json::Value& configs) {
 }  // namespace
 
 void CLoginHandler::RunSyncConfig(const LoginAttempt& attempt) {
-    httpClient_.Open(GetRestBaseUrl());
     FetchClientSecurityPolicy(httpClient_, attempt.userId);
     CSyncConfigRequest request;
-    request.lastSyncTime = GetLastConfigTime();
-    httpClient_.Send<CSyncConfigResponse>(
-        CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::SyncConfig), request.ToJson()),
-        [this, attempt](const CSyncConfigResponse& reply) { OnSyncConfigResponse(attempt, reply); },
-        [this, attempt](int code, const QString& text) { OnSyncConfigHttpError(attempt, code, text); });
+    // Elsewhere than they say, they are wrong, or the server has changed.
+    request.lastSyncTime = IsOpenAsConfigured(httpClient_) ? GetLastConfigTime() : 0;
+    SendSignInRequest(
+        httpClient_, CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::SyncConfig), request.ToJson()),
+        MakeHttpResponseHandler<CSyncConfigResponse>(
+            [this, attempt](const CSyncConfigResponse& reply) { OnSyncConfigResponse(attempt, reply); },
+            [this, attempt](int code, const QString& text) { OnSyncConfigHttpError(attempt, code, text); }));
 }
 
 void CLoginHandler::OnSyncConfigResponse(LoginAttempt attempt, const CSyncConfigResponse& reply) {

@@ -11,9 +11,9 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/page/ClientSecurityPolicy.h"
-#include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/sync/RepairSyncRegistry.h"
@@ -64,10 +64,8 @@ void CLoginHandler::SignInByPassword(const Json::Value& request) {
     Json::Value body = MakePasswordLogin(request);
     AddClientIp(body);
     LogFlow("→ Server  REST login (userId=" + attempt.loginId + ", " + GetRestBaseUrl() + ")");
-    httpClient_.Open(GetRestBaseUrl());
-    httpClient_.Send(
-        CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::Login), body),
-        [this, attempt](const CHttpResponse& response) { OnRestLoginResponse(attempt, response); });
+    BeginSignIn(httpClient_, CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::Login), body),
+                [this, attempt](const CHttpResponse& response) { OnRestLoginResponse(attempt, response); });
 }
 
 void CLoginHandler::OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response) {

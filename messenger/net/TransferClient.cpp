@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "messenger/common/AppSettings.h"
 #include "messenger/common/Text.h"
+#include "messenger/net/ServerAddress.h"
 #include "platform/net/HttpUrl.h"
 
 namespace {
@@ -93,8 +93,11 @@ void CTransferClient::Finish(Id id, const HttpAnswer& answer) {
 bool CTransferClient::IsOwnServer(const std::string& origin) const {
     const std::string asked = NormalizeOrigin(origin);
     if (asked == NormalizeOrigin(httpClient_.GetOrigin())) return true;
-    const auto installed = SplitUrl(CStringToUtf8String(AppSettings::Get().GetRestUrl()));
-    return installed && asked == NormalizeOrigin(installed->origin);
+    for (const QString& known : {GetRestBaseUrl(), GetInstalledRestUrl()}) {
+        const auto url = SplitUrl(CStringToUtf8String(known));
+        if (url && asked == NormalizeOrigin(url->origin)) return true;
+    }
+    return false;
 }
 
 int GetHttpStatus(const HttpAnswer& answer) {

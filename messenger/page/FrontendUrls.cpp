@@ -5,7 +5,7 @@
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Config.h"
 #include "messenger/common/Log.h"
-#include "messenger/common/Text.h"
+#include "messenger/net/ServerAddress.h"
 
 namespace {
 
@@ -25,11 +25,6 @@ QString MakeLocalUrl(const QString& host, const QString& path) {
     return QString(kLocalPageScheme) + "://" + host + "/" + path;
 }
 
-QString GetRestBaseUrl() {
-    const QString configured = GetConfig("quorvel.rest.base-url");
-    return configured.isEmpty() ? AppSettings::Get().GetRestUrl() : FirstCommaItem(configured);
-}
-
 QString GetRestOrigin() {
     static const QRegularExpression plain("^https://([a-z0-9.-]+)(?::([0-9]+))?(?:[/?#]|$)");
     const QRegularExpressionMatch match = plain.match(GetRestBaseUrl().trimmed().toLower());
@@ -41,11 +36,6 @@ QString GetRestOrigin() {
 
 QString GetFrontendPageUrl(const QString& page) {
     return BuildFrontendUrlWithVersion(page, GetEffectiveFrontendVersion());
-}
-
-QString GetDefaultFrontendPageUrl(const QString& page) {
-    return BuildStaticPageUrl(AppSettings::Get().GetRestUrl(), GetFrontendSkin(),
-                              GetEffectiveFrontendVersion(), page);
 }
 
 QString BuildFrontendUrlWithVersion(const QString& page, const QString& version) {
@@ -101,10 +91,6 @@ QString GetEffectiveFrontendVersion() {
     return IsFrontendComboBlocked(GetRestBaseUrl(), GetFrontendSkin(), version) ? QString() : version;
 }
 
-bool IsFrontendVersionUsable(bool forcedOff) {
-    return !forcedOff && !IsFrontendComboBlocked(GetRestBaseUrl(), GetFrontendSkin(), GetFrontendVersion());
-}
-
 QString GetUrlOrigin(const QString& url) {
     static const QRegularExpression pathStart("[/?#]");
     const qsizetype schemeEnd = url.indexOf("://");
@@ -114,6 +100,6 @@ QString GetUrlOrigin(const QString& url) {
 bool IsTrustedPageOrigin(const QString& url) {
     static const QString localOrigin = QString(kLocalPageScheme) + "://" + kLocalPageHost;
     const QString origin = GetUrlOrigin(url);
-    return !origin.isEmpty() && (origin == localOrigin || origin == PageOriginOf(GetRestBaseUrl()) ||
-                                 origin == PageOriginOf(AppSettings::Get().GetRestUrl()));
+    return !origin.isEmpty() && (origin == localOrigin || origin == PageOriginOf(GetConfiguredRestUrl()) ||
+                                 origin == PageOriginOf(GetInstalledRestUrl()));
 }

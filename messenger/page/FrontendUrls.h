@@ -12,15 +12,11 @@ inline constexpr char kLocalPageScheme[] = "morvane";
 inline constexpr char kLocalPageHost[] = "html";
 QString MakeLocalUrl(const QString& host, const QString& path);
 
-// The server's address: as the server configured it, else as app.ini says.
-QString GetRestBaseUrl();
-
 // "https://host:port" of the REST base URL, always with the port; empty when the URL isn't a plain https one.
 QString GetRestOrigin();
 
-// The page's address on the REST base URL, or on the one in app.ini.
+// The page's address where the server is asked now.
 QString GetFrontendPageUrl(const QString& page);
-QString GetDefaultFrontendPageUrl(const QString& page);
 QString BuildFrontendUrlWithVersion(const QString& page, const QString& version);
 
 // An empty skin is that of app.ini; an empty version is left out.
@@ -38,9 +34,6 @@ QString GetFrontendVersion();
 void BlockFrontendCombo();
 bool IsFrontendComboBlocked(const QString& base, const QString& skin, const QString& version);
 QString GetEffectiveFrontendVersion();
-
-// Whether it makes sense to block the current combination and try again.
-bool IsFrontendVersionUsable(bool forcedOff);
 
 // Scheme and authority in lower case, as written; empty for what isn't a URL.
 QString GetUrlOrigin(const QString& url);

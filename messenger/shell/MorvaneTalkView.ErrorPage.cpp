@@ -76,7 +76,8 @@ void CMorvaneTalkView::RetryFromErrorPage() {
     if (!IsErrorPageShown()) return;
     ResetNavLoopGuard();
     processFailure_ = {};
-    page_->Load(appPageUrl_);
+    search_.BeginElsewhere();
+    LoadAppPage();
 }
 
 void CMorvaneTalkView::OnErrorPageMessage(const QString& text) {

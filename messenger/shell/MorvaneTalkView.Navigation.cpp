@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "messenger/common/Log.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/shell/MorvaneTalkView.h"
 #include "platform/Clock.h"
@@ -12,6 +13,7 @@ namespace {
 constexpr char kIndexPage[] = "index.html";
 constexpr int64_t kLoopWindowMs = 10'000;
 constexpr size_t kLoopNavigations = 7;
+constexpr std::chrono::seconds kPatience(15);
 
 // Whether the front end stands, and not a page that only came in its place.
 constexpr char kRootProbe[] =
@@ -25,15 +27,21 @@ QString GetErrorReason(const NavigationResult& result) {
 
 }  // namespace
 
-void CMorvaneTalkView::LoadAppPage(const QString& url) {
-    appPageUrl_ = url;
-    page_->Load(url);
+void CMorvaneTalkView::LoadAppPage() {
+    appPageUrl_ = search_.GetUrl(kIndexPage);
+    page_->Load(appPageUrl_);
+    if (!IsErrorPageShown()) loadLimit_.StartOnce(kPatience);  // that one has a patience of its own
+}
+
+// Whether it is the front end's own page that has failed, say, and not one to which a link led.
+bool CMorvaneTalkView::IsAtAppPage() const {
+    return page_->GetAddress().matches(appPageUrl_, QUrl::RemoveQuery | QUrl::RemoveFragment);
 }
 
 bool CMorvaneTalkView::NavigateToIndexIfChanged() {
-    const QString url = GetFrontendPageUrl(kIndexPage);
-    if (url == appPageUrl_) return false;
-    LoadAppPage(url);
+    if (GetFrontendPageUrl(kIndexPage) == appPageUrl_) return false;
+    search_.Begin(GetRestBaseUrl());
+    LoadAppPage();
     return true;
 }
 
@@ -59,6 +67,7 @@ bool CMorvaneTalkView::OnNavigationStarting(const NavigationStart& start) {
             .arg(navigationStamps_.size()) +
         address);
     navigationBlocked_ = true;
+    loadLimit_.Stop();
     ShowErrorPage("reload-loop");
     return false;
 }
@@ -70,47 +79,53 @@ void CMorvaneTalkView::ResetNavLoopGuard() {
 }
 
 void CMorvaneTalkView::OnNavigationCompleted(const NavigationResult& result) {
-    firstLoadLimit_.Stop();
     if (onFirstLoad_) {
         std::exchange(onFirstLoad_, {})();
         bridge_.OnAppStart();
     }
-    if (result.httpStatus == 404 && RepairFrontendVersion()) return;
+    if (result.error == LoadError::Cancelled) return;  // by the next one
+    loadLimit_.Stop();
+    if (result.httpStatus == 404 && LoadWithoutNext("404")) return;
 
     const bool isServerError = result.httpStatus >= 500 && result.httpStatus < 600;
     if (result.IsSuccess() && result.httpStatus != 404 && !isServerError) return OnMainPageLoaded();
-    if (result.error != LoadError::Cancelled) ShowErrorPage(GetErrorReason(result));
+    // Who has waited so long is told at once. The error page goes on elsewhere.
+    const bool mayGoOn = result.error != LoadError::TimedOut;
+    if (!mayGoOn || !LoadFromOtherServer()) ShowErrorPage(GetErrorReason(result));
 }
 
 void CMorvaneTalkView::OnMainPageLoaded() {
-    frontendRepaired_ = false;
     bridge_.ResetPresenceSubscriptions();
     bridge_.TellPopupChannels();
     FollowLoadedVersion();
     page_->RunScript(kRootProbe, [this](const QString& answer) {
-        if (answer == "\"1\"") return HideErrorOverlay();
+        if (answer == "\"1\"") {
+            if (IsAtAppPage()) search_.OnFound();
+            return HideErrorOverlay();
+        }
         // What stands between us and the server may answer in its place, with a page that stays for ever.
-        const bool isInPlaceOfFrontEnd =
-            answer == "\"0\"" &&
-            page_->GetAddress().matches(appPageUrl_, QUrl::RemoveQuery | QUrl::RemoveFragment);
-        if (isInPlaceOfFrontEnd && !IsErrorPageShown()) ShowErrorPage("unavailable");
+        if (answer != "\"0\"" || !IsAtAppPage()) return;
+        if (LoadWithoutNext("대체") || LoadFromOtherServer() || IsErrorPageShown()) return;
+        ShowErrorPage("unavailable");
     });
 }
 
-// The server may not have the version that its settings name. Once, the page is loaded without it. That
-// another page is missing, to which a link led, says nothing of versions.
-bool CMorvaneTalkView::RepairFrontendVersion() {
-    if (page_->GetAddress() != QUrl(appPageUrl_)) return false;
-    if (!IsFrontendVersionUsable(frontendRepaired_)) {
-        DebugLog("[SPA] 메인 문서 404 — 자가복구 소진, 안내 화면 (url=" + appPageUrl_ + ")");
+// The server may not have the version or the skin that its settings name.
+bool CMorvaneTalkView::LoadWithoutNext(const QString& cause) {
+    if (!IsAtAppPage()) return false;
+    const QString oldUrl = appPageUrl_;
+    if (!search_.LeaveOutNext()) {
+        DebugLog("[SPA] 메인 문서 " + cause + " — 자가복구 소진, 안내 화면 (url=" + appPageUrl_ + ")");
         return false;
     }
-    frontendRepaired_ = true;
-    const QString oldUrl = appPageUrl_;
-    const bool isDefault = oldUrl == GetDefaultFrontendPageUrl(kIndexPage);
-    BlockFrontendCombo();
-    LoadAppPage(isDefault ? GetDefaultFrontendPageUrl(kIndexPage) : GetFrontendPageUrl(kIndexPage));
-    DebugLog("[SPA] 메인 문서 404 — 자가복구 1회: " + oldUrl + " → " + appPageUrl_);
+    LoadAppPage();
+    DebugLog("[SPA] 메인 문서 " + cause + " — 자가복구 1회: " + oldUrl + " → " + appPageUrl_);
+    return true;
+}
+
+bool CMorvaneTalkView::LoadFromOtherServer() {
+    if (!IsAtAppPage() || !search_.TurnToOtherServer()) return false;
+    LoadAppPage();
     return true;
 }
 

@@ -3,12 +3,10 @@
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
-#include "messenger/page/FrontendUrls.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/shell/MainFrame.h"
 #include "messenger/windows/CaptureStore.h"
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -33,8 +31,8 @@ CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame
       bridge_(session, credentials, popups, toast) {
     SetUpPage();
     pages_.addWidget(page_->GetWidget());
-    LoadAppPage(GetDefaultFrontendPageUrl("index.html"));
-    firstLoadLimit_.StartOnce(15s);
+    search_.Begin(GetInstalledRestUrl());
+    LoadAppPage();
 }
 
 // First whatever could begin something new, then the bridge, then the pages, as the members go.
@@ -58,7 +56,8 @@ void CMorvaneTalkView::SetUpPage() {
         *page_, processFailure_, "main", [this] { page_->Reload(); },
         [this] { ShowErrorPage("render-crash"); });
     page_->SetNavigationTest([this](const NavigationStart& start) { return OnNavigationStarting(start); });
-    page_->SetContentLoadingHandler([] {
+    page_->SetContentLoadingHandler([this] {
+        if (!onFirstLoad_) loadLimit_.Stop();  // the first page must be whole, as it brings the window
         WindowCapsRegistry::Instance().Forget(kMainWindow);
         CaptureStore::Instance().OnOwnerGone(kMainWindow, CaptureStore::OwnerGone::Navigated);
     });

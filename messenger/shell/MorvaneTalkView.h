@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "messenger/bridge/WebView2Bridge.h"
+#include "messenger/page/FrontendSearch.h"
 #include "messenger/windows/PageCaption.h"
 #include "messenger/windows/PagePolicies.h"
 #include "platform/Timer.h"
@@ -41,12 +42,14 @@ private:
     void SetUpPage();
     static BrowserTools GetBrowserTools();
 
-    void LoadAppPage(const QString& url);
+    void LoadAppPage();
+    bool IsAtAppPage() const;
     bool OnNavigationStarting(const NavigationStart& start);
     void ResetNavLoopGuard();
     void OnNavigationCompleted(const NavigationResult& result);
     void OnMainPageLoaded();
-    bool RepairFrontendVersion();
+    bool LoadWithoutNext(const QString& cause);
+    bool LoadFromOtherServer();
     void FollowLoadedVersion();
 
     // The reason is one that the error page knows: "unavailable", say.
@@ -69,13 +72,13 @@ private:
     std::optional<PageCaption> errorCaption_;
     QString errorReason_;
 
+    FrontendSearch search_;
     QString appPageUrl_;                     // of the front end, as last loaded
-    bool frontendRepaired_ = false;          // since the last good load
     std::vector<int64_t> navigationStamps_;  // of the last seconds, by TickMs()
     bool navigationBlocked_ = false;
 
     std::function<void()> onFirstLoad_;
     // A server that is away may refuse nothing and say nothing, for minutes.
-    Timer firstLoadLimit_{[this] { OnNavigationCompleted({.error = LoadError::TimedOut}); }};
+    Timer loadLimit_{[this] { OnNavigationCompleted({.error = LoadError::TimedOut}); }};
     CWebView2Bridge bridge_;
 };

@@ -2,9 +2,9 @@
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Log.h"
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/BurnRedaction.h"
 #include "messenger/page/ClientSecurityPolicy.h"
-#include "messenger/page/FrontendUrls.h"
 #include "messenger/page/Preferences.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/windows/ChildFrame.h"
@@ -75,7 +75,12 @@ bool CChildFrame::IsExternalPage() const {
 void CChildFrame::LoadPage() {
     if (contentPage_) contentPage_->LoadForeign(request_.contentUrl);
     if (IsExternalPage()) return page_->LoadForeign(GetPageName());
-    loadedAddress_ = GetFrontendPageUrl(GetPageName()) + "?_t=" + QString::number(TickMs());
+    search_.Begin(GetRestBaseUrl());
+    LoadFrontendPage();
+}
+
+void CChildFrame::LoadFrontendPage() {
+    loadedAddress_ = search_.GetUrl(GetPageName()) + "?_t=" + QString::number(TickMs());
     page_->Load(loadedAddress_);
 }
 
@@ -93,8 +98,8 @@ void CChildFrame::OnContentLoading() {
 }
 
 void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
-    const bool isMissing = result.httpStatus == 404;
-    if (isMissing && RepairFrontendVersion()) return;
+    const bool isMissing = result.httpStatus == 404 || result.httpStatus == 403;  // as storage servers say it
+    if (isMissing && LoadWithoutNext()) return;
     DebugLog(QString("[WVLife:popup] NavigationCompleted error=%1 status=%2 key=%3")
                  .arg(result.errorCode)
                  .arg(result.httpStatus)
@@ -104,7 +109,7 @@ void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
     revealFallback_.StartOnce(kTimeToDraw);
     if (HasServerFailed(result)) return loadRetry_.StartOnce(kRetryPause);
     if (!result.IsSuccess() || isMissing) return;
-    isVersionRepaired_ = false;
+    search_.OnFound();
     if (request_.initData.isEmpty()) return;
     ExecuteScript("if(window.initPage)window.initPage(window._kelInitData||" + request_.initData + ");");
 }
@@ -124,12 +129,10 @@ void CChildFrame::OnPageDrawn() {
     EndPostitPlaceholder();
 }
 
-// The server may not have the version that its settings name. Once, the page is loaded without it.
-bool CChildFrame::RepairFrontendVersion() {
-    if (page_->GetAddress() != loadedAddress_ || !IsFrontendVersionUsable(isVersionRepaired_)) return false;
-    isVersionRepaired_ = true;
-    BlockFrontendCombo();
-    LoadPage();
+// The server may not have the version or the skin that its settings name.
+bool CChildFrame::LoadWithoutNext() {
+    if (page_->GetAddress() != loadedAddress_ || !search_.LeaveOutNext()) return false;
+    LoadFrontendPage();
     DebugLog("[WVLife:popup] 문서 404 — 자가복구 1회 → " + loadedAddress_.toString() +
              " key=" + identity_.second);
     return true;

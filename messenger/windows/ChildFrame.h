@@ -18,6 +18,7 @@
 #include <memory>
 #include <utility>
 
+#include "messenger/page/FrontendSearch.h"
 #include "messenger/page/IPopupWindows.h"
 #include "messenger/windows/CaptureStore.h"
 #include "messenger/windows/FramelessWindow.h"
@@ -120,12 +121,13 @@ private:
     void SetUpPage();
     void PreparePage();
     void LoadPage();
+    void LoadFrontendPage();
     void OnContentLoading();
     bool IsExternalPage() const;
     void OnNavigationCompleted(const NavigationResult& result);
     bool HasServerFailed(const NavigationResult& result) const;
     void OnPageDrawn();
-    bool RepairFrontendVersion();
+    bool LoadWithoutNext();
 
     // ChildFrame.Suspended.cpp
     void SuspendHide();
@@ -180,7 +182,7 @@ private:
     ProcessFailedPolicyState processFailure_;
     QUrl loadedAddress_;  // what the program itself has loaded
     bool isPageReady_ = false;
-    bool isVersionRepaired_ = false;  // since the last good load
+    FrontendSearch search_;
 
     bool isDestroyed_ = false;
     bool isRevealed_ = false;

@@ -20,7 +20,8 @@ class Forwarder:
         self._generation += 1
 
     def close(self):
-        self._server.shutdown(socket.SHUT_RDWR)
+        with contextlib.suppress(OSError):  # closed before
+            self._server.shutdown(socket.SHUT_RDWR)
         self._server.close()
 
     def __enter__(self):

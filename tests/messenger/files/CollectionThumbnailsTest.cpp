@@ -1,10 +1,9 @@
 #include "messenger/files/CollectionThumbnails.h"
 
 #include <QDir>
-#include <QTemporaryFile>
 
-#include "messenger/common/AppSettings.h"
 #include "messenger/page/MediaPaths.h"
+#include "tests/messenger/common/TemporarySettings.h"
 #include "tests/messenger/files/FileFixture.h"
 
 using namespace std::chrono_literals;
@@ -73,11 +72,7 @@ TEST_F(CollectionThumbnailsTest, MakeRoomForNewOnes) {
 }
 
 TEST_F(CollectionThumbnailsTest, ReachTheDiskOneByOneWhenTheInstallationWantsIt) {
-    QTemporaryFile ini;
-    ASSERT_TRUE(ini.open());
-    ini.write("[dev]\ncollectThumbDiskSave=1\n");
-    ini.close();
-    AppSettings::UseFile(ini.fileName());
+    const TemporarySettings settings("[dev]\ncollectThumbDiskSave=1\n");
     const std::string source = Load(1);
     Load(2);
     for (const int saved : {0, 1, 2}) {
@@ -87,7 +82,6 @@ TEST_F(CollectionThumbnailsTest, ReachTheDiskOneByOneWhenTheInstallationWantsIt)
     }
     EXPECT_EQ(thumbnails.LookupCollectionThumbnail(AddressOf(1)), "");
     EXPECT_EQ(Load(1), GetThumbnailUrl(AddressOf(1)).toStdString());
-    AppSettings::UseFile("/no/such/file");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "messenger/page/FileFolders.h"
+#include "tests/messenger/common/TemporarySettings.h"
 #include "tests/messenger/files/FileFixture.h"
 
 using testing::HasSubstr;
@@ -46,6 +47,26 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(Download, CarriesTheTokenToTheServersAddressesAlone) {
+    const TemporarySettings settings("[server]\nrestUrl=https://app.example\n");
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://new.example");  // since the sign-in
+    servers.httpClient.SetAccessToken("T");
+    for (const auto& [url, header] :
+         std::vector<std::pair<std::string, std::string>>{{"/f", "Bearer T"},
+                                                          {"https://REST.example/f", "Bearer T"},
+                                                          {"https://new.example/f", "Bearer T"},
+                                                          {"https://app.example/f", "Bearer T"},
+                                                          {"https://other.example/f", ""}}) {
+        Ask(&CFileHandler::downloadFileResumable, R"({"fileName":"a.txt","fileCode":")" + url +
+                                                      R"(","fileId":")" + url + R"(","url":")" + url + "\"}");
+        ASSERT_FALSE(sent.empty());
+        EXPECT_EQ(sent.back().GetHeader("Authorization"), header) << url;
+        sent.back().End(MakeAnswer(404));
+        sent.clear();
+    }
+    DBMgr::GetInstance().ResetServerConfig();
+}
 
 TEST_F(Download, GoesOnBehindWhatIsThereOnlyWhereThatIsTheSameFile) {
     struct Case {

@@ -2,12 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <QFile>
 #include <QMap>
-#include <QTemporaryDir>
 
-#include "messenger/common/AppSettings.h"
 #include "messenger/common/Config.h"
+#include "tests/messenger/common/TemporarySettings.h"
 
 namespace {
 
@@ -15,17 +13,12 @@ namespace {
 class FrontendUrlsTest : public testing::Test {
 protected:
     FrontendUrlsTest() {
-        QFile ini(folder_.filePath("app.ini"));
-        EXPECT_TRUE(ini.open(QIODevice::WriteOnly));
-        ini.write("[server]\nrestUrl=https://app.example\n");
-        ini.close();
-        AppSettings::UseFile(ini.fileName());
         ProvideConfig({[this](const QString& key) { return config_.value(key); },
                        [this](const QString& key, const QString& value) { config_[key] = value; }});
     }
     ~FrontendUrlsTest() override { ProvideConfig({}); }
 
-    QTemporaryDir folder_;
+    const TemporarySettings settings_{"[server]\nrestUrl=https://app.example\n"};
     QMap<QString, QString> config_;
 };
 
@@ -47,8 +40,8 @@ TEST_F(FrontendUrlsTest, RestOriginWritesThePortAndRefusesWhatIsNotAPlainHttpsHo
                                                   {"https://my_host", ""},
                                                   {"https://[::1]", ""},
                                                   {"https:///x", ""},
-                                                  {"http://host", ""},
-                                                  {" , https://two", ""}}) {
+                                                  {"http://host", "https://app.example:443"},
+                                                  {" , https://two", "https://app.example:443"}}) {
         config_["quorvel.rest.base-url"] = configured;
         EXPECT_EQ(GetRestOrigin(), origin) << configured.toStdString();
     }
@@ -63,13 +56,11 @@ TEST_F(FrontendUrlsTest, PageAddressesLeaveABlockedVersionOutUntilItChanges) {
                {"FRONTEND_SKIN", "blue"},
                {"FRONTEND_VERSION", "1.2"}};
     EXPECT_EQ(GetFrontendPageUrl("index.html"), "https://rest.example/static/blue/1.2/index.html");
-    EXPECT_EQ(GetDefaultFrontendPageUrl("index.html"), "https://app.example/static/blue/1.2/index.html");
-    EXPECT_TRUE(IsFrontendVersionUsable(false));
-    EXPECT_FALSE(IsFrontendVersionUsable(true));
+    EXPECT_EQ(GetEffectiveFrontendVersion(), "1.2");
 
     BlockFrontendCombo();
     EXPECT_EQ(GetFrontendPageUrl("index.html"), "https://rest.example/static/blue/index.html");
-    EXPECT_FALSE(IsFrontendVersionUsable(false));
+    EXPECT_EQ(GetEffectiveFrontendVersion(), "");
 
     config_["FRONTEND_VERSION"] = "1.3";
     EXPECT_EQ(GetFrontendPageUrl("index.html"), "https://rest.example/static/blue/1.3/index.html");

@@ -1,7 +1,9 @@
 // Where the main page goes, and the error page that covers it when it doesn't get there.
 
+#include "messenger/net/ServerAddress.h"
 #include "messenger/page/FrontendUrls.h"
 #include "messenger/store/DBMgr.h"
+#include "tests/messenger/common/TemporarySettings.h"
 #include "tests/messenger/shell/FrameFixture.h"
 #include "tests/messenger/store/TemporaryStore.h"
 
@@ -94,6 +96,7 @@ TEST_F(Navigation, GivesAPageUpThatCrashesAgainAndAgain) {
 }
 
 TEST_F(Navigation, StopsAPageThatLoadsItselfOverAndOverUntilTheUserTriesAgain) {
+    const QUrl appPage = page_->address;
     page_->CompleteNavigation();
     for (int i = 0; i < 6; ++i) EXPECT_TRUE(Navigate());
     EXPECT_TRUE(page_->StartNavigation({.address = QUrl("https://front.example/"), .isRedirect = true}));
@@ -105,7 +108,7 @@ TEST_F(Navigation, StopsAPageThatLoadsItselfOverAndOverUntilTheUserTriesAgain) {
 
     page_->address.clear();
     pages_[1]->Launch(QUrl("QZMAINT://Retry/"), {});
-    EXPECT_EQ(page_->address, QUrl(GetDefaultFrontendPageUrl("index.html")));
+    EXPECT_EQ(page_->address, appPage);
     EXPECT_TRUE(Navigate());
 }
 
@@ -166,6 +169,79 @@ TEST_F(Navigation, LoadsThePageOnceWithoutAVersionThatTheServerLacks) {
     EXPECT_EQ(ShownError(), "");
     page_->CompleteNavigation({.error = LoadError::Other, .httpStatus = 404});
     EXPECT_EQ(ShownError(), "unavailable");
+    DBMgr::GetInstance().ResetServerConfig();
+}
+
+TEST_F(Navigation, ForgetsWhatTheServerLacksOnceThePageStandsWithoutIt) {
+    UseTestKey();
+    DBMgr& stores = DBMgr::GetInstance();
+    stores.OpenCommonStore();
+    stores.SetConfig("quorvel.rest.base-url", "https://front.example");
+    stores.SetConfig("FRONTEND_SKIN", "blue");
+    stores.SetConfig("FRONTEND_VERSION", "ver-9");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    const auto getPath = [&] { return page_->address.path(); };
+    EXPECT_EQ(getPath(), "/static/blue/ver-9/index.html");
+
+    // A server that is being worked on says the same of every address.
+    rootProbe_ = "\"0\"";
+    page_->CompleteNavigation({.httpStatus = 403});
+    EXPECT_EQ(getPath(), "/static/blue/index.html");
+    page_->CompleteNavigation();
+    EXPECT_EQ(getPath(), "/static/qz/index.html");
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "unavailable");
+    pages_[1]->Launch(QUrl("qzmaint://retry"), {});
+    EXPECT_EQ(getPath(), "/static/blue/ver-9/index.html");
+
+    page_->CompleteNavigation({.httpStatus = 404});
+    rootProbe_ = "\"1\"";
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "");
+    EXPECT_EQ(GetFrontendPageUrl("index.html"), "https://front.example/static/blue/index.html");
+
+    page_->CompleteNavigation({.httpStatus = 404});  // loaded anew
+    page_->CompleteNavigation();
+    EXPECT_EQ(GetFrontendSkin(), "");
+    stores.ResetServerConfig();
+}
+
+TEST_F(Navigation, FindsThePageAtTheServersOtherAddress) {
+    UseTestKey();
+    DBMgr::GetInstance().OpenCommonStore();
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://front.example");
+    const TemporarySettings settings("[server]\nrestUrl=https://app.example\n");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    const auto getHost = [&] { return page_->address.host(); };
+
+    const auto retry = [&] { pages_[1]->Launch(QUrl("qzmaint://retry"), {}); };
+
+    page_->CompleteNavigation({.error = LoadError::Other});
+    EXPECT_EQ(getHost(), "app.example");
+    EXPECT_EQ(ShownError(), "") << "the user needn't know";
+    page_->CompleteNavigation({.httpStatus = 503});
+    EXPECT_EQ(ShownError(), "unavailable");
+    for (const char* host : {"front.example", "app.example", "front.example"}) {
+        retry();
+        EXPECT_EQ(getHost(), host) << "one that says nothing must not keep the other from its turn";
+    }
+    page_->CompleteNavigation();
+    EXPECT_EQ(GetRestBaseUrl(), "https://front.example");
+
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://new.example");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    clock_.Advance(std::chrono::seconds(15));
+    EXPECT_EQ(ShownError(), "timeout");
+    retry();
+    page_->CompleteNavigation();
+    EXPECT_EQ(ShownError(), "");
+    EXPECT_EQ(GetRestBaseUrl(), "https://app.example") << "where other windows find their pages, too";
+
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://slow.example");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    page_->StartDocument();
+    clock_.Advance(std::chrono::minutes(1));
+    EXPECT_EQ(ShownError(), "");
     DBMgr::GetInstance().ResetServerConfig();
 }
 

@@ -43,6 +43,15 @@ void StoreEdit(CChatDB& store, const Json::Value& chat) {
     if (store.IsNewestChat(channelCode, chatCode)) store.RefreshLastChat(channelCode);
 }
 
+// Without waiting for the disk: a large room tells of a thousand readers at once.
+template <typename Write>
+void PostRepeatableJob(Write write) {
+    PostDbJob(CChatDB::kLane, [write = std::move(write)] {
+        CChatDB* store = DBMgr::GetInstance().Get<CChatDB>();
+        if (store) WriteRepeatably(*store, [&] { write(*store); });
+    });
+}
+
 }  // namespace
 
 bool CChatHandler::OnPush(int commandCode, const Json::Value& body) {
@@ -58,8 +67,8 @@ bool CChatHandler::OnPush(int commandCode, const Json::Value& body) {
         case KelPush::ReactionChatEvent:
         case KelPush::VoteEvent:
         case KelPush::CloseVoteEvent:
-            PostStoreJob<CChatDB>([name = GetPushEventName(static_cast<uint16_t>(commandCode)), body,
-                                   userId = GetOwnUserId().toStdString()](CChatDB& store) {
+            PostRepeatableJob([name = GetPushEventName(static_cast<uint16_t>(commandCode)), body,
+                               userId = GetOwnUserId().toStdString()](CChatDB& store) {
                 StorePush(store, name, body, userId);
             });
             if (commandCode == KelPush::DeleteChatEvent) bridge_->RescheduleBurnDeadline();
@@ -105,7 +114,7 @@ void CChatHandler::RestoreRoomOfChat(const Json::Value& chat) {
 }
 
 void CChatHandler::OnModChatPush(const Json::Value& chat) {
-    PostStoreJob<CChatDB>([chat](CChatDB& store) { StoreEdit(store, chat); });
+    PostRepeatableJob([chat](CChatDB& store) { StoreEdit(store, chat); });
     if (IsBurnChat(ChatTypeFromJson(chat))) return bridge_->RescheduleBurnDeadline();
 
     const Json::Value* channel = channelCache_.Find(RoomOf(chat));
@@ -153,7 +162,7 @@ void CChatHandler::UpdateRoomLastChat(const Json::Value& chat, Storing storing) 
         change["lastChatContents"] = ChatPreviewText(chat);
         channelCache_.Merge(code, change);
     }
-    PostStoreJob<CChatDB>([chat, storing, userId = GetOwnUserId().toStdString()](CChatDB& store) {
+    PostRepeatableJob([chat, storing, userId = GetOwnUserId().toStdString()](CChatDB& store) {
         storing == Storing::Again ? StoreChatAgain(store, chat, userId)
                                   : StorePush(store, "SendChatEvent", chat, userId);
     });

@@ -1,5 +1,6 @@
 #include "messenger/net/KelCommands.h"
 #include "tests/messenger/chat/ChatFixture.h"
+#include "tests/messenger/store/DiskWaits.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -26,6 +27,18 @@ TEST_F(ChatPush, StoresAChatAndMovesTheRoomsPreviewForwardOnly) {
     EXPECT_EQ(CachedRoom("r"), "🔥 자동 삭제 메시지 @300 unread 0");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     EXPECT_THAT(TakeHeard(), IsEmpty());
+}
+
+// A large room tells of a thousand readers at once, and the pages' questions wait behind them.
+TEST_F(ChatPush, IsStoredWithoutWaitingForTheDisk) {
+    MakeRoom("r");
+    diskWaits = 0;
+    for (int date = 100; date < 150; ++date) {
+        Push(KelPush::ReadChatEvent,
+             R"({"channelCode":"r","readUserId":"kim","readDate":)" + std::to_string(date) + "}");
+    }
+    EXPECT_EQ(SelectValues(Store(), "userId || offsetDate", "channelOffsets"), "kim149 ");
+    EXPECT_LT(diskWaits, 10);
 }
 
 TEST_F(ChatPush, FetchesARoomThatIsNotKnown) {

@@ -1,19 +1,7 @@
-#include <sys/syscall.h>
-#include <unistd.h>
-
-#include <atomic>
-
 #include "tests/messenger/directory/OrgSyncFixture.h"
+#include "tests/messenger/store/DiskWaits.h"
 
 using namespace std::chrono_literals;
-
-// How often this process has waited for the disk.
-static std::atomic<int> diskWaits = 0;
-
-extern "C" int fsync(int file) {
-    ++diskWaits;
-    return static_cast<int>(syscall(SYS_fsync, file));
-}
 
 class OrgPush : public OrgSyncFixture {
 protected:

@@ -271,6 +271,23 @@ TEST_F(ForbiddenWindowsTest, AreAllButTheOneThatIsShown) {
     EXPECT_LT(GetPointerX(), 700) << "nothing is dragged out of it";
 }
 
+// Such a menu takes all keys, whatever has the focus.
+TEST_F(ForbiddenWindowsTest, GetNoKeysThroughAnOpenMenu) {
+    const TestWindow menu{"menu", {0, 0, 100, 100}, true};
+    const OtherProgram shown({{"shown", {500, 0, 200, 501}}, menu}), panel({menu});
+    Focus(shown.GetWindow());
+    for (const auto& [window, type, isPressed] :
+         {std::tuple(shown.GetWindow(1), "_NET_WM_WINDOW_TYPE_POPUP_MENU", true),
+          {panel.GetWindow(), "_NET_WM_WINDOW_TYPE_NOTIFICATION", true},
+          {panel.GetWindow(), "_NET_WM_WINDOW_TYPE_POPUP_MENU", false},
+          {panel.GetWindow(), "_NET_WM_WINDOW_TYPE_DROPDOWN_MENU", false}}) {
+        SetProperty(window, "_NET_WM_WINDOW_TYPE", {type});
+        Apply(injector_, {Key(0x04, true)}, shown.GetWindow());
+        EXPECT_EQ(IsKeyDown(), isPressed) << type;
+        injector_.ReleaseHeldKeys();
+    }
+}
+
 TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {
     InputInjector injector(Reach::Everything, [] { return false; });
     const auto wheel = [](int dy, int dx) {

@@ -271,21 +271,32 @@ TEST_F(ForbiddenWindowsTest, AreAllButTheOneThatIsShown) {
     EXPECT_LT(GetPointerX(), 700) << "nothing is dragged out of it";
 }
 
-// Such a menu takes all keys, whatever has the focus.
 TEST_F(ForbiddenWindowsTest, GetNoKeysThroughAnOpenMenu) {
     const TestWindow menu{"menu", {0, 0, 100, 100}, true};
     const OtherProgram shown({{"shown", {500, 0, 200, 501}}, menu}), panel({menu});
     Focus(shown.GetWindow());
-    for (const auto& [window, type, isPressed] :
-         {std::tuple(shown.GetWindow(1), "_NET_WM_WINDOW_TYPE_POPUP_MENU", true),
-          {panel.GetWindow(), "_NET_WM_WINDOW_TYPE_NOTIFICATION", true},
-          {panel.GetWindow(), "_NET_WM_WINDOW_TYPE_POPUP_MENU", false},
-          {panel.GetWindow(), "_NET_WM_WINDOW_TYPE_DROPDOWN_MENU", false}}) {
-        SetProperty(window, "_NET_WM_WINDOW_TYPE", {type});
+    const auto expectPressed = [&](bool isPressed, const char* type) {
         Apply(injector_, {Key(0x04, true)}, shown.GetWindow());
         EXPECT_EQ(IsKeyDown(), isPressed) << type;
         injector_.ReleaseHeldKeys();
+    };
+    SetProperty(panel.GetWindow(), "_NET_WM_WINDOW_TYPE", {"_NET_WM_WINDOW_TYPE_POPUP_MENU"});
+    expectPressed(true, "an input method's suggestions");
+
+    // As menus do. The focus stays where it is.
+    free(
+        xcb_grab_keyboard_reply(connection_.get(),
+                                xcb_grab_keyboard(connection_.get(), false, GetXRoot(connection_.get()),
+                                                  XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC),
+                                nullptr));
+    for (const auto& [type, isPressed] : {std::pair("_NET_WM_WINDOW_TYPE_POPUP_MENU", false),
+                                          {"_NET_WM_WINDOW_TYPE_DROPDOWN_MENU", false},
+                                          {"_NET_WM_WINDOW_TYPE_NOTIFICATION", true}}) {
+        SetProperty(panel.GetWindow(), "_NET_WM_WINDOW_TYPE", {type});
+        expectPressed(isPressed, type);
     }
+    SetProperty(shown.GetWindow(1), "_NET_WM_WINDOW_TYPE", {"_NET_WM_WINDOW_TYPE_POPUP_MENU"});
+    expectPressed(true, "its own menu");
 }
 
 TEST_F(InputInjectorTest, PressesKeysAndButtonsAsTheyAreSent) {

@@ -50,7 +50,6 @@ void CLoginHandler::Login(const Json::Value& request) {
 void CLoginHandler::SignInByPassword(const Json::Value& request) {
     AbandonExchanges();
     ClearSessionCredential();
-    PendingPortalTicket().clear();  // who types a password doesn't want the portal's way in
     LoginAttempt attempt = StartAttempt(kPasswordLogin);
     NameAttempt("수동");
     attempt.loginId = JsonGetCString(request, "userId");
@@ -133,9 +132,11 @@ void CLoginHandler::AbandonAttempt() {
     }
 }
 
-// Somebody has typed a password, or the REST client has forgotten what it was asked.
+// Somebody has typed a password, or the REST client has forgotten what it was asked. Nor does anybody want a
+// ticket then that has come before: any web page can open such a link, and the next page would sign in by it.
 void CLoginHandler::AbandonExchanges() {
     delete accountQuestion_.data();
+    PendingPortalTicket().clear();
     for (Exchange* exchange : {&ticketExchange_, &qrExchange_}) {
         const QString name = std::exchange(exchange->replyName, {});
         if (!name.isEmpty()) Refuse({.action = name}, -1, "로그인이 취소되었습니다.");

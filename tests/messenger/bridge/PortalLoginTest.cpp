@@ -233,8 +233,10 @@ TEST_F(PortalLogin, GivesWayToAPasswordAndToASignOut) {
     TakeCalls();
 
     OpenPortalLink();
+    PendingPortalTicket() = "T-2";  // the page hasn't asked for it yet
     Ask(R"({"action":"logout"})");
     EXPECT_EQ(TakeCalls(), QStringList({cancelled, "_logoutResolve({})"}));
+    EXPECT_EQ(PendingPortalTicket(), "");
 }
 
 TEST_F(PortalLogin, SpendsNoTicketWhileTheStoresHaveNoKey) {

@@ -70,6 +70,13 @@ class Portal(EndToEndTest):
         self.assertNotIn("HI u2", self.organisation.heard)
         self.wait_for_me(page, "김하나")
 
+        # The user's own link, clicked while a stranger's still asks, is what counts.
+        self.open_link(self.make_link("duri"))
+        desktop.wait_for_window("다른 계정으로 로그인")
+        self.open_link(self.make_link("hana"))
+        wait_until(lambda: not desktop.visible_window("다른 계정으로 로그인"), "nobody asks any more")
+        self.wait_for_me(page, "김하나")
+
     def test_link_of_another_account_leaves_nothing_of_the_first(self):
         desktop = self.open_desktop()
         page = self.start_page(self.make_link("hana"), desktop=desktop)

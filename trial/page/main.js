@@ -60,6 +60,7 @@ let enteringByPortal;
 // The company's portal may have started the program with a ticket that signs its user in. Also enters when this page
 // was loaded anew while somebody is signed in. A ticket that is refused changes nothing.
 function enterByPortal() {
+  if (enteringByPortal) tell('checkPortalTicket'); // for a newer ticket, whose answer takes the place of the other's
   enteringByPortal ??= askByName('checkPortalTicket')
     .then((answer) => { if (answer.userId) enter(answer); })
     .catch(() => {

@@ -66,8 +66,9 @@ TEST_F(ChatMerge, GivesBackAllButTheRowsOfADestroyedPageWhileNobodyWaitsForTheSt
     const QString file = CloseFormer();
     DestroyPage(file, 0.5);
 
-    auto merge = std::async(std::launch::async, [&] { return present->MergeBackupFile(file, "kim"); });
     using Clock = std::chrono::steady_clock;
+    const auto start = Clock::now();
+    auto merge = std::async(std::launch::async, [&] { return present->MergeBackupFile(file, "kim"); });
     Clock::duration longest{};
     while (merge.wait_for(std::chrono::milliseconds(3)) != std::future_status::ready) {
         const auto begin = Clock::now();
@@ -75,7 +76,7 @@ TEST_F(ChatMerge, GivesBackAllButTheRowsOfADestroyedPageWhileNobodyWaitsForTheSt
         present->SetUnreadCount("a", 3);
         longest = std::max(longest, Clock::now() - begin);
     }
-    EXPECT_LT(longest, std::chrono::milliseconds(100));
+    EXPECT_LT(longest, (Clock::now() - start) / 20) << "a busy machine stretches both";
     const int lost = kChats - merge.get();
     EXPECT_GT(lost, 0);
     EXPECT_LT(lost, 25) << "more than a page holds";

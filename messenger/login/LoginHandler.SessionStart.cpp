@@ -11,7 +11,6 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/ServerAddress.h"
 #include "messenger/page/ClientSecurityPolicy.h"
-#include "messenger/page/FrontendUrls.h"
 #include "messenger/page/TrustedServers.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/sync/SyncCacheV3Tracker.h"
@@ -92,7 +91,7 @@ void CLoginHandler::OnHiResult(const LoginAttempt& attempt, bool ok, const CHiRe
     if (!ok) return RejectLogin(attempt, ErrorAnswer(-1, "HI failed"));
 
     hasSession_ = true;
-    RecordTrustedServer(GetRestOrigin());
+    RecordTrustedServer(QString::fromStdString(httpClient_.GetOrigin()));
     SyncCacheV3Tracker& syncCache = GetSyncCacheV3Tracker();
     syncCache.SetAdvertisedSyncDomains(reply.syncCacheV3Domains);
     syncEngine_.OnHiResponse(reply.syncSeq);

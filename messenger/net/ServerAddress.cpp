@@ -20,12 +20,19 @@ std::string GetOrigin(const QString& url) {
     return parts ? parts->origin : "";
 }
 
+// Whether it is the server's own answer to this client. Only a session's own server knows its tokens: another
+// one, which it has left and which still runs, mustn't end it.
+bool IsServersAnswer(const CHttpClient& client, const QString& url, const CHttpResponse& response) {
+    const bool isOwnServer = client.GetAccessToken().isEmpty() || client.GetOrigin() == GetOrigin(url);
+    return response.HasJsonResult() && (response.IsOk() || isOwnServer);
+}
+
 void AskAt(CHttpClient& client, const QString& url, const CHttpRequest& request,
            const HttpCallback& onAnswer) {
     const QString origin = QString::fromStdString(client.GetOrigin());
     client.Open(url);
     client.Send(request, [=, &client](const CHttpResponse& response) {
-        if (response.HasJsonResult()) client.Open(url);
+        if (IsServersAnswer(client, url, response)) client.Open(url);
         onAnswer(response);
     });
     client.Open(origin);  // for all others
@@ -35,10 +42,12 @@ void AskInTurn(CHttpClient& client, const QString& first, const CHttpRequest& re
                const HttpCallback& onAnswer) {
     AskAt(client, first, request, [=, &client](const CHttpResponse& response) {
         const QString other = GetOtherRestUrl(first);
-        if (response.HasJsonResult() || other.isEmpty()) return onAnswer(response);
+        if (IsServersAnswer(client, first, response) || other.isEmpty()) return onAnswer(response);
         DebugLog("[Server] 서버의 응답이 아님 → " + other);
-        AskAt(client, other, request,
-              [=](const CHttpResponse& last) { onAnswer(last.IsTransportError() ? response : last); });
+        AskAt(client, other, request, [=, &client](const CHttpResponse& last) {
+            const bool isBetter = IsServersAnswer(client, other, last) || response.HasJsonResult();
+            onAnswer(isBetter ? last : response);
+        });
     });
 }
 

@@ -26,8 +26,8 @@ QString GetOtherRestUrl(const QString& url);
 void TurnToRestUrl(const QString& url);
 
 // The first request of a sign-in. It goes to the settings' address and, if nobody answers there, or somebody
-// else than the server, to the other one, too. A refusal by the server is an answer. All other requests stay
-// where they are until there is one.
+// else than the server, to the other one, too. A refusal by the server is an answer; while there is a session,
+// only by that where it lives. All other requests stay where they are until there is one.
 void BeginSignIn(CHttpClient& client, const CHttpRequest& request, const HttpCallback& onAnswer);
 
 // The same for others that somebody needs to get in. They go first where the client is open.

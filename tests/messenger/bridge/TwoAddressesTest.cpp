@@ -1,8 +1,11 @@
 // The server's settings name an address, and the installation has one of its own: a sign-in finds the server
 // at either.
 
+#include <QFile>
+
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/net/ServerAddress.h"
+#include "messenger/page/TrustedServers.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 #include "tests/messenger/common/TemporarySettings.h"
 
@@ -125,6 +128,46 @@ TEST_F(TwoAddresses, AreAskedInTurnForANewTokenUnlessTheLineStands) {
     clock.Advance(1s);
     servers.Fail("RefreshToken");
     EXPECT_EQ(AskedAt("RefreshToken"), kInstalled);
+}
+
+// Where the server has moved, the old one may still run, or a gateway answers for it. Neither knows the
+// tokens.
+TEST_F(TwoAddresses, KeepASessionWhoseServerIsSilentWhenTheOtherOneRefusesItsToken) {
+    CompleteLogin();
+    servers.LoseConnection();
+    for (const auto& [body, status] : std::vector<std::pair<const char*, int>>{
+             {R"({"message":"Forbidden"})", 403}, {"", 403}, {R"({"errorCode":-2})", 401}}) {
+        SCOPED_TRACE(body);
+        httpClient.JoinRefresh({});
+        servers.Fail("RefreshToken");
+        EXPECT_EQ(AskedAt("RefreshToken"), kInstalled);
+        servers.Answer("RefreshToken", body, status);
+        EXPECT_EQ(httpClient.GetOrigin(), kConfigured);
+        ASSERT_FALSE(httpClient.GetRefreshToken().isEmpty()) << "signed out";
+        httpClient.CancelAll();
+    }
+
+    Ask(R"({"action":"autoLogin"})");
+    servers.Fail("RefreshToken");
+    servers.Answer("RefreshToken", R"({"errorCode":-2})", 401);
+    ASSERT_FALSE(httpClient.GetRefreshToken().isEmpty());
+
+    Ask(R"({"action":"autoLogin"})");
+    servers.Answer("RefreshToken", R"({"errorCode":-2})", 401);
+    EXPECT_TRUE(httpClient.GetRefreshToken().isEmpty()) << "its own one has refused it";
+}
+
+TEST_F(TwoAddresses, AreTrustedForRemoteControlOnceTheServerHasAnsweredThere) {
+    QFile file(GetTrustedServersPath());
+    file.remove();
+    BeginLogin();
+    servers.Fail("Login");
+    AcceptPassword();
+    TellSettings();
+    GreetServer();
+    AcceptHi();
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_EQ(file.readAll(), R"({"servers":["https://app.example:443"],"version":1})");
 }
 
 // A page signs in by itself in part: it asks for the code that a phone reads, say.

@@ -46,7 +46,9 @@ QString BuildStaticPageUrl(const QString& base, const QString& skin, const QStri
                            const QString& page) {
     const QString skinFolder = skin.isEmpty() ? AppSettings::Get().GetSkin() : skin;
     const QString versionFolder = version.isEmpty() ? QString() : version + "/";
-    return base + "/static/" + skinFolder + "/" + versionFolder + page;
+    // As browsers show it: the address of a page that has come is compared with this.
+    const QString server = PageOriginOf(base) + base.mid(GetUrlOrigin(base).size());
+    return server + "/static/" + skinFolder + "/" + versionFolder + page;
 }
 
 QString ExtractFrontendVersionFromUrl(const QString& url, const QString& page) {

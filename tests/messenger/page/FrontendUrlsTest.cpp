@@ -101,9 +101,10 @@ TEST_F(FrontendUrlsTest, TrustsTheLocalPagesAndTheOrganisationsServerAlone) {
     }
 }
 
-TEST_F(FrontendUrlsTest, TrustsAPageOfAServerWhosePortIsWrittenOutThoughNeedless) {
+TEST_F(FrontendUrlsTest, KnowsAPageOfAServerWhosePortIsWrittenOutThoughNeedless) {
     config_["quorvel.rest.base-url"] = "https://rest.example:443";
     EXPECT_TRUE(IsTrustedPageOrigin("https://rest.example/static/qz/index.html"));
+    EXPECT_EQ(GetFrontendPageUrl("index.html"), "https://rest.example/static/qz/index.html");
 }
 
 TEST(UnsetServer, IsTrustedNowhere) {

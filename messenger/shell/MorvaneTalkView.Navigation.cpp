@@ -33,9 +33,12 @@ void CMorvaneTalkView::LoadAppPage() {
     if (!IsErrorPageShown()) loadLimit_.StartOnce(kPatience);  // that one has a patience of its own
 }
 
-// Whether it is the front end's own page that has failed, say, and not one to which a link led.
+// Whether it is the front end's own page that has failed, say, and not one to which a link led. Asked for no
+// version, the server may lead to its newest.
 bool CMorvaneTalkView::IsAtAppPage() const {
-    return page_->GetAddress().matches(appPageUrl_, QUrl::RemoveQuery | QUrl::RemoveFragment);
+    const QUrl address = page_->GetAddress();
+    return address.fileName() == kIndexPage &&
+           address.toString().startsWith(QUrl(appPageUrl_).toString(QUrl::RemoveFilename));
 }
 
 bool CMorvaneTalkView::NavigateToIndexIfChanged() {

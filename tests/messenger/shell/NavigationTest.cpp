@@ -245,6 +245,19 @@ TEST_F(Navigation, FindsThePageAtTheServersOtherAddress) {
     DBMgr::GetInstance().ResetServerConfig();
 }
 
+TEST_F(Navigation, ForgetsAVersionThatTheServerLacksAlsoWhenItLeadsToAnother) {
+    UseTestKey();
+    DBMgr::GetInstance().OpenCommonStore();
+    DBMgr::GetInstance().SetConfig("quorvel.rest.base-url", "https://front.example");
+    DBMgr::GetInstance().SetConfig("FRONTEND_VERSION", "gone");
+    ASSERT_TRUE(frame_.NavigateToIndexIfChanged());
+    page_->CompleteNavigation({.httpStatus = 404});
+    page_->address = page_->address.toString().replace("index.html", "ver-2/index.html");
+    page_->CompleteNavigation();
+    EXPECT_FALSE(frame_.NavigateToIndexIfChanged()) << "it would be loaded anew whenever the line comes back";
+    DBMgr::GetInstance().ResetServerConfig();
+}
+
 TEST_F(Navigation, LoadsNothingAnewWhenTheServerHasLedToTheRightVersion) {
     UseTestKey();
     DBMgr::GetInstance().OpenCommonStore();

@@ -1,6 +1,7 @@
 #include "messenger/bridge/AutoSyncHandler.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "messenger/bridge/PopupHandler.h"
@@ -24,6 +25,7 @@ namespace {
 constexpr std::chrono::seconds kSettlingTime(3);
 constexpr std::chrono::seconds kPatienceWithPeople(10);
 constexpr std::chrono::seconds kPatienceWithServer(1);  // which may still be at it
+constexpr std::chrono::seconds kPatienceWithOnePart(5);
 
 bool IsRoomDomain(const std::string& domain) {
     return domain == "uch" || domain == "room";
@@ -31,6 +33,13 @@ bool IsRoomDomain(const std::string& domain) {
 
 bool IsNoteDomain(const std::string& domain) {
     return domain == "msg" || domain == "sentread";
+}
+
+// Whoever waits for one part of the data keeps this: while the server doesn't send it, the others show.
+std::shared_ptr<Timer> WhenItTakesLong(std::function<void()> call) {
+    const auto patience = std::make_shared<Timer>(std::move(call));
+    patience->StartOnce(kPatienceWithOnePart);
+    return patience;
 }
 
 // What a page wants to receive once more, each with the outcome false.
@@ -179,16 +188,25 @@ void CAutoSyncHandler::ReconcileRooms() {
     const auto isCurrent = [this, generation = parts_.syncEngine.Generation()](const char* domain) {
         return generation.IsCurrent() && parts_.syncEngine.IsNegotiated(domain);
     };
-    const auto onRooms = [=, this](SyncSeqResult result) {
-        if (isCurrent("room")) parts_.channelSync.OnSeqRoomsCaughtUp(result == SyncSeqResult::Ok);
-    };
     const auto reconcileRooms = [=, this] {
-        if (isCurrent("room")) parts_.syncEngine.ReconcileRooms(onRooms);
+        if (!isCurrent("room")) return;
+        const auto patience = WhenItTakesLong([this] { parts_.channelSync.OnSeqStreamReady("uch"); });
+        parts_.syncEngine.ReconcileRooms([=, this](SyncSeqResult result) {
+            patience->Stop();
+            if (isCurrent("room")) parts_.channelSync.OnSeqRoomsCaughtUp(result == SyncSeqResult::Ok);
+        });
+    };
+    const auto onList = [=, this](bool isComplete) {
+        if (isCurrent("uch")) parts_.channelSync.OnSeqRoomListCaughtUp(isComplete, reconcileRooms);
     };
     parts_.channelSync.CancelChatRepairForSeqSync();
-    parts_.syncEngine.Reconcile("uch", [=, this](SyncSeqResult result) {
-        if (isCurrent("uch"))
-            parts_.channelSync.OnSeqRoomListCaughtUp(result == SyncSeqResult::Ok, reconcileRooms);
+    const auto patience = WhenItTakesLong([=, this] {
+        // Without a list, each room would have to be asked for by itself.
+        if (!parts_.syncEngine.IsFetchedAnew("uch")) onList(false);
+    });
+    parts_.syncEngine.Reconcile("uch", [=](SyncSeqResult result) {
+        patience->Stop();
+        onList(result == SyncSeqResult::Ok);
     });
 }
 
@@ -205,11 +223,14 @@ void CAutoSyncHandler::ReconcileNotes() {
         if (result != SyncSeqResult::Dropped) OnNotesReconciled();
     };
     parts_.syncEngine.Reconcile("msg", [=, this](SyncSeqResult result) {
-        if (result == SyncSeqResult::Ok && parts_.syncEngine.IsNegotiated("sentread")) {
-            parts_.syncEngine.Reconcile("sentread", onReads);
-        } else {
-            onReads(result);
+        if (result != SyncSeqResult::Ok || !parts_.syncEngine.IsNegotiated("sentread")) {
+            return onReads(result);
         }
+        const auto patience = WhenItTakesLong([this] { OnNotesReconciled(); });
+        parts_.syncEngine.Reconcile("sentread", [=](SyncSeqResult readsResult) {
+            patience->Stop();
+            onReads(readsResult);
+        });
     });
 }
 

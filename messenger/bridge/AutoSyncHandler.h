@@ -1,7 +1,8 @@
 // After a sign-in the local stores catch up with the server, one part after the other: people, then rooms and
 // their chats, with notes and notifications beside them. Each part tells the main page by an event when it is
-// ready. Rooms, notes and notifications go by the numbers of changes where the server has agreed to them
-// (CSyncSeqEngine), and else the ordinary way of their handlers.
+// ready. While the server keeps one to itself, the others go on after some seconds. Rooms, notes and
+// notifications go by the numbers of changes where the server has agreed to them (CSyncSeqEngine), and else
+// the ordinary way of their handlers.
 //
 // The bridge owns it. UI thread.
 #pragma once

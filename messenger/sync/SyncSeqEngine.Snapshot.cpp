@@ -11,6 +11,11 @@
 #include "messenger/common/ServerClock.h"
 #include "messenger/sync/SyncSeqEngine.h"
 
+bool CSyncSeqEngine::IsFetchedAnew(const std::string& stream) const {
+    const auto slot = streams_.find(stream);
+    return slot != streams_.end() && slot->second.flow && !slot->second.flow->refetch.resetId.empty();
+}
+
 void CSyncSeqEngine::StartRefetch(const FlowPtr& flow) {
     const std::string resetId =
         std::to_string(ServerNowMs()) + "-" + std::to_string(QRandomGenerator::global()->generate());

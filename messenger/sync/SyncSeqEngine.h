@@ -97,6 +97,9 @@ public:
         RequestRoomsRound(Origin::Requested, RoundScope::EveryRoom, std::move(done));
     }
 
+    // Whether all of a stream is on its way: the store may have nothing of it yet.
+    bool IsFetchedAnew(const std::string& stream) const;
+
     // ---- Pushes
 
     // False for a push without usable envelopes: the caller delivers it at once.

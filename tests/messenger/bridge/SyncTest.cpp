@@ -1,4 +1,5 @@
 #include "messenger/net/SubscribeMgr.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/MessageDB.h"
 #include "messenger/store/NotiDB.h"
 #include "tests/messenger/bridge/SignInFixture.h"
@@ -14,6 +15,17 @@ protected:
             names += JsonGetCString(ParseJsonText(post), "event");
         }
         return names;
+    }
+
+    // Instead of GreetServer() and the steps after it: the server numbers the changes of these domains.
+    void SyncByNumbers(const std::string& domains) {
+        GreetServer();
+        servers.Answer("HI", R"({"errorCode":0,"syncSeq":{"v":1,"domains":)" + domains + "}}");
+        CompleteSync();
+    }
+    // As a connection has left it that went by the numbers of changes.
+    static void KeepByNumbers(Database* store, const char* stream) {
+        ASSERT_TRUE(store->PutSyncStream({.stream = stream, .gen = "g", .seq = 5, .state = "LIVE"}, 1));
     }
 
     // From where notes and notifications were asked for first, when that is the same place.
@@ -83,6 +95,59 @@ TEST_F(Sync, BringsTheRoomsWhileTheServerKeepsThePeopleToItself) {
     EXPECT_THAT(servers.TakeAsked(), testing::Not(testing::Contains(testing::HasSubstr("SyncChannel"))));
 }
 
+TEST_F(Sync, ShowsTheOtherRoomsWhileTheServerKeepsTheListOrOneOfThemToItself) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    CChatDB& store = *DBMgr::GetInstance().Get<CChatDB>();
+    store.Exec("INSERT INTO channels (channelCode) VALUES ('r1'), ('r2')");
+    for (const char* stream : {"uch", "room/r1", "room/r2"}) KeepByNumbers(&store, stream);
+    SyncByNumbers(R"(["uch", "room"])");
+    EXPECT_THAT(TakeEvents(), testing::Not(testing::Contains("channelReady")));
+    clock.Advance(std::chrono::seconds(5));
+    SettleDbJobs();
+    EXPECT_THAT(TakeEvents(), testing::Contains("channelReady"));
+
+    servers.Answer("GetCommHeads", R"({"errorCode": 0, "streams": [
+        {"d": "room", "s": "r1", "status": "BEHIND"}, {"d": "room", "s": "r2", "status": "BEHIND"}]})");
+    SettleDbJobs();
+    servers.Answer("GetCommDiff", R"({"errorCode": 0, "d": "uch", "g": "g", "events": []})");
+    SettleDbJobs();
+    servers.Answer("GetCommDiff", R"({"errorCode": 0, "d": "room", "s": "r1", "g": "g", "events": []})");
+    SettleDbJobs();
+    TakeEvents();
+    clock.Advance(std::chrono::seconds(5));
+    SettleDbJobs();
+    EXPECT_THAT(TakeEvents(), testing::Contains("channelReady"));
+}
+
+TEST_F(Sync, WaitsForTheFirstListOfRoomsHoweverLongItTakes) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    SyncByNumbers(R"(["uch", "room"])");
+    clock.Advance(std::chrono::seconds(5));
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("GetCommSnapshot"));
+    EXPECT_FALSE(servers.IsWaiting("GetCommHeads"));
+}
+
+TEST_F(Sync, ShowsTheNotesWhileTheServerKeepsToItselfWhoHasReadThem) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    for (const char* stream : {"msg", "sentread"}) {
+        KeepByNumbers(DBMgr::GetInstance().Get<CMessageDB>(), stream);
+    }
+    SyncByNumbers(R"(["msg", "sentread"])");
+    servers.Answer("GetCommDiff", R"({"errorCode": 0, "d": "msg", "g": "g", "events": []})");
+    SettleDbJobs();
+    ASSERT_EQ(servers.GetWaiting("GetCommDiff")["d"], "sentread");
+    EXPECT_THAT(TakeEvents(), testing::Not(testing::Contains("messageReady")));
+    clock.Advance(std::chrono::seconds(5));
+    EXPECT_THAT(TakeEvents(), testing::Contains("messageReady"));
+}
+
 TEST_F(Sync, IsNotCompleteForNotesThatAMovedAsideStoreHas) {
     CompleteLogin();
     const QString folder = DBMgr::GetInstance().GetAccountFolder();
@@ -120,11 +185,8 @@ TEST_F(Sync, RepairsWhatAPageWantsAndSaysHowEachPartWent) {
 TEST_F(Sync, BringsNotesAndNotificationsOnceMoreWhenTheyWereLastKeptByTheNumbersOfChanges) {
     CompleteLogin();
     AnswerBoxes();
-    const auto keepByNumbers = [](Database* store, const char* stream) {
-        return store->PutSyncStream({.stream = stream, .gen = "g", .seq = 5, .state = "LIVE"}, 1);
-    };
-    ASSERT_TRUE(keepByNumbers(DBMgr::GetInstance().Get<CMessageDB>(), "msg"));
-    ASSERT_TRUE(keepByNumbers(DBMgr::GetInstance().Get<CNotiDB>(), "noti"));
+    KeepByNumbers(DBMgr::GetInstance().Get<CMessageDB>(), "msg");
+    KeepByNumbers(DBMgr::GetInstance().Get<CNotiDB>(), "noti");
     for (const int64_t cursor : {0, 70}) {
         Ask(R"({"action":"fullSync"})");
         bridge->SignalReadyOnce("orgReady");

@@ -1,3 +1,4 @@
+import contextlib
 import os
 
 import processes
@@ -24,8 +25,12 @@ class ChatChanges(EndToEndTest):
         return messenger, page
 
     def open_menu(self, page, chat):
-        page.click(f"{select(chat)} .open-menu")
-        page.wait_for("document.querySelector('#chat-menu').open")
+        """By a second click where a chat that came just then has moved this one away from under the first."""
+        def opens():
+            page.click(f"{select(chat)} .open-menu")
+            with contextlib.suppress(TimeoutError):
+                return page.wait_for("document.querySelector('#chat-menu').open", patience=2)
+        processes.wait_until(opens, "the menu is open")
 
     def choose(self, page, chat, action):
         self.open_menu(page, chat)

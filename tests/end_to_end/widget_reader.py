@@ -31,7 +31,9 @@ def read_all():
 
 
 def can_be_pressed(widget):
-    return "Action" in pyatspi.listInterfaces(widget) and widget.getState().contains(pyatspi.STATE_ENABLED)
+    """A window can have actions, and has none."""
+    return ("Action" in pyatspi.listInterfaces(widget) and widget.queryAction().nActions > 0
+            and widget.getState().contains(pyatspi.STATE_ENABLED))
 
 
 def find(text, is_suitable=lambda widget: True):

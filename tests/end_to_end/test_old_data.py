@@ -46,5 +46,5 @@ class OldData(EndToEndTest):
         folder = common.with_name("prevData")
         folder.mkdir()
         (folder / "u1.sql").write_text(f"chat\tformer\t{room.code}\tu2\t{date}\t0\t1\t\t지난 메시지\n", encoding="utf-8")
-        self.assertEqual(self.start_messenger("--import-prev-data").process.wait(10), 0)
+        self.assertEqual(self.start_messenger("--import-prev-data").process.wait(processes.be_patient(10)), 0)
         processes.wait_until(lambda: "former" in self.read_chats(page, room), "the chat has come")

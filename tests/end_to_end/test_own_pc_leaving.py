@@ -4,7 +4,7 @@ import threading
 import time
 
 from own_pc import SIGN_IN, WAITING_ROOM, OwnPcTest
-from processes import wait_until
+from processes import be_patient, wait_until
 from remote_fixture import WINDOW
 
 
@@ -45,7 +45,7 @@ class Leaving(OwnPcTest):
         self.desktop.click(icon, 5, 5, button=3)
         wait_until(lambda: len(self.desktop.visible_windows_of("qz_remote")) == 3, "the menu is open")
         self.desktop.run("xdotool", "key", "Up", "Return")  # "종료" is the last line
-        self.assertEqual(remote.process.wait(2), 0)
+        self.assertEqual(remote.process.wait(be_patient(2)), 0)
 
     def end_during(self, remote, path):
         """The program, which signs in and waits, while the answer to this request is on its way."""

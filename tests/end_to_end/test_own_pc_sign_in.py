@@ -2,7 +2,7 @@
 
 import widgets
 from own_pc import SIGN_IN, OwnPcTest
-from processes import wait_until
+from processes import be_patient, wait_until
 
 
 class SigningIn(OwnPcTest):
@@ -37,7 +37,7 @@ class SigningIn(OwnPcTest):
 
     def open_link(self):
         second = self.start_remote(f"qzremote://own?code={self.backend.make_code('u1')}", desktop=self.desktop)
-        self.assertEqual(second.process.wait(10), 0)  # it has told the first one
+        self.assertEqual(second.process.wait(be_patient(10)), 0)  # it has told the first one
         self.press("등록")
 
     def scan_qr_code(self):

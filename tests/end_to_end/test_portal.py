@@ -1,7 +1,7 @@
 import time
 
 from fixture import EndToEndTest
-from processes import wait_until
+from processes import be_patient, wait_until
 
 
 class Portal(EndToEndTest):
@@ -21,7 +21,7 @@ class Portal(EndToEndTest):
     def open_link(self, link):
         """While the program runs; returns once the server has said what it thinks of the ticket."""
         self.organisation.heard.clear()
-        self.assertEqual(self.start_messenger(link).process.wait(10), 0)
+        self.assertEqual(self.start_messenger(link).process.wait(be_patient(10)), 0)
         wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the ticket is tried")
 
     def wait_for_me(self, page, name):
@@ -120,4 +120,4 @@ class Portal(EndToEndTest):
         menu_entry = self.installation.home / ".local/share/applications/MorvaneTalk.desktop"
         menu_entry.parent.mkdir()
         menu_entry.write_text("[Desktop Entry]\nTryExec=/usr/lib/morvanetalk/removed\n")
-        self.assertEqual(self.start_messenger(self.make_link("hana")).process.wait(10), 0)
+        self.assertEqual(self.start_messenger(self.make_link("hana")).process.wait(be_patient(10)), 0)

@@ -1,6 +1,6 @@
 import widgets
 from fixture import EndToEndTest
-from processes import command_line_of, processes_of, wait_until
+from processes import be_patient, command_line_of, processes_of, wait_until
 
 
 class Start(EndToEndTest):
@@ -15,7 +15,7 @@ class Start(EndToEndTest):
 
             second = self.start_messenger("varnetalk://open?t=ticket", desktop=desktop)
             # Takes 0.3 s, more on a busy machine; 10 s when it waits for the first one to go.
-            self.assertEqual(second.process.wait(5), 0)
+            self.assertEqual(second.process.wait(be_patient(5)), 0)
 
             page.wait_for("heard.includes('portalLaunch')")
             wait_until(lambda: desktop.active_window() == window, "the window comes forward")
@@ -36,7 +36,7 @@ class Start(EndToEndTest):
         messenger = self.keep(self.installation.start(desktop=desktop.environment))
         widgets.wait_for(desktop, str(folder))
         widgets.press(desktop, "확인")
-        self.assertEqual(messenger.process.wait(10), 1)
+        self.assertEqual(messenger.process.wait(be_patient(10)), 1)
 
     def test_ends_whole_while_the_browser_that_it_opened_goes_on(self):
         browser = self.folder / "bin/xdg-open"

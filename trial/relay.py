@@ -176,10 +176,11 @@ class Relay(EventLoop):
             host, viewer = session.ends[HOST], session.ends[VIEWER]
             common = [feature for feature in host.features if feature in viewer.features]
             session.selection = {"selectedFeatures": common, "selectedMediaTypes": [1]}
+        end.other.missed_offer = None  # a host that comes back makes a new one
         await line.send(HELLO, frame_id, answer | (session.selection if end.role == HOST else {}))
-        if end.missed_signal:
-            await line.send(SIGNAL, *end.missed_signal)
-            end.missed_signal = None
+        if end.missed_offer:
+            await line.send(SIGNAL, *end.missed_offer)
+            end.missed_offer = None
         if is_new and end.role == VIEWER:
             await self._pass_on(end, "ctrl", EVENT, 0, {"event": "participantJoined"} | session.selection)
 
@@ -226,8 +227,8 @@ class Relay(EventLoop):
         if self._is_there(end.other, channel):
             with contextlib.suppress(OSError):
                 await end.other.lines[channel].send(command, frame_id, body)
-        elif command == SIGNAL:
-            end.other.missed_signal = frame_id, body
+        elif command == SIGNAL and end.role == HOST:
+            end.other.missed_offer = frame_id, body
 
     @staticmethod
     def _is_there(end, channel):

@@ -55,7 +55,7 @@ class End:
     participant_id: str
     features: list = None  # what its program can do, once it has been at the relay
     lines: dict = field(default_factory=dict)  # to the relay, by channel
-    missed_signal: tuple = None  # the last one that came while there was no line
+    missed_offer: tuple = None  # the last one of live video that came while there was no line
 
     @property
     def other(self):

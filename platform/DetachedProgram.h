@@ -16,9 +16,9 @@ enum class EngineSettings {
 bool StartDetached(const QString& program, const QStringList& arguments, const QString& folder = {},
                    EngineSettings settings = EngineSettings::PassOn);
 
-// The same for a program of ours, which begins with TakeArguments(). Every user of the PC can see what
-// programs are started with, and links hold secrets: those among the arguments go by the environment, which
-// only its own user can read.
+// The same for a program of ours, which begins with TakeArguments(), or hands its environment on, as the
+// updater does. Every user of the PC can see what programs are started with, and links hold secrets: those
+// among the arguments go by the environment, which only its own user can read.
 bool StartOwnProgram(const QString& program, const QStringList& arguments, const QString& folder = {},
                      EngineSettings settings = EngineSettings::PassOn);
 

@@ -177,7 +177,7 @@ void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool
     Log(LogLevel::Warn, "[%s] %s", name, message.c_str());
     StateName();
     if (!final) {
-        ReportWaiting(message);
+        ReportWaiting();
     } else if (channel.IsSessionOver()) {
         EndSession(EndReason::PeerEnded);
     } else if (channel.WasLost()) {

@@ -114,9 +114,12 @@ void HostSession::StateName() {
     }
 }
 
-void HostSession::ReportWaiting(const std::optional<std::string>& detail) {
+// Whoever reads out a number needs to know nothing of the line: it comes back by itself.
+void HostSession::ReportWaiting() {
     const std::lock_guard guard(lock_);
-    if (!stopRequested_) surroundings_.report("waiting", detail);
+    if (stopRequested_) return;
+    const bool isSomebodyThere = shared_.selection.has_value();
+    surroundings_.report("waiting", isSomebodyThere ? "연결 끊김 — 재접속 시도" : DescribeWaiting(terms_));
 }
 
 void HostSession::EndSession(EndReason reason, const std::string& error) {
@@ -162,7 +165,7 @@ void HostSession::Answer(uint16_t command, uint32_t id, const rcjson::Value& bod
 // ---- The worker
 
 void HostSession::WorkerMain() {
-    ReportWaiting(DescribeWaiting(terms_));
+    ReportWaiting();
     webrtcMode_ = PrepareWebRtc();
     if (SetUpRelayChannels()) {
         RunCaptureLoop();

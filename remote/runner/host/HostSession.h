@@ -195,7 +195,7 @@ private:
     // After every change of a condition: says whether the viewer may see the screen now, and tells the user
     // when that begins.
     void StateName();
-    void ReportWaiting(const std::optional<std::string>& detail);
+    void ReportWaiting();  // nobody is there, or the line is away
 
     // Whatever ends the session first is what the user hears of.
     void EndSession(EndReason reason, const std::string& error = {});

@@ -3,7 +3,7 @@
 //
 // What the screens hear of a session, in this order:
 //     "starting"
-//     "waiting"           with the number to read out, or with what is wrong with the line
+//     "waiting"           with the number to read out; or, once somebody is there, that the line is away
 //     "awaitingApproval"  somebody is there; with the name that he has for this PC
 //     "connected"
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"

@@ -184,6 +184,30 @@ TEST_F(HostSessionTest, ComesBackAfterEachLostLine) {
     EXPECT_TRUE(WaitUntil([&] { return HasReported("ended peerEnded"); }));
 }
 
+TEST_F(HostSessionTest, TellsOfALostLineOnlyWhoHasSomebodyThere) {
+    constexpr char kWaiting[] = "waiting 상담원 연결을 기다리는 중";
+    const auto hasReportedLast = [&](const std::string& report) {
+        const std::lock_guard guard(lock_);
+        return !reports_.empty() && reports_.back() == report;
+    };
+    const auto loseLine = [&] {
+        const size_t greetings = viewer_->GetMessages(RC_SESSION_POLICY).size();
+        viewer_->GetLine().Drop();
+        viewer_->GetLine().Restore();
+        EXPECT_TRUE(WaitUntil([&] { return viewer_->GetMessages(RC_SESSION_POLICY).size() > greetings; }));
+    };
+    Start(HostMode::Guest);
+    ASSERT_TRUE(WaitUntil([&] { return !viewer_->GetMessages(RC_SESSION_POLICY).empty(); }));
+    loseLine();
+    EXPECT_TRUE(hasReportedLast(kWaiting));
+
+    viewer_->Join();
+    ASSERT_TRUE(WaitUntil([&] { return hasReportedLast("awaitingApproval"); }));
+    loseLine();
+    EXPECT_TRUE(HasReported("waiting 연결 끊김 — 재접속 시도"));
+    EXPECT_TRUE(WaitUntil([&] { return hasReportedLast("awaitingApproval"); }));
+}
+
 TEST_F(HostSessionTest, AnswersBeforeThereIsAPicture) {
     Start(HostMode::Guest);
     viewer_->Join();

@@ -29,9 +29,9 @@ QString DescribeStartError(const std::string& reason) {
 void FileTransferBus::Handle(const rcjson::Value& event) {
     const std::string kind = event.GetString("kind");
     if (kind == "ask") {
-        if (std::optional<FileAsk> decoded = FileAsk::Decode(event)) ask.Set(std::move(decoded));
+        if (const std::optional<FileAsk> decoded = FileAsk::Decode(event)) TakeAsk(*decoded);
     } else if (kind == "askClosed") {
-        if (ask.Get() && ask.Get()->askId == event.GetInt("askId", -1)) ask.Set({});
+        CloseAsk(event.GetInt("askId", -1));
     } else if (kind == "progress") {
         if (const std::optional<FileProgress> progress = FileProgress::Decode(event)) Merge(*progress);
     } else if (kind == "channel") {
@@ -44,6 +44,30 @@ void FileTransferBus::Handle(const rcjson::Value& event) {
     } else {
         Log(Logger::Core, LogLevel::Warn, "알 수 없는 파일 이벤트: " + kind);
     }
+}
+
+void FileTransferBus::TakeAsk(const FileAsk& one) {
+    if (std::ranges::count(asks_, one.askId, &FileAsk::askId) > 0) return;
+    asks_.push_back(one);
+    if (!ask.Get() && !nextAsk_.IsActive()) ShowOldestAsk();
+}
+
+// The next one waits for a moment: a click that was meant for this one would answer it.
+void FileTransferBus::CloseAsk(int64_t askId) {
+    std::erase_if(asks_, [askId](const FileAsk& one) { return one.askId == askId; });
+    if (!ask.Get() || ask.Get()->askId != askId) return;
+    ask.Set({});
+    nextAsk_.StartOnce(std::chrono::seconds(1));
+}
+
+void FileTransferBus::ShowOldestAsk() {
+    if (!asks_.empty()) ask.Set(asks_.front());
+}
+
+void FileTransferBus::ForgetAsks() {
+    asks_.clear();
+    nextAsk_.Stop();
+    ask.Set({});
 }
 
 void FileTransferBus::Merge(const FileProgress& progress) {
@@ -71,13 +95,13 @@ void FileTransferBus::ResetTransfers() {
 
 void FileTransferBus::Reset() {
     ResetTransfers();
-    ask.Set({});
+    ForgetAsks();
     ready.Set(false);
     error.Set({});
 }
 
 void FileTransferBus::Respond(int64_t askId, bool accept) {
-    if (ask.Get() && ask.Get()->askId == askId) ask.Set({});
+    CloseAsk(askId);
     Tell(channel_, logger_, "respondFileAsk", rcjson::Object{{"askId", askId}, {"accept", accept}});
 }
 

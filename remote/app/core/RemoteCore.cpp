@@ -75,7 +75,7 @@ void RemoteCore::OnState(const rcjson::Value& report) {
     const CoreState state = FindByName<CoreState>(kStates, name).value_or(CoreState::Error);
     if (state == CoreState::Error && report.GetBool("updateAvailable")) return status.Set(ReadUpdate(report));
     if (state == CoreState::Starting) fileBus.Reset();
-    if (state == CoreState::Ended || state == CoreState::Error) fileBus.ask.Set({});  // nobody waits any more
+    if (state == CoreState::Ended || state == CoreState::Error) fileBus.ForgetAsks();
     status.Set({.state = state,
                 .detail = detail,
                 .viewOnly = report.GetBool("viewOnly"),

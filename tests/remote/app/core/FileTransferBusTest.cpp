@@ -4,9 +4,11 @@
 
 #include <QRegularExpression>
 
+#include "platform/ManualClock.h"
 #include "tests/remote/app/FakeRunner.h"
 
 using rcjson::Object;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -51,6 +53,23 @@ TEST_F(FileTransferBusTest, ShowsTheOldestTransferThatRunsElseTheLastOne) {
     EXPECT_EQ(GetCurrent(), "a 1");
     bus_.Handle(Object{{"kind", "channel"}, {"ready", false}});
     EXPECT_EQ(GetCurrent(), "");
+}
+
+TEST_F(FileTransferBusTest, AsksOneThingAfterTheOther) {
+    ManualClock clock;
+    const auto getAsk = [&] { return bus_.ask.Get() ? bus_.ask.Get()->askId : 0; };
+    for (const int id : {1, 2, 3, 4}) bus_.Handle(FakeRunner::MakeOffer(id));
+    EXPECT_EQ(getAsk(), 1) << "the newer one would be answered in its place";
+    bus_.Handle(Object{{"kind", "askClosed"}, {"askId", 2}});
+    bus_.Respond(1, true);
+    bus_.Handle(FakeRunner::MakeOffer(5));
+    clock.Advance(999ms);
+    EXPECT_EQ(getAsk(), 0) << "the mouse is still there";
+    clock.Advance(1ms);
+    EXPECT_EQ(getAsk(), 3);
+    bus_.ForgetAsks();
+    clock.Advance(1s);
+    EXPECT_EQ(getAsk(), 0);
 }
 
 TEST_F(FileTransferBusTest, HidesNoErrorBehindATransferThatIsOver) {

@@ -3,6 +3,7 @@
 #include <limits>
 #include <utility>
 
+#include "platform/SpareMemory.h"
 #include "platform/WhileAlive.h"
 #include "remote/app/core/FileLog.h"
 
@@ -10,6 +11,7 @@ namespace rc {
 
 namespace {
 
+constexpr std::chrono::seconds kRestAfter(10);  // a lost line is back by then
 constexpr char kNotStarted[] = "화면 캡처를 시작하지 못했습니다";
 
 void LogAttaching(const MethodAnswer& answer) {
@@ -117,6 +119,7 @@ void WebRtcPublisherHost::Start(int64_t epoch, const rcjson::Value& call, const 
 
 // Another page needs another address: each serves one reader only.
 bool WebRtcPublisherHost::MakePage() {
+    restTimer_.Stop();
     if (page_) return true;
     const auto onSize = [this](QSize size) {
         size_ = size;
@@ -232,6 +235,13 @@ void WebRtcPublisherHost::StopCurrent() {
     if (stream_) stream_->Stop();
     activeEpoch_ = -1;
     size_ = toldSize_ = {};
+    restTimer_.StartOnce(kRestAfter);
+}
+
+void WebRtcPublisherHost::Rest() {
+    page_.reset();
+    stream_.reset();
+    PostToUi(anchor_.GetTarget(), ReleaseSpareMemory);  // the page has gone by then
 }
 
 void WebRtcPublisherHost::Fail(int64_t epoch, const std::string& message) {

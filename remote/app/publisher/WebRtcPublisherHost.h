@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 
+#include "platform/Timer.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 #include "remote/app/publisher/PictureStream.h"
@@ -20,7 +21,8 @@ namespace rc {
 
 class WebRtcPublisherHost {
 public:
-    // The channel outlives it. The page is made at the first start: that loads the web engine.
+    // The channel outlives it. The page is made at the first start, which loads the web engine, and goes a
+    // moment after the last one's end: the next may come in weeks.
     WebRtcPublisherHost(MethodChannel::End& channel, PageHostFactory createPage);
     ~WebRtcPublisherHost();
     WebRtcPublisherHost(const WebRtcPublisherHost&) = delete;
@@ -51,6 +53,7 @@ private:
     void Capture(int64_t epoch, const rcjson::Value& call,
                  std::function<void(uint32_t source, const std::string& error)> onAnswer);
     void StopCurrent();
+    void Rest();
     void Fail(int64_t epoch, const std::string& message);
     void TellSize();
     void Tell(const std::string& method, int64_t epoch, rcjson::Object arguments);
@@ -70,6 +73,7 @@ private:
 
     std::deque<std::function<void(Step)>> steps_;
     bool isBusy_ = false;
+    Timer restTimer_{[this] { Rest(); }};
     UiAnchor anchor_;
 };
 

@@ -8,6 +8,7 @@
 #include <QWidget>
 #include <optional>
 
+#include "platform/ManualClock.h"
 #include "platform/web/WebEngine.h"
 #include "remote/runner/desktop/Windows.h"
 #include "tests/WaitUntil.h"
@@ -256,6 +257,32 @@ TEST_F(WebRtcPublisherHostTest, FailsWhenItsPageSendsNoPictures) {
 
     Start(2, "left");
     Connect(2);
+    EXPECT_TRUE(Shows(Qt::green));
+}
+
+TEST_F(WebRtcPublisherHostTest, KeepsNoPageForTheWeeksUntilTheNextSession) {
+    ManualClock clock;
+    Start(1, "left");
+    Connect(1);
+    Await("frame");
+    const QPointer<QWidget> page = newestPage->GetWidget();
+    Invoke("stop", {{"epoch", 1}});
+    Start(2, "left");
+    Connect(2);
+    Await("frame");
+    clock.Advance(std::chrono::seconds(10));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    ASSERT_TRUE(page) << "somebody sees this PC";
+
+    Invoke("stop", {{"epoch", 2}});
+    EXPECT_TRUE(WaitUntil([&] {
+        clock.Advance(std::chrono::seconds(1));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return page.isNull();
+    }));
+    screen_.Fill(kLeft, Qt::green);
+    Start(3, "left");
+    Connect(3);
     EXPECT_TRUE(Shows(Qt::green));
 }
 

@@ -26,7 +26,7 @@ FileAskCard::FileAskCard(const FileAsk& ask, std::function<void(bool accept)> on
     setObjectName("file-ask");
     setProperty("role", "card");
     auto* rows = new QVBoxLayout(this);
-    rows->setContentsMargins(14, 10, 14, 10);
+    rows->setContentsMargins(14, 8, 14, 8);
     rows->setSpacing(6);
 
     QHBoxLayout* title = AddRow(rows);

@@ -25,14 +25,11 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
       place_(new QWidget) {
     constexpr int kMaxWidth = 460;
     (new QVBoxLayout(place_))->setContentsMargins({});
-    auto* session = new QWidget;
-    auto* rows = new QVBoxLayout(session);
-    rows->setContentsMargins({});
-    rows->addWidget(place_);
-    rows->addWidget(new FileProgressBar(core_.fileBus));
+    // Nothing is asked about files before somebody is there, and then the switch does nothing.
+    auto* top = new FileAware(core_.fileBus, autoAccept_);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(
-        MakeScrollArea(MakeCentredPage({autoAccept_, new FileAware(core_.fileBus, session)}, kMaxWidth)));
+        MakeScrollArea(MakeCentredPage({top, place_, new FileProgressBar(core_.fileBus)}, kMaxWidth)));
     connect(autoAccept_, &QPushButton::toggled, this, [this] {
         MaybeApprove();
         Refresh();

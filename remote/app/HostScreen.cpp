@@ -53,7 +53,8 @@ QString MakeDetail(const CoreStatus& status) {
     return message.isEmpty() && isSeen ? status.GetPeerName() + "이 이 PC를 보고 있어요" : message;
 }
 
-// How the session stands, and what can be done about it.
+// How the session stands, and what can be done about it. A question about files takes the place of the texts:
+// the buttons always stay.
 class StatusRow : public QWidget {
 public:
     StatusRow(RemoteCore& core, const HostScreen::Actions& actions, std::optional<QString> ownDevice)
@@ -71,16 +72,20 @@ public:
         texts_->setSpacing(2);
         texts_->addWidget(title_);
         texts_->addWidget(detail_);
-        auto* row = new QHBoxLayout(this);
-        row->setContentsMargins(14, 8, 8, 8);
-        row->setSpacing(4);
-        row->addWidget(icon_);
-        row->addSpacing(8);
+        auto* state = new QWidget;
+        auto* stateRow = new QHBoxLayout(state);
+        stateRow->setContentsMargins(14, 8, 0, 8);
+        stateRow->setSpacing(12);
+        stateRow->addWidget(icon_);
         auto* middle = new QVBoxLayout;
         middle->addStretch();
         middle->addLayout(texts_);
         middle->addStretch();
-        row->addLayout(middle, 1);
+        stateRow->addLayout(middle, 1);
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins(0, 0, 8, 0);
+        row->setSpacing(4);
+        row->addWidget(new FileAware(core_.fileBus, state), 1);
         for (QPushButton* button : {change_, stop_, close_}) row->addWidget(button);
         core_.status.Listen(this, [this] { Refresh(); });
         Refresh();
@@ -129,7 +134,7 @@ HostScreen::HostScreen(RemoteCore& core, Actions actions, std::optional<QString>
     rows->setSpacing(0);
     rows->addWidget(new StatusRow(core, actions, std::move(ownDevice)), 1);
     rows->addWidget(new FileProgressBar(core.fileBus));
-    QFrame* frame = MakeFrame("window", {new FileAware(core.fileBus, session)});
+    QFrame* frame = MakeFrame("window", {session});
     frame->layout()->setContentsMargins({});
     Fill(*this, frame);
 }

@@ -169,8 +169,9 @@ TEST_F(GuestScreenTest, GivesTheKeyboardToNoButtonByItself) {
     runner_.TellState("awaitingApproval");
     EXPECT_FALSE(isButtonReady());
     runner_.TellState("connected");
-    FindButton("공유 중단")->setFocus();
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
+    FindButton("수락")->setFocus();
+    runner_.TellHostFileEvent({{"kind", "askClosed"}, {"askId", 7}});
     EXPECT_FALSE(isButtonReady());
 }
 
@@ -196,7 +197,7 @@ TEST_F(GuestScreenTest, LeavesRoomForTheTitleBarOnASmallLaptop) {
     SavePicture(stage_, "guest-code-small");
 }
 
-TEST_F(GuestScreenTest, AsksForFilesInPlaceOfTheCard) {
+TEST_F(GuestScreenTest, AsksForFilesAboveTheCard) {
     Open();
     runner_.TellState("starting");
     runner_.TellState("connected", "", "이두리");
@@ -206,7 +207,7 @@ TEST_F(GuestScreenTest, AsksForFilesInPlaceOfTheCard) {
     runner_.TellHostFileEvent(FakeRunner::MakeProgress(2));
     EXPECT_EQ(FindButton("전송 중단"), cancel) << "it changes under the mouse";
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
-    EXPECT_FALSE(FindButton("공유 중단"));
+    EXPECT_TRUE(FindButton("공유 중단")) << "somebody could ask again and again";
     SavePicture(stage_, "guest-file-ask");
     runner_.TellState("ended", "peerEnded");
     EXPECT_FALSE(FindButton("수락")) << "nobody waits for the answer any more";

@@ -82,7 +82,7 @@ TEST_F(HostScreenTest, GrowsForFiles) {
     Grow({360, 132});
     SavePicture(stage_, "host-file-progress");
     runner_.TellHostFileEvent(FakeRunner::MakeOffer());
-    EXPECT_FALSE(FindButton("세션 중단"));
+    EXPECT_TRUE(FindButton("세션 중단")) << "somebody could ask again and again";
     Grow({400, 168});
     EXPECT_LE(height_, 168);
     SavePicture(stage_, "host-file-ask");

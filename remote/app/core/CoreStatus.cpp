@@ -59,7 +59,7 @@ QString DescribeSessionEnd(const QString& detail) {
 }
 
 QString CoreStatus::GetMessage() const {
-    if (state == CoreState::Error) return Reword(detail);
+    if (state == CoreState::Error && !updateAvailable) return Reword(detail);
     const QString end = state == CoreState::Ended ? DescribeSessionEnd(detail) : "";
     return end.isEmpty() ? detail : end;
 }

@@ -152,9 +152,9 @@ TEST_F(GuestScreenTest, BringsTheVersionThatTheServerAsksFor) {
     Click("새 버전 설치");
     runner_.WaitForCall("openGuestUpdate");
     report["state"] = "notice";
-    report["detail"] = "새 버전을 받고 있어요";
+    report["detail"] = "새 버전을 받는 중이에요…";
     runner_.TellState(report);
-    EXPECT_TRUE(Shows("새 버전을 받고 있어요"));
+    EXPECT_TRUE(Shows("새 버전을 받는 중이에요…"));
     EXPECT_FALSE(FindButton("새 버전 설치")->isEnabled()) << "it is under way";
     SavePicture(stage_, "guest-update-running");
 }

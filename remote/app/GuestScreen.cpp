@@ -54,7 +54,7 @@ void GuestScreen::Begin(Way way) {
     isRunning_ = true;
     showsEnd_ = false;
     isApproved_ = false;
-    codeError_.clear();
+    codeEnd_.clear();
     download_ = Download::None;
     if (way == Way::Issue) {
         autoAccept_->setChecked(false);
@@ -63,6 +63,11 @@ void GuestScreen::Begin(Way way) {
         core_.StartGuest(server_, NormalizeConnectCode(code_.toStdString()), codeFrom_);
     }
     Refresh();
+}
+
+void GuestScreen::GoOn(Way way) {
+    if (onGoesOn_) onGoesOn_();
+    Begin(way);
 }
 
 void GuestScreen::EnterManually() {
@@ -104,9 +109,9 @@ void GuestScreen::OnEnd() {
     isRunning_ = false;
     isApproved_ = false;
     showsEnd_ = way_ == Way::Issue || status_.updateAvailable;
-    if (!showsEnd_ && status_.state == CoreState::Error) {
+    if (!showsEnd_) {
         const char* usual = "코드가 맞지 않거나 만료되었습니다. 상담원에게 다시 확인해 주세요.";
-        codeError_ = status_.GetMessage().isEmpty() ? usual : status_.GetMessage();
+        codeEnd_ = status_.GetMessage().isEmpty() ? usual : status_.GetMessage();
     }
     autoAccept_->setChecked(false);
 }
@@ -124,7 +129,7 @@ GuestCard GuestScreen::ChooseCard() const {
         const QString number = way_ == Way::Issue ? status_.GetConnectCode() : "";
         return {.kind = Kind::Waiting, .message = number.isEmpty() ? message : "", .number = number};
     }
-    if (!showsEnd_) return {.kind = Kind::CodeEntry, .message = codeError_};
+    if (!showsEnd_) return {.kind = Kind::CodeEntry, .message = codeEnd_};
     if (!status_.updateAvailable) {
         return {.kind = status_.state == CoreState::Error ? Kind::Failed : Kind::Ended, .message = message};
     }
@@ -154,11 +159,11 @@ GuestActions GuestScreen::MakeActions() {
         if (onGoesOn_) onGoesOn_();
     };
     return {.onEdited = onEdited,
-            .onSubmit = [this] { Begin(Way::Code); },
+            .onSubmit = [this] { GoOn(Way::Code); },
             .onStop = [this] { core_.Stop(); },
             .onApprove = [this] { core_.ApproveGuest(); },
             .onDecline = [this] { core_.DeclineGuest(); },
-            .onReissue = [this] { Begin(Way::Issue); },
+            .onReissue = [this] { GoOn(Way::Issue); },
             .onEnterManually = [this] { EnterManually(); },
             .onInstall = [this] { Install(); }};
 }

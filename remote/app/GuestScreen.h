@@ -27,6 +27,7 @@ public:
 private:
     enum class Way { Code, Issue };  // by a number that somebody has told the user, or by one of his own
     void Begin(Way way);
+    void GoOn(Way way);  // after an end
     void EnterManually();
     void Install();
     void MaybeApprove();
@@ -43,7 +44,7 @@ private:
 
     RemoteCore::CodeFrom codeFrom_ = RemoteCore::CodeFrom::Link;
     QString code_{};           // as it stands in the field
-    QString codeError_{};      // why there is no session by it
+    QString codeEnd_{};        // why there is no session by it, or none any more
     Way way_ = Way::Code;      // of the session that runs, or the last one
     CoreStatus status_{};      // of that
     bool isRunning_ = false;   // or on its way

@@ -44,8 +44,6 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
       placement_(window) {
     Fill(window_, &stage_);
     window_.installEventFilter(this);
-    closeTimer_.setSingleShot(true);
-    connect(&closeTimer_, &QTimer::timeout, this, &RootView::CloseApp);
 
     // Not every desktop brings a window back whose monitor is gone, and this PC may still be shown.
     const auto bringCardBack = [this] {
@@ -65,7 +63,7 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
 // ---- Launches
 
 void RootView::Route(const LaunchSignal& launch) {
-    closeTimer_.stop();
+    closeTimer_.Stop();
     keepAwake_.reset();  // the runner has ended the session
     if (const auto* mode = std::get_if<LaunchModeSignal>(&launch)) return Follow(*mode);
     Log(Logger::App, LogLevel::Warn, "런치 불가: " + ToString(launch));
@@ -144,7 +142,7 @@ void RootView::AskForHelp() {
 }
 
 void RootView::ShowGuest(GuestStart start) {
-    Show(TrayMode::Guest, new GuestScreen(core_, std::move(start), [this] { closeTimer_.stop(); }),
+    Show(TrayMode::Guest, new GuestScreen(core_, std::move(start), [this] { closeTimer_.Stop(); }),
          "QZ Remote — 원격지원", WindowMode::Page);
 }
 
@@ -242,12 +240,14 @@ void RootView::OnCoreState() {
     if (status.ownDevice || mode_ == TrayMode::OwnDevice) return FitCard();  // its controller looks after it
     if (mode_ != TrayMode::Guest && mode_ != TrayMode::Share) return;
 
-    if (!status.HasEnded()) return closeTimer_.stop();
+    if (!status.HasEnded()) return closeTimer_.Stop();
     keepAwake_.reset();
     if (mode_ == TrayMode::Share && !hasCard_) ShowHostCard();  // it tells why
     if (status.IsPermissionError()) return FitCard();
-    if (!status.updateAvailable) return ScheduleClose(status.detail);
-    closeTimer_.stop();  // the user decides about the update
+    if (mode_ == TrayMode::Share) return ScheduleClose(status.detail);
+    // A guest first reads what he can do next, and decides himself about an update.
+    if (!status.updateAvailable) return ScheduleClose("");
+    closeTimer_.Stop();
     if (status.updateLaunched) ScheduleClose("localEnded");
 }
 
@@ -332,7 +332,7 @@ void RootView::End(std::function<void()> onEnded) {
     onEnded_ = std::move(onEnded);
     window_.hide();
     stage_.Show(new QWidget);  // a screen could still begin something, and its dialogs be seen
-    closeTimer_.stop();
+    closeTimer_.Stop();
     mode_ = TrayMode::None;
     SyncTray();
     LeaveStandby();
@@ -374,7 +374,7 @@ void RootView::Rest() {
 }
 
 void RootView::ScheduleClose(const QString& detail) {
-    if (!closeTimer_.isActive()) closeTimer_.start(GetSessionEndDisplayTime(detail));
+    if (!closeTimer_.IsActive()) closeTimer_.StartOnce(GetSessionEndDisplayTime(detail));
 }
 
 void RootView::CloseApp() {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <QObject>
-#include <QTimer>
 #include <functional>
 #include <list>
 #include <memory>
@@ -120,7 +119,7 @@ private:
     TrayMode mode_ = TrayMode::None;
     RemoteServer server_;  // of the present launch
     std::optional<KeepAwake> keepAwake_;
-    QTimer closeTimer_;
+    Timer closeTimer_{[this] { CloseApp(); }};
     Timer restTimer_{[this] { Rest(); }};
     bool isResting_ = false;  // in the tray, without the screen
 

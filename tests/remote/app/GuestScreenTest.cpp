@@ -107,6 +107,16 @@ TEST_F(GuestScreenTest, LeavesTheFieldToWhoeverMendsAWrongNumber) {
               rcjson::Value(Object{{"beBaseUrl", kServer}, {"code", "123457"}, {"isTyped", true}}));
 }
 
+TEST_F(GuestScreenTest, SaysThatASessionByATypedNumberHasEnded) {
+    Open("123456");
+    runner_.TellState("starting");
+    runner_.TellState("connected");
+    runner_.TellState("ended", "peerEnded");
+    EXPECT_TRUE(GetField());
+    EXPECT_TRUE(Shows("상대방이 원격지원을 종료했습니다."));
+    SavePicture(stage_, "guest-code-ended");
+}
+
 TEST_F(GuestScreenTest, SaysNothingOfANumberThatNobodyHasTyped) {
     runner_.answers["startGuestIssue"] = rc::MethodAnswer::Error("BUSY", "서버가 바빠요");
     Open();

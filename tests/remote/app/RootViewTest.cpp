@@ -9,6 +9,7 @@
 #include "tests/remote/app/WindowTest.h"
 
 using rcjson::Object;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -102,20 +103,39 @@ TEST_F(RootViewTest, IsFirstSeenWithTheViewerPageInItsPlace) {
 }
 
 TEST_F(RootViewTest, ClosesAfterTheEndUnlessTheUserGoesOn) {
+    ManualClock clock;
     OpenForGuest();
-    runner_.WaitForCall("startGuest");
-    runner_.TellState("starting");
-    runner_.TellState("ended", "localEnded");
+    const auto startAndStop = [&] {
+        runner_.WaitForCall("startGuest");
+        clock.Advance(1s);  // the session before still ends
+        runner_.TellState("starting");
+        runner_.TellState("ended", "localEnded");
+        clock.Advance(14s);
+        EXPECT_FALSE(IsOver()) << "he has hardly read what he can do next";
+    };
+    startAndStop();
     window_.findChild<QLineEdit*>()->end(false);
     window_.findChild<QLineEdit*>()->insert("7");
-    EXPECT_FALSE(WaitUntil([&] { return IsOver(); }, std::chrono::seconds(2))) << "somebody is typing";
+    clock.Advance(15s);
+    EXPECT_FALSE(IsOver()) << "somebody is typing";
 
     window_.findChild<QLineEdit*>()->backspace();
-    Click("연결하기");
-    runner_.WaitForCall("startGuest");
+    for (int time = 0; time < 2; ++time) {
+        Click("연결하기");
+        startAndStop();
+    }
+    clock.Advance(1s);
+    EXPECT_TRUE(IsOver());
+}
+
+TEST_F(RootViewTest, ClosesACardThatOnlyANewerVersionCouldHelp) {
+    ManualClock clock;
+    Open(Object{{"mode", "host"}});
     runner_.TellState("starting");
-    runner_.TellState("ended", "localEnded");
-    EXPECT_TRUE(WaitUntil([&] { return IsOver(); }));
+    runner_.TellState({{"state", "error"}, {"detail", "새 버전이 나왔어요."}, {"updateAvailable", true}});
+    EXPECT_TRUE(Shows("새 버전이 나왔어요."));
+    clock.Advance(15s);
+    EXPECT_TRUE(IsOver());
 }
 
 // ---- This PC, shown by a link

@@ -17,6 +17,7 @@ constexpr char kOwnUser[] = "me";
 constexpr int kNotes = 10'000;
 constexpr int kNotesOnAPage = 500;
 constexpr int kNotesInTheBox = 200;
+constexpr int kReaders = 5000;
 
 Json::Value MakeNote(int number) {
     Json::Value note;
@@ -28,32 +29,37 @@ Json::Value MakeNote(int number) {
     return note;
 }
 
-// ---- The first synchronisation, beside the same pages given straight to the store
+// ---- Synchronisations, beside the same pages given straight to the store
 
-using Pages = std::map<int64_t, Json::Value>;  // by the cursor with which each is asked for
+struct Synchronisation {
+    std::function<void(CMessageDB& store)> prepare;
+    std::map<int64_t, Json::Value> pages = {};  // by the cursor with which each is asked for
+    std::function<bool(CMessageDB& store)> isStored;
 
-Pages MakePages() {
-    Pages pages;
-    for (int begin = 0; begin < kNotes; begin += kNotesOnAPage) {
-        Json::Value& page = pages[begin];
-        for (int number = begin; number < begin + kNotesOnAPage; ++number) {
-            Json::Value& event = page["events"].append(Json::objectValue);
-            event["eventId"] = number + 1;
-            event["eventType"] = "RECEIVE";
-            event["message"] = MakeNote(number);
+    void AddPages(int events, const std::function<Json::Value(int number)>& makeEvent) {
+        for (int begin = 0; begin < events; begin += kNotesOnAPage) {
+            Json::Value& page = pages[begin];
+            for (int number = begin; number < begin + kNotesOnAPage; ++number) {
+                Json::Value& event = page["events"].append(makeEvent(number));
+                event["eventId"] = number + 1;
+            }
+            page["lastEventId"] = begin + kNotesOnAPage;
+            page["hasMore"] = begin + kNotesOnAPage < events;
         }
-        page["lastEventId"] = begin + kNotesOnAPage;
-        page["hasMore"] = begin + kNotesOnAPage < kNotes;
     }
-    return pages;
-}
+};
 
-void CheckStored(CMessageDB& store) {
-    if (store.GetMailboxCounts()["inbox"] != kNotes) qFatal("Notes are missing");
-}
-
-double Synchronise(const std::map<int64_t, std::string>& answers) {
+CMessageDB& OpenStoreFor(const Synchronisation& all) {
     CMessageDB& store = OpenNewAccount<CMessageDB>(kOwnUser);
+    all.prepare(store);
+    return store;
+}
+
+// Both return milliseconds.
+double Synchronise(const Synchronisation& all) {
+    CMessageDB& store = OpenStoreFor(all);
+    std::map<int64_t, std::string> answers;
+    for (const auto& [cursor, page] : all.pages) answers[cursor] = JsonToUtf8(page);
     ScriptedServers servers([&](const std::string& path, const Json::Value& request) {
         return path == "/api/comm/syncmessage" ? answers.at(JsonGetInt64(request, "messageEventOffset"))
                                                : "{}";
@@ -71,32 +77,81 @@ double Synchronise(const std::map<int64_t, std::string>& answers) {
         notes.StartMessageSync();
         loop.exec();
     });
-    CheckStored(store);
+    if (!all.isStored(store)) qFatal("Something is missing");
     notes.Reset();
-    return kNotes / time * 1000;
+    return time;
 }
 
-double StoreDirectly(const Pages& pages) {
-    CMessageDB& store = OpenNewAccount<CMessageDB>(kOwnUser);
+double StoreDirectly(const Synchronisation& all) {
+    CMessageDB& store = OpenStoreFor(all);
     const double time = MillisecondsOf([&] {
-        for (const auto& [cursor, page] : pages) {
+        for (const auto& [cursor, page] : all.pages) {
             std::vector<std::string> removed;
             store.RunRepeatableTransaction([&] { return store.ApplyMessageEvents(page["events"], removed); });
         }
     });
-    CheckStored(store);
-    return kNotes / time * 1000;
+    if (!all.isStored(store)) qFatal("Something is missing");
+    return time;
+}
+
+bool HasAllNotes(CMessageDB& store) {
+    return store.GetMailboxCounts()["inbox"] == kNotes;
 }
 
 void MeasureFirstNotes() {
-    const Pages pages = MakePages();
-    std::map<int64_t, std::string> answers;
-    for (const auto& [cursor, page] : pages) answers[cursor] = JsonToUtf8(page);
-    const BestRates best =
-        GetBestRates([&] { return Synchronise(answers); }, [&] { return StoreDirectly(pages); });
+    Synchronisation all{.prepare = [](CMessageDB&) {}, .isStored = HasAllNotes};
+    all.AddPages(kNotes, [](int number) {
+        Json::Value event;
+        event["eventType"] = "RECEIVE";
+        event["message"] = MakeNote(number);
+        return event;
+    });
+    const BestRates best = GetBestRates([&] { return kNotes / Synchronise(all) * 1000; },
+                                        [&] { return kNotes / StoreDirectly(all) * 1000; });
     std::printf("First synchronisation of %d notes, in notes a second, the best of 5\n", kNotes);
     PrintRow("first-notes", best.ours, best.bare);
     PrintFigure("first-notes", best.ours, best.bare);
+}
+
+// ---- Somebody wrote to the whole company, and signs in again when everybody has read it
+
+void StoreNoteToAll(CMessageDB& store) {
+    Json::Value note;
+    note["messageCode"] = "n";
+    note["sendUserId"] = kOwnUser;
+    for (int number = 0; number < kReaders; ++number) {
+        Json::Value& reader = note["receivers"][0]["list"][number];
+        reader["key"] = "u" + std::to_string(number);
+        reader["name"] = "김하나";
+    }
+    store.UpsertMessageJson(note, MessageRole::Send);
+}
+
+bool HasAllReadMarks(CMessageDB& store) {
+    const Json::Value groups = ParseJsonUtf8(JsonGetString(store.GetMessageRow("n"), "receivers"));
+    int marks = 0;
+    for (const Json::Value& reader : groups[0]["list"]) marks += reader.isMember("readDate");
+    return marks == kReaders;
+}
+
+void MeasureReadMarks() {
+    Synchronisation all{.prepare = StoreNoteToAll, .isStored = HasAllReadMarks};
+    all.AddPages(kReaders, [](int number) {
+        Json::Value event;
+        event["eventType"] = "READ";
+        event["message"]["messageCode"] = "n";
+        event["message"]["readUserId"] = "u" + std::to_string(number);
+        event["message"]["readDate"] = Json::Int64(1'700'000'000'000 + number);
+        return event;
+    });
+    std::vector<double> ours, bare;
+    for (int round = 0; round < 5; ++round) {
+        ours.push_back(Synchronise(all));
+        bare.push_back(StoreDirectly(all));
+    }
+    std::printf("%d read marks of one note in one synchronisation, in ms, median of 5\n", kReaders);
+    PrintRow("read-marks", Median(ours), Median(bare));
+    PrintFigure("read-marks", Median(ours), Median(bare));
 }
 
 // ---- A page opens the box, beside the bare query
@@ -110,7 +165,7 @@ void FillBox(CMessageDB& store) {
         }
         return true;
     });
-    CheckStored(store);
+    if (!HasAllNotes(store)) qFatal("Notes are missing");
 }
 
 void MeasureOpenNotes() {
@@ -148,5 +203,6 @@ int main(int argc, char** argv) {
     const QCoreApplication application(argc, argv);
     const BenchFolder folder;
     MeasureFirstNotes();
+    MeasureReadMarks();
     MeasureOpenNotes();
 }

@@ -7,6 +7,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/MessageDB.h"
 #include "messenger/store/StoreJson.h"
 
@@ -48,13 +49,19 @@ struct Reader {
 
 bool CMessageDB::ApplyMessageEvents(const Json::Value& events, std::vector<std::string>& removedContents) {
     const int token = GetBatchToken();
+    ReadNotes reads;
     if (events.isArray()) {
-        for (const Json::Value& event : events) ApplyMessageEvent(event, removedContents);
+        for (const Json::Value& event : events) ApplyMessageEvent(event, reads, removedContents);
+    }
+    for (const auto& [messageCode, dates] : reads) {
+        MarkMessageRead(messageCode);
+        PutReadDates(messageCode, dates, KnownDates::Replace);
     }
     return token == GetBatchToken();
 }
 
-void CMessageDB::ApplyMessageEvent(const Json::Value& event, std::vector<std::string>& removedContents) {
+void CMessageDB::ApplyMessageEvent(const Json::Value& event, ReadNotes& reads,
+                                   std::vector<std::string>& removedContents) {
     const std::string type = EventTypeOf(event);
     const Json::Value& note = NoteOf(event);
     const std::string messageCode = JsonGetString(note, "messageCode");
@@ -66,8 +73,8 @@ void CMessageDB::ApplyMessageEvent(const Json::Value& event, std::vector<std::st
         UpsertAttachJson(messageCode, AttachmentsOf(note), LocalPaths::Ignore);
     } else if (type == "READ") {
         const Reader reader(event);
-        MarkMessageRead(messageCode);
-        SetReceiverReadDate(messageCode, reader.userId, reader.date);
+        ReadDates& dates = reads[messageCode];
+        if (!reader.userId.empty()) dates[reader.userId] = reader.date > 0 ? reader.date : ServerNowMs();
     } else if (type == "DEL") {
         AppendContents(messageCode, removedContents);
         DeleteMessage(messageCode);

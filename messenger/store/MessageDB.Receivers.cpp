@@ -1,17 +1,21 @@
-#include "messenger/store/MessageDB.h"
+#include <algorithm>
+#include <utility>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
+#include "messenger/store/MessageDB.h"
 #include "messenger/store/StoreJson.h"
 
 bool CMessageDB::SetReceiverReadDate(std::string_view messageCode, std::string_view readerId,
                                      int64_t readDate) {
     if (readerId.empty()) return false;
-    return PutReadDate(messageCode, readerId, readDate > 0 ? readDate : ServerNowMs(), ReadDates::Replace);
+    const int64_t date = readDate > 0 ? readDate : ServerNowMs();
+    return PutReadDates(messageCode, {{std::string(readerId), date}}, KnownDates::Replace);
 }
 
 // Under one lock, so that no other reader's date is lost.
-bool CMessageDB::PutReadDate(std::string_view messageCode, std::string_view readerId, int64_t readDate,
-                             ReadDates dates) {
+bool CMessageDB::PutReadDates(std::string_view messageCode, const ReadDates& dates, KnownDates known) {
+    if (dates.empty()) return true;
     const auto lock = LockStore();
     const auto rows = Query("SELECT receivers FROM messages WHERE messageCode=?", messageCode);
     if (!rows) NoteWriteFailure();
@@ -23,9 +27,10 @@ bool CMessageDB::PutReadDate(std::string_view messageCode, std::string_view read
     for (Json::Value& group : receivers) {
         if (!JsonGetMember(group, "list").isArray()) continue;
         for (Json::Value& entry : group["list"]) {
-            if (JsonGetString(entry, "key") != readerId) continue;
-            if (dates == ReadDates::Raise && JsonNumberMember(entry, "readDate") >= readDate) continue;
-            entry["readDate"] = Json::Int64(readDate);
+            const auto read = dates.find(JsonGetString(entry, "key"));
+            if (read == dates.end()) continue;
+            if (known == KnownDates::Raise && JsonNumberMember(entry, "readDate") >= read->second) continue;
+            entry["readDate"] = Json::Int64(read->second);
             changed = true;
         }
     }
@@ -33,31 +38,49 @@ bool CMessageDB::PutReadDate(std::string_view messageCode, std::string_view read
                              JsonToCompactString(receivers), messageCode) >= 0;
 }
 
+CMessageDB::ReadDates CMessageDB::GetReadDates(std::string_view messageCode) {
+    ReadDates dates;
+    SqlStatement row = PrepareQuery("SELECT receivers FROM messages WHERE messageCode=?");
+    if (!row.BindAll(messageCode).NextRow()) return dates;
+    for (const Json::Value& group : ParseJsonUtf8(std::string(row.GetText(0)))) {
+        for (const Json::Value& entry : JsonGetMember(group, "list")) {
+            const int64_t date = JsonNumberMember(entry, "readDate");
+            if (date > 0) dates[JsonGetString(entry, "key")] = date;
+        }
+    }
+    return dates;
+}
+
 bool CMessageDB::ApplySentReads(const Json::Value& items) {
     const int token = GetBatchToken();
+    ReadNotes reads;
     if (!items.isArray()) return true;
     for (const Json::Value& item : items) {
-        if (JsonGetString(item, "eventType") == "READ") ApplySentRead(JsonGetMember(item, "message"));
+        if (JsonGetString(item, "eventType") != "READ") continue;
+        const Json::Value& read = JsonGetMember(item, "message");
+        const std::string messageCode = JsonGetString(read, "messageCode");
+        const std::string readerId = JsonGetString(read, "readUserId");
+        if (messageCode.empty() || readerId.empty()) continue;
+        int64_t& date = reads[messageCode][readerId];
+        date = std::max(date, JsonNumberMember(read, "readDate"));
     }
+    for (auto& [messageCode, dates] : reads) PutSentReads(messageCode, std::move(dates));
     return token == GetBatchToken();
 }
 
 bool CMessageDB::ApplySentReadPush(const Json::Value& body) {
-    const int token = GetBatchToken();
-    ApplySentRead(body);
-    return body.isObject() && token == GetBatchToken();
+    Json::Value item;
+    item["eventType"] = "READ";
+    item["message"] = body;
+    return body.isObject() && ApplySentReads(JsonArrayOf(item));
 }
 
-void CMessageDB::ApplySentRead(const Json::Value& read) {
-    const std::string messageCode = JsonGetString(read, "messageCode");
-    const std::string readerId = JsonGetString(read, "readUserId");
-    const int64_t readDate = JsonNumberMember(read, "readDate");
-    if (messageCode.empty() || readerId.empty() || readDate < 1) return;
-
+void CMessageDB::PutSentReads(std::string_view messageCode, ReadDates dates) {
     const auto lock = LockStore();
     const auto sent =
-        Query("SELECT 1 FROM messages WHERE messageCode=? AND messageType & 1 AND sendUserId <> ?",
-              messageCode, readerId);
+        Query("SELECT sendUserId FROM messages WHERE messageCode=? AND messageType & 1", messageCode);
     if (!sent) return NoteWriteFailure();
-    if (!sent->empty()) PutReadDate(messageCode, readerId, readDate, ReadDates::Raise);
+    if (sent->empty()) return;
+    dates.erase(sent->front()[0]);
+    PutReadDates(messageCode, dates, KnownDates::Raise);
 }

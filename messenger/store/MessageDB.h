@@ -16,6 +16,7 @@
 
 #include <json/value.h>
 
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -138,12 +139,17 @@ private:
 
     void AddAttachInfo(Json::Value& note);
 
-    enum class ReadDates { Replace, Raise };
-    bool PutReadDate(std::string_view messageCode, std::string_view readerId, int64_t readDate,
-                     ReadDates dates);
-    void ApplySentRead(const Json::Value& read);
+    // Who has read a note, and when. The list of a note's receivers can be long: what a page tells of it is
+    // written at once.
+    using ReadDates = std::map<std::string, int64_t>;    // by the reader's id
+    using ReadNotes = std::map<std::string, ReadDates>;  // by the note's code
+    enum class KnownDates { Replace, Raise };
+    bool PutReadDates(std::string_view messageCode, const ReadDates& dates, KnownDates known);
+    ReadDates GetReadDates(std::string_view messageCode);
+    void PutSentReads(std::string_view messageCode, ReadDates dates);
 
-    void ApplyMessageEvent(const Json::Value& event, std::vector<std::string>& removedContents);
+    void ApplyMessageEvent(const Json::Value& event, ReadNotes& reads,
+                           std::vector<std::string>& removedContents);
     void LogMessageEvent(const Json::Value& event, const std::string& type, const std::string& messageCode);
     void AppendContents(const std::string& messageCode, std::vector<std::string>& contents);
 };

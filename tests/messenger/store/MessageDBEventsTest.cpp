@@ -180,6 +180,25 @@ TEST_F(MessageDBEventsTest, RaisesTheReadDatesOfSentNotes) {
     EXPECT_FALSE(push(R"({"messageCode": "sent", "readUserId": "lee", "readDate": 999})"));
 }
 
+// The list of a note to the whole company is long.
+TEST_F(MessageDBEventsTest, WriteANotesReceiversOnceForAllWhoHaveReadIt) {
+    store->Exec("CREATE TABLE writes (n)");
+    store->Exec(
+        "CREATE TRIGGER t AFTER UPDATE OF receivers ON messages BEGIN INSERT INTO writes VALUES (1); END");
+    const std::string page = R"([
+        {"eventType": "READ", "message": {"messageCode": "sent", "readUserId": "lee", "readDate": 400}},
+        {"eventType": "READ", "message": {"messageCode": "sent", "readUserId": "park", "readDate": 410}}])";
+    EXPECT_TRUE(Apply(page.c_str()));
+    EXPECT_EQ(Select("receivers", "messages WHERE messageCode='sent'"),
+              R"([{"list":[{"key":"lee","readDate":400},{"key":"park","readDate":410}]}] )");
+    EXPECT_EQ(Select("count(*)", "writes"), "1 ");
+
+    Json::Value later = ParseJsonUtf8(page);
+    for (Json::Value& event : later) event["message"]["readDate"] = 500;
+    EXPECT_TRUE(store->ApplySentReads(later));
+    EXPECT_EQ(Select("count(*)", "writes"), "2 ");
+}
+
 // As the sync engine applies a page.
 TEST_F(MessageDBEventsTest, KeepsTheCursorBehindRowsThatFindNoRoom) {
     Json::Value page;

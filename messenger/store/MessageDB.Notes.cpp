@@ -97,10 +97,13 @@ std::vector<std::string> CMessageDB::GetMessagesWithoutContents(int limit) {
 void CMessageDB::UpdateMessageContents(std::string_view messageCode, std::string_view contents,
                                        std::string_view rtfContents, std::string_view receivers,
                                        int64_t sendDate) {
+    const auto lock = LockStore();
+    const ReadDates known = receivers.empty() ? ReadDates() : GetReadDates(messageCode);
     Write(
         "UPDATE messages SET contents=?, rtfContents=?, receivers=COALESCE(NULLIF(?, ''), receivers), "
         "sendDate=CASE WHEN sendDate=0 THEN MAX(?, 0) ELSE sendDate END WHERE messageCode=?",
         contents, rtfContents, receivers, sendDate, messageCode);
+    PutReadDates(messageCode, known, KnownDates::Raise);
 }
 
 std::vector<std::string> CMessageDB::GetMessageContents(const std::vector<std::string>& messageCodes) {

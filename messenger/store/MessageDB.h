@@ -54,8 +54,9 @@ public:
     Json::Value GetUnreadReceivedMessages();                  // [{"messageCode", "sendUserId"}]
     Json::Value GetMessageSenders();                          // user ids
 
-    std::vector<std::string> GetMessagesWithoutContents(int limit);  // codes
-    // For a note whose contents were fetched later. Empty receivers and a date of 0 change nothing.
+    std::vector<std::string> GetMessagesWithoutContents(int limit);  // codes, the newest first
+    // For a note whose contents were fetched later. Empty receivers and a date of 0 change nothing, and no
+    // receiver's read date goes back.
     void UpdateMessageContents(std::string_view messageCode, std::string_view contents,
                                std::string_view rtfContents, std::string_view receivers, int64_t sendDate);
     // Of the notes that have any.

@@ -130,6 +130,16 @@ TEST_F(MessageDBTest, TakesContentsThatWereFetchedLater) {
     EXPECT_EQ(store->GetMessageContents({"n2", "unknown", "full"}), Texts({"text 2", "text of full"}));
 }
 
+TEST_F(MessageDBTest, KeepsWhoHasReadANoteWhileItsContentsWereFetched) {
+    Upsert(
+        R"({"messageCode": "n1", "receivers": [{"list": [{"key": "lee", "readDate": 9}, {"key": "park"}]}]})",
+        Send);
+    store->UpdateMessageContents(
+        "n1", "text", "", R"([{"list":[{"key":"lee"},{"key":"park","readDate":7},{"key":"kim"}]}])", 0);
+    EXPECT_EQ(store->GetMessageRow("n1")["receivers"],
+              R"([{"list":[{"key":"lee","readDate":9},{"key":"park","readDate":7},{"key":"kim"}]}])");
+}
+
 TEST_F(MessageDBTest, KeepsWhereItsAttachmentsLie) {
     AddNote("n1", 1, 0);
     const auto upsert = [&](const Json::Value& attachments, CMessageDB::LocalPaths paths) {

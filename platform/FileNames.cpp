@@ -13,12 +13,23 @@ namespace {
 
 constexpr int kLongestName = 255;  // bytes, on every file system that people use
 constexpr int kLongestExtension = 32;
-constexpr int kTriedNames = 9999;
+constexpr int kTriedInOrder = 100;
 
 // Also a link that leads nowhere.
 bool IsThere(const QString& path) {
     const QFileInfo file(path);
     return file.exists() || file.isSymLink();
+}
+
+// A free one behind so many that are taken: far ahead at first, then half the way back each time.
+int FindFreeNumber(int taken, const std::function<QString(int number)>& makePath) {
+    int free = taken * 2;
+    for (; IsThere(makePath(free)); free *= 2) taken = free;
+    while (free - taken > 1) {
+        const int middle = taken + (free - taken) / 2;
+        (IsThere(makePath(middle)) ? taken : free) = middle;
+    }
+    return free;
 }
 
 }  // namespace
@@ -36,13 +47,15 @@ QString JoinFileName(const QString& stem, const QString& addition, const QString
 
 QString TakeFreeName(const QString& folder, const QString& stem, const QString& extension,
                      const std::function<bool(const QString& path)>& take) {
-    for (int number = 1; number <= kTriedNames; ++number) {
+    const auto makePath = [&](int number) {
         const QString addition = number == 1 ? "" : QString(" (%1)").arg(number);
-        const QString path = folder + "/" + JoinFileName(stem, addition, extension);
+        return folder + "/" + JoinFileName(stem, addition, extension);
+    };
+    for (int number = 1;; number = number < kTriedInOrder ? number + 1 : FindFreeNumber(number, makePath)) {
+        const QString path = makePath(number);
         if (take(path)) return path;
         if (!IsThere(path)) return {};
     }
-    return {};
 }
 
 bool RenameWithoutReplacing(const QString& from, const QString& to) {

@@ -12,8 +12,8 @@ QString CutToBytes(QString text, qsizetype bytes);
 // system would find the name too long; an extension that is no short one counts as its end.
 QString JoinFileName(const QString& stem, const QString& addition, const QString& extension);
 
-// The first of "report.pdf", "report (2).pdf" and so on that `take` has got hold of. Empty when it fails
-// where nothing is in its way.
+// The first of "report.pdf", "report (2).pdf" and so on that `take` has got hold of; behind a hundred of
+// them, one that is free. Empty when it fails where nothing is in its way.
 QString TakeFreeName(const QString& folder, const QString& stem, const QString& extension,
                      const std::function<bool(const QString& path)>& take);
 

@@ -58,6 +58,19 @@ TEST(FileFolders, AFileFromAnotherDiskReplacesNoneEither) {
     }
 }
 
+// Pasted pictures are all called alike.
+TEST(FileFolders, FindAPlaceBehindThousandsOfTheirName) {
+    const QTemporaryDir folder("/dev/shm/XXXXXX");
+    MakeFile(folder.filePath("image.png"), {});
+    for (int number = 2; number <= 10'000; ++number) {
+        MakeFile(folder.filePath(QString("image (%1).png").arg(number)), {});
+    }
+    for (const char* landed : {"image (10001).png", "image (10002).png"}) {
+        const QString path = MakeFile(folder.filePath("part"), landed);
+        EXPECT_EQ(MoveToFreeName(path, folder.path(), "image.png"), folder.filePath(landed));
+    }
+}
+
 TEST(FileFolders, WritesOnlyWholeBase64) {
     const QTemporaryDir root;
     const QString path = root.filePath("file");

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr int kRepeats = 3;  // in a run
+
 // Lane.
 OrdinarySync::Stored StoreEvents(const OrdinarySync::Box& box, OrdinarySync::Receive receive,
                                  const Json::Value& events, int64_t cursor) {
@@ -66,7 +68,7 @@ void OrdinarySync::Repair(Done done) {
 // Cursor and pages have their order from the lane: what an earlier run still stores there comes before.
 void OrdinarySync::Begin(Receive receive) {
     run_ = std::make_unique<UiAnchor>();
-    pages_ = 0;
+    pages_ = repeats_ = 0;
     const auto readCursor = [store = box_.store, name = box_.name, receive]() -> std::optional<int64_t> {
         Database* const box = store();
         if (!box || (receive == Receive::AllAnew && !box->ResetSyncVersion(name))) return {};
@@ -117,8 +119,12 @@ void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {
     if (page.hasMore) {
         // The next page would be the same one.
         if (page.events->empty() || next == cursor) return End("서버가 더 있다는데 커서 전진 없음");
-        if (++pages_ == box_.maxPages) return End("페이지 상한 초과");
-    } else if (asksOnceMore_) {
+        if (++pages_ == box_.maxPages) {
+            repetition_.Reset();  // it has got on
+            return End("페이지 상한 초과");
+        }
+    } else if (asksOnceMore_ && repeats_ < kRepeats) {
+        ++repeats_;
         receive_ = Receive::Changes;  // all was there: what comes now is news
     } else {
         return End();
@@ -133,11 +139,8 @@ void OrdinarySync::End(const char* fault) {
                       fault ? QString("페이지 수신 실패 — ") + fault : QString("전 페이지 수신 완료")));
     GetRepairSyncRegistry().End(box_.name);
     run_.reset();
-    if (fault) {
-        repetition_.Schedule();
-    } else {
-        repetition_.Reset();
-    }
+    if (!fault) repetition_.Reset();
+    if (fault || asksOnceMore_) repetition_.Schedule();
     for (const Done& done : std::exchange(waiting_, {})) done(!fault);
     if (std::exchange(tellsPages_, false)) box_.onEnd(!fault);
 }

@@ -1,7 +1,7 @@
 // Brings a box up to date the ordinary way, the user's notes or the issues of his projects, say: a run asks
 // for what has happened to it since the store's cursor, page after page. The cursor moves with each
 // page, in the same transaction: a run that breaks off goes on where it was, after a pause when nobody begins
-// one before.
+// one before. So does one during which the box changes all the time: whoever waits gets what is there.
 //
 // The box's handler owns it. UI thread; pages are stored on the lane of the store.
 #pragma once
@@ -100,6 +100,7 @@ private:
     int changes_ = 0;
     bool tellsPages_ = false;  // by onEnd
     int pages_ = 0;
+    int repeats_ = 0;  // for changes that came meanwhile
     std::vector<Done> waiting_;
     RetryTimer repetition_{[this] { Run(); }};
 

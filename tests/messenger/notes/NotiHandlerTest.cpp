@@ -79,6 +79,24 @@ TEST_F(Notifications, AreAskedForInFiftyPagesAtATime) {
     }
     EXPECT_EQ(pages, 50);
     EXPECT_THAT(TakeHeard(), ElementsAre("ready"));
+    for (; pages < 150; ++pages) {
+        if (pages % 50 == 0) Wait(std::chrono::seconds(5));
+        Answer("SyncNoti", R"({"hasMore":true,"events":[{"eventId":)" + std::to_string(pages + 1) + "}]}");
+    }
+}
+
+TEST_F(Notifications, AreShownAlsoWhileNewOnesKeepComing) {
+    Ask(&CNotiHandler::syncNoti);
+    int requests = 0;
+    for (; servers.IsWaiting("SyncNoti") && requests < 10; ++requests) {
+        Push(KelPush::NotificationEvent, std::to_string(requests));
+        Answer("SyncNoti", "{}");
+    }
+    EXPECT_EQ(requests, 4);
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr(R"("notiCode":"3")")));
+    Wait(std::chrono::seconds(5));
+    Answer("SyncNoti", "{}");
+    EXPECT_THAT(TakeHeard(), ElementsAre("ready"));
 }
 
 TEST_F(Notifications, ArePagedThrough) {

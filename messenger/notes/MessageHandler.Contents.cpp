@@ -1,6 +1,8 @@
-#include "messenger/notes/MessageHandler.h"
+#include <utility>
+
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
+#include "messenger/notes/MessageHandler.h"
 #include "messenger/store/StoreJobs.h"
 #include "messenger/store/StoreJson.h"
 
@@ -19,8 +21,10 @@ void StoreContents(CMessageDB& store, const Json::Value& notes) {
 
 }  // namespace
 
-// Those beyond the first ones wait until somebody asks again.
+// One request after the other, until all have been asked for. After a failure the rest waits until somebody
+// asks again.
 void CMessageHandler::FetchMissingContents() {
+    if (std::exchange(isFetchingContents_, true)) return;
     AskStore<CMessageDB>(
         GetSession(),
         [limit = kNotesInARequest + contentsAsked_.size()](CMessageDB& store) {
@@ -29,17 +33,21 @@ void CMessageHandler::FetchMissingContents() {
         [this](std::vector<std::string> codes) {
             std::erase_if(codes, [this](const std::string& code) { return contentsAsked_.contains(code); });
             if (codes.size() > kNotesInARequest) codes.resize(kNotesInARequest);
+            isFetchingContents_ = !codes.empty();
             if (codes.empty()) return;
             contentsAsked_.insert(codes.begin(), codes.end());
-            const auto askAgain = [this, codes] {
+            const auto giveUp = [this, codes] {
+                isFetchingContents_ = false;
                 for (const std::string& code : codes) contentsAsked_.erase(code);
             };
             FetchContents(
                 codes,
-                [askAgain](bool ok) {
-                    if (!ok) askAgain();
+                [=, this](bool ok) {
+                    if (!ok) return giveUp();
+                    isFetchingContents_ = false;
+                    FetchMissingContents();
                 },
-                [askAgain](int, const QString&) { askAgain(); });
+                [giveUp](int, const QString&) { giveUp(); });
         });
 }
 

@@ -14,6 +14,7 @@ CMessageHandler::CMessageHandler(const CUserDirectory& userDirectory, CSyncSeqEn
 void CMessageHandler::OnReset() {
     sync_.Reset();
     contentsAsked_.clear();
+    isFetchingContents_ = false;
 }
 
 void CMessageHandler::openMessageSendWindow(const JsRequestContext& context, const Json::Value& request) {

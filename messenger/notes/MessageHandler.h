@@ -3,7 +3,7 @@
 // message.db.
 //
 // After the sign-in, notes come in one of two ways: by OrdinarySync, or by the sync engine. Both bring notes
-// without their contents, which are fetched some at a time, or when somebody opens a note.
+// without their contents, which are fetched some at a time after that, or when somebody opens a note.
 //
 // The bridge owns it. UI thread; notes are read and written by jobs on the Message lane, which keeps their
 // order.
@@ -114,5 +114,6 @@ private:
 
     // Notes whose contents were asked for in this session: some are really empty.
     std::set<std::string> contentsAsked_;
+    bool isFetchingContents_ = false;
     int64_t lastComposer_ = 0;
 };

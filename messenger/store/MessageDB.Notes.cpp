@@ -87,8 +87,9 @@ Json::Value CMessageDB::GetMessageSenders() {
 
 std::vector<std::string> CMessageDB::GetMessagesWithoutContents(int limit) {
     std::vector<std::string> codes;
-    SqlStatement row =
-        PrepareQuery("SELECT messageCode FROM messages WHERE contents='' OR contents IS NULL LIMIT ?");
+    SqlStatement row = PrepareQuery(
+        "SELECT messageCode FROM messages WHERE contents='' OR contents IS NULL ORDER BY sendDate DESC LIMIT "
+        "?");
     row.Bind(1, limit);
     while (row.NextRow()) codes.emplace_back(row.GetText(0));
     return codes;

@@ -9,9 +9,10 @@ CMessageDB::CMessageDB(const StoreLocation& location) : Database(location, "mess
     // Pages ask for the mailbox's figures all the time, and every sync for the notes without contents and for
     // the senders: without these indexes all would read each note with its text.
     Exec("CREATE INDEX IF NOT EXISTS idx_messages_box ON messages(messageType, state)");
+    Exec("DROP INDEX IF EXISTS idx_messages_empty");  // earlier versions had no order here
     Exec(
-        "CREATE INDEX IF NOT EXISTS idx_messages_empty ON messages(messageCode) WHERE contents='' OR "
-        "contents IS NULL");
+        "CREATE INDEX IF NOT EXISTS idx_messages_without_contents ON messages(sendDate, messageCode) WHERE "
+        "contents='' OR contents IS NULL");
     Exec("CREATE INDEX IF NOT EXISTS idx_messages_sender ON messages(sendUserId)");
     IndexDeletions();
 }

@@ -129,23 +129,29 @@ TEST_F(MessageSync, OfASessionThatHasEndedConcernsTheNextOneNoMore) {
     EXPECT_THAT(TakeHeard(), ElementsAre("not repaired", "ready"));
 }
 
-TEST_F(MessageSync, FetchesMissingContentsAFewAtATimeAndOnlyOnce) {
-    for (int number = 10; number < 35; ++number) Receive("n" + std::to_string(number), "");
-    const auto countAsked = [&] {
+TEST_F(MessageSync, FetchesAllMissingContentsAFewAtATimeAndOnlyOnce) {
+    for (int number = 10; number < 55; ++number) Receive("n" + std::to_string(number), "");
+    const auto ask = [&] {
         notes.OnMessageReady();
         SettleDbJobs();
-        return servers.GetWaiting("GetMessageContents")["messageCodes"].size();
     };
-    EXPECT_EQ(countAsked(), 20);
+    const auto getAsked = [&] { return servers.GetWaiting("GetMessageContents")["messageCodes"]; };
+    ask();
     servers.Fail("GetMessageContents");
-    EXPECT_EQ(countAsked(), 20);
-    Answer("GetMessageContents",
-           R"({"messages":[{"messageCode":"n10","contents":"text","sendDate":7,
-               "receivers":[{"list":[{"key":"me"}]}]},{"messageCode":"n11","contents":""}]})");
-    const Json::Value note = Store().GetMessageRow("n10");
+    EXPECT_FALSE(servers.IsWaiting("GetMessageContents"));
+    ask();
+    ask();
+    EXPECT_EQ(getAsked().size(), 20);
+    const std::string code = getAsked()[0].asString();
+    Answer("GetMessageContents", R"({"messages":[{"contents":"text","sendDate":7,"messageCode":")" + code +
+                                     R"(","receivers":[{"list":[{"key":"me"}]}]}]})");
+    const Json::Value note = Store().GetMessageRow(code);
     EXPECT_EQ(JsonGetString(note, "contents") + JsonGetString(note, "receivers"),
               R"(text[{"list":[{"key":"me"}]}])");
-    EXPECT_EQ(countAsked(), 5) << "the others may really be empty";
-    Answer("GetMessageContents", R"({"messages":[]})");
-    EXPECT_EQ(countAsked(), 0);
+    for (const unsigned left : {20, 5}) {
+        EXPECT_EQ(getAsked().size(), left);
+        Answer("GetMessageContents", R"({"messages":[]})");
+    }
+    ask();
+    EXPECT_FALSE(servers.IsWaiting("GetMessageContents")) << "the others may really be empty";
 }

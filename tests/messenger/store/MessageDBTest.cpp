@@ -118,8 +118,8 @@ TEST_F(MessageDBTest, TakesContentsThatWereFetchedLater) {
     AddNote("full", 2, 0);
     Upsert(R"({"messageCode": "n1", "receivers": "[1]"})", Receive);
     Upsert(R"({"messageCode": "n2", "sendDate": 5})", Receive);
-    EXPECT_EQ(store->GetMessagesWithoutContents(20), Texts({"n1", "n2"}));
-    EXPECT_EQ(store->GetMessagesWithoutContents(1).size(), 1u);
+    EXPECT_EQ(store->GetMessagesWithoutContents(20), Texts({"n2", "n1"}));
+    EXPECT_EQ(store->GetMessagesWithoutContents(1), Texts({"n2"}));
     store->UpdateMessageContents("n1", "text", "rtf", "", 7);
     store->UpdateMessageContents("n2", "text 2", "", "[2]", 7);
     EXPECT_EQ(

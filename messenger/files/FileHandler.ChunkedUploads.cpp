@@ -1,3 +1,5 @@
+#include <QDateTime>
+#include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
 #include <utility>
@@ -8,6 +10,7 @@
 #include "messenger/files/UploadAnswers.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/MultipartForm.h"
+#include "messenger/store/DbReply.h"
 
 using namespace std::chrono_literals;
 
@@ -17,8 +20,20 @@ constexpr int64_t kChunkSize = 5 * 1024 * 1024;
 constexpr int kTries = 3;
 constexpr int64_t kSeveralFiles = -1;
 
+using Session = UploadTask::Session;
+
 int CountChunks(const UploadTask& task) {
     return static_cast<int>((task.totalBytes + kChunkSize - 1) / kChunkSize);
+}
+
+// For the server, which knows a file by its name and size.
+bool AreAlike(const UploadTask& one, const UploadTask& other) {
+    return one.fileName == other.fileName && one.totalBytes == other.totalBytes;
+}
+
+bool HasChanged(const UploadTask& task) {
+    const QFileInfo file(task.filePath);
+    return file.size() != task.totalBytes || file.lastModified().toMSecsSinceEpoch() != task.changedAt;
 }
 
 // The server's id of the upload isn't ours to trust.
@@ -49,8 +64,15 @@ void CFileHandler::uploadFileChunked(const JsRequestContext& asked, const Json::
     });
 }
 
-// The one that is open already when this file was sent in part.
+// The one that is open already when this file was sent in part. Two files that are alike would be mixed in
+// it, and one file for two rooms would arrive in the first alone: they take turns.
 void CFileHandler::OpenUploadSession(const Upload& task) {
+    const bool isTaken = std::ranges::any_of(uploads_, [&](const auto& upload) {
+        return upload.second->session == Session::Held && AreAlike(*upload.second, *task);
+    });
+    task->session = isTaken ? Session::Awaited : Session::Held;
+    if (isTaken) return;
+
     Json::Value body;
     body["fileName"] = task->fileName.toStdString();
     body["fileSize"] = task->totalBytes.load();
@@ -69,7 +91,15 @@ void CFileHandler::OpenUploadSession(const Upload& task) {
                     }});
 }
 
-// The server goes by name and size. A file that was changed since its first try would arrive as a mixture.
+void CFileHandler::PassOnSession(const UploadTask& ended) {
+    if (ended.session != Session::Held) return;
+    const auto next = std::ranges::find_if(uploads_, [&](const auto& upload) {
+        return upload.second->session == Session::Awaited && AreAlike(*upload.second, ended);
+    });
+    if (next != uploads_.end()) OpenUploadSession(next->second);
+}
+
+// A file that was changed since its first try would arrive as a mixture.
 bool CFileHandler::IsSessionOfThisFile(const UploadTask& task) {
     int64_t& changedAt = sessionFiles_.try_emplace(task.sessionId, task.changedAt).first->second;
     if (changedAt != task.changedAt) changedAt = kSeveralFiles;
@@ -120,7 +150,17 @@ void CFileHandler::SendNextChunk(const Upload& task) {
                     }});
 }
 
+// A file that was changed on the way has arrived as a mixture.
 void CFileHandler::CompleteUpload(const Upload& task) {
+    RunDetachedWithReply(
+        GetSession(), [task] { return HasChanged(*task); },
+        [=, this](bool hasChanged) {
+            if (!IsCurrent(*task)) return;
+            hasChanged ? FailUpload(task, "전송 중 파일이 변경됨") : AskForCompletion(task);
+        });
+}
+
+void CFileHandler::AskForCompletion(const Upload& task) {
     const auto make = [=, this] {
         return MakeUploadRequest("POST", GetPathOf(KelCommand::CompleteUpload, *task));
     };

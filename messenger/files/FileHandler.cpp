@@ -144,9 +144,14 @@ void CFileHandler::TellOldProgress(const DownloadTask& task, int percent) const 
     bridge_->BroadcastEvent(JsonToCString(event));
 }
 
+void CFileHandler::EndUpload(const UploadTask& task) {
+    uploads_.erase(task.fileCode);
+    PassOnSession(task);
+}
+
 void CFileHandler::FinishUpload(const Upload& task, const std::string& answer) {
     if (!IsCurrent(*task)) return;
-    uploads_.erase(task->fileCode);
+    EndUpload(*task);
     Json::Value result = ParseJsonUtf8(answer);
     if (task->repliesAtEnd) {
         if (!result.isObject()) result = SuccessAnswer();
@@ -165,7 +170,7 @@ void CFileHandler::FinishUpload(const Upload& task, const std::string& answer) {
 
 void CFileHandler::FailUpload(const Upload& task, const QString& message, int serverErrorCode) {
     if (!IsCurrent(*task)) return;
-    uploads_.erase(task->fileCode);
+    EndUpload(*task);
     if (task->repliesAtEnd) {
         return Refuse(task->context, serverErrorCode ? serverErrorCode : kNoServerCode, message);
     }

@@ -55,8 +55,9 @@ struct UploadTask : TransferTask {
     bool isTemporary = false;  // ours to keep or to delete afterwards
 
     // In chunks:
-    int64_t changedAt = 0;  // the file, as its system tells it
-    QString sessionId;      // the server's
+    int64_t changedAt = 0;                                               // the file, as its system tells it
+    enum class Session { None, Awaited, Held } session = Session::None;  // the server's for such a file
+    QString sessionId;
     std::set<int> sentChunks;
     bool isHeld = false;  // paused before the next chunk
 
@@ -133,6 +134,7 @@ private:
     bool IsCurrent(const UploadTask& task) const;
     bool IsCurrent(const DownloadTask& task) const;
 
+    void EndUpload(const UploadTask& task);
     // The server's answer to the last request, as it came.
     void FinishUpload(const Upload& task, const std::string& answer);
     // The server's own error code, 0 where it gave none.
@@ -172,10 +174,12 @@ private:
         std::function<void(const std::string& reply)> onDone;
     };
     void OpenUploadSession(const Upload& task);
+    void PassOnSession(const UploadTask& ended);
     void AskForChunks(const Upload& task);
     bool IsSessionOfThisFile(const UploadTask& task);
     void SendNextChunk(const Upload& task);
     void CompleteUpload(const Upload& task);
+    void AskForCompletion(const Upload& task);
     HttpRequest MakeUploadRequest(const std::string& method, const QString& path) const;
     void SendStep(const Upload& task, const UploadStep& step, int tries = 1);
     void TryAgainLater(const Upload& task, const UploadStep& step, int tries);

@@ -105,8 +105,10 @@ class Uploads(EndToEndTest):
 
     def begin(self):
         self.page.run("events.length = 0")
-        self.page.answer("uploadFileChunked", _callbackId="uploadFileChunked", filePath=str(self.file),
-                         fileCode="f")
+        self.upload(self.file, "f")
+
+    def upload(self, file, code):
+        self.page.answer("uploadFileChunked", _callbackId="uploadFileChunked", filePath=str(file), fileCode=code)
 
     def tell(self, action):
         self.page.run(f"""WindowsBridge.postMessage('{{"action": "{action}", "fileCode": "f"}}')""")
@@ -131,6 +133,21 @@ class Uploads(EndToEndTest):
         self.organisation.people.expire_access_tokens()
         self.tell("resumeUpload")
         self.assert_arrives()
+
+    def test_files_of_one_name_and_size_arrive_whole_side_by_side(self):
+        """The same one for two rooms, and another one, which the server can't tell from it."""
+        other = self.folder / "other" / self.file.name
+        other.parent.mkdir()
+        other.write_bytes(random.randbytes(len(self.content)))
+        files = {"room 1": self.file, "room 2": self.file, "other": other}
+        for code, file in files.items():
+            self.upload(file, code)
+        ended = "events.filter((event) => !event.event.endsWith('Progress'))"
+        self.page.wait_for(f"{ended}.length == 3", 60)
+        for end in self.page.run(ended):
+            self.assertEqual(end["event"], "fileUploadCompleted", end)
+            arrived = self.organisation.files.path_of(end["result"]["fileId"]).read_bytes()
+            self.assertTrue(arrived == files[end["sessionId"]].read_bytes(), end["sessionId"])
 
     def test_signing_out_ends_an_upload_and_the_next_session_can_have_it(self):
         self.set_fault("silence", "/api/file/upload/chunk")

@@ -23,8 +23,14 @@ protected:
     void Upload(const QString& path, const std::string& more = {}) {
         Ask(&CFileHandler::uploadFile, R"({"nativeTempId":")" + path.toStdString() + "\"" + more + "}");
     }
-    void UploadInChunks(const QString& path) {
-        Ask(&CFileHandler::uploadFileChunked, R"({"fileCode":"f","filePath":")" + path.toStdString() + "\"}");
+    void UploadInChunks(const QString& path, const std::string& fileCode = "f") {
+        Ask(&CFileHandler::uploadFileChunked,
+            R"({"fileCode":")" + fileCode + R"(","filePath":")" + path.toStdString() + "\"}");
+    }
+    static void Touch(const QString& path) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        file.setFileTime(QDateTime::fromSecsSinceEpoch(1), QFile::FileModificationTime);
     }
     void Steer(void (CFileHandler::*command)(const JsRequestContext&, const Json::Value&)) {
         Ask(command, R"({"fileCode":"f"})");
@@ -143,11 +149,27 @@ TEST_F(Uploads, InChunksSendAFileAnewThatWasChangedSinceItsFirstTry) {
         EXPECT_EQ(GetRequest(), next);
         Steer(&CFileHandler::cancelUpload);
         sent.clear();
-        if (&next != nextRequests) continue;
-        QFile file(ownFile);
-        ASSERT_TRUE(file.open(QFile::ReadWrite));
-        file.setFileTime(QDateTime::fromSecsSinceEpoch(1), QFile::FileModificationTime);
+        if (&next == nextRequests) Touch(ownFile);
     }
+}
+
+TEST_F(Uploads, InChunksFailWhenTheFileChangesOnTheWay) {
+    UploadInChunks(ownFile);
+    AnswerFile(R"({"sessionId":"s"})");
+    AnswerFile("{}");
+    Touch(ownFile);
+    AnswerFile("{}");
+    EXPECT_EQ(GetRequest(), "0 requests");
+    EXPECT_THAT(TakeHeard().back(), HasSubstr("전송 중 파일이 변경됨"));
+}
+
+TEST_F(Uploads, InChunksWaitForOneThatTheServerTakesForTheSame) {
+    UploadInChunks(ownFile);
+    UploadInChunks(ownFile, "for another room");
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
+    sent.clear();
+    Steer(&CFileHandler::cancelUpload);
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
 }
 
 TEST_F(Uploads, InChunksGiveUpAfterThreeTries) {

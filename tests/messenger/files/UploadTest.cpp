@@ -48,7 +48,8 @@ TEST_F(Uploads, SendTheFileAndLeaveItWhereItIs) {
         EXPECT_THAT(body, HasSubstr("name=\"userId\"\r\n\r\nme\r\n"));
         EXPECT_THAT(body, HasSubstr("filename=\"보고서.txt\""));
         EXPECT_THAT(body, HasSubstr("\r\n\r\ncontent\r\n"));
-        AnswerFile(R"({"errorCode":0,"fileId":"9"})");
+        // Many servers call an answer to a form so.
+        AnswerFile(R"({"errorCode":0,"fileId":"9"})", 200, {{"Content-Type", "text/html;charset=UTF-8"}});
         EXPECT_THAT(TakeHeard().back(), HasSubstr(R"("fileId":"9")"));
         EXPECT_EQ(Read(ownFile), "content");
     }

@@ -1,5 +1,7 @@
 #include "messenger/net/TransferClient.h"
 
+#include <curl/curl.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -10,6 +12,12 @@
 namespace {
 
 constexpr int kTokenRunOut = 401;
+
+// A server may refuse a token at once and close: the answer is lost with what is still being sent.
+bool MayBeRefusal(const HttpAnswer& answer) {
+    const int status = GetHttpStatus(answer);
+    return status == kTokenRunOut || (status == 0 && answer.failure.code == CURLE_SEND_ERROR);
+}
 
 // Hosts are the same in any letter case, and with a dot at their end.
 std::string NormalizeOrigin(std::string origin) {
@@ -73,8 +81,7 @@ void CTransferClient::OnAnswer(Id id, const HttpAnswer& answer) {
     const auto found = transfers_.find(id);
     if (found == transfers_.end()) return;
     Transfer& transfer = found->second;
-    const int status = GetHttpStatus(answer);
-    if (status != kTokenRunOut || transfer.accessToken.isEmpty() || transfer.isRepeated) {
+    if (!MayBeRefusal(answer) || transfer.accessToken.isEmpty() || transfer.isRepeated) {
         return Finish(id, answer);
     }
     transfer.isRepeated = true;

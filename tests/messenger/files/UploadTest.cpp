@@ -1,3 +1,5 @@
+#include <curl/curl.h>
+
 #include <QDir>
 #include <QFileInfo>
 
@@ -96,6 +98,22 @@ TEST_F(Uploads, FailWhenTheServerHasNotTakenTheFile) {
     }
     Upload("/no/such/file");
     EXPECT_THAT(TakeHeard().back(), HasSubstr("파일 없음"));
+}
+
+// A server that refuses the token before it has the whole file closes the line, and its 401 is lost.
+TEST_F(Uploads, AreSentOnceMoreWithANewTokenWhenTheLineBreaksMeanwhile) {
+    servers.httpClient.SetAccessToken("old");
+    Upload(ownFile);
+    servers.httpClient.SetAccessToken("new");
+    for (const std::string token : {"Bearer old", "Bearer new"}) {
+        ASSERT_EQ(sent.size(), 1u);
+        EXPECT_EQ(sent[0].GetHeader("Authorization"), token);
+        HttpAnswer broken;
+        broken.failure.code = CURLE_SEND_ERROR;
+        std::exchange(sent, {})[0].End(broken);
+    }
+    EXPECT_EQ(GetRequest(), "0 requests");
+    EXPECT_THAT(TakeHeard().back(), HasSubstr("fileUploadFailed"));
 }
 
 TEST_F(Uploads, GetThePathsOfFilesThatWereDroppedOnThePage) {

@@ -118,9 +118,7 @@ void CFileHandler::getOriginalImage(const JsRequestContext& context, const Json:
     const auto image = std::make_shared<DownloadTask>();
     image->url = JsonGetCString(request, "url");
     image->fileName = JsonGetCString(request, "fileName");
-    if (!IsServerMediaPath(image->url, MediaKind::File) || !IsSafeFileName(image->fileName)) {
-        return Answer(context, ErrorAnswer(kUnfitPath));
-    }
+    if (!IsServerMediaPath(image->url, MediaKind::File)) return Answer(context, ErrorAnswer(kUnfitPath));
     const QString key = image->url.section('/', -1);
     image->fileCode = "original_" + key;
     image->place.fileId = key.toStdString();

@@ -29,11 +29,6 @@ bool IsServerMediaPath(const QString& path, MediaKind kind) {
     return path.startsWith(kFiles) && !path.contains(unfit);
 }
 
-bool IsSafeFileName(const QString& name) {
-    static const QRegularExpression unfit(R"(\.\.|[\\/:*?"<>|])");
-    return !name.isEmpty() && !name.contains(unfit);
-}
-
 QString GetThumbnailCacheFolder() {
     const QString folder = GetLocalAppDataDir() + "/" + GetInstanceName() + "/thumbs";
     CreateDirectoryTree(folder);

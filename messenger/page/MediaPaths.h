@@ -10,9 +10,6 @@
 enum class MediaKind { File, Thumbnail };
 bool IsServerMediaPath(const QString& path, MediaKind kind);
 
-// Whether it is the name of one file: no path, and nothing that means more than itself.
-bool IsSafeFileName(const QString& name);
-
 // ---- The thumbnails that were fetched once. The pages load them from here.
 
 QString GetThumbnailCacheFolder();                          // made when it is missing

@@ -108,6 +108,19 @@ TEST_F(Images, AnOriginalIsKnownByItsAddressNotByItsName) {
     }
 }
 
+TEST_F(Images, AnOriginalOfAnyNameIsSavedUnderOneThatIsSafe) {
+    const std::pair<const char*, const char*> names[] = {
+        {"왜?.png", "왜_.png"}, {"끝...png", "끝...png"}, {"../x.png", ".._x.png"}, {"", "download"}};
+    int id = 0;
+    for (const auto& [name, saved] : names) {
+        AskForOriginal(std::to_string(++id), name);
+        ASSERT_FALSE(sent.empty()) << name;
+        SendWhole(sent.back(), MakeAnswer(200, "picture"));
+        EXPECT_TRUE(QFile::exists(GetDownloadFolder({}) + "/" + saved)) << name;
+        sent.clear();
+    }
+}
+
 TEST_F(Images, AnOriginalArrivesWholeOrNotAtAll) {
     HttpAnswer broken = MakeAnswer(0, "");
     broken.failure.status = 200;
@@ -124,7 +137,7 @@ TEST_F(Images, AnOriginalArrivesWholeOrNotAtAll) {
     }
     EXPECT_THAT(QDir(GetDownloadFolder({})).entryList(QDir::Files), IsEmpty());
 
-    AskForOriginal("1", "../x.png");
+    AskForOriginal("../1");
     EXPECT_EQ(TakeAnswer()["errorCode"].asInt(), -1);
     AskForOriginal("1");
     files.Reset();

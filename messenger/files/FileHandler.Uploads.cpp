@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <utility>
 
+#include "messenger/common/Images.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
 #include "messenger/files/ChatThumbnail.h"
@@ -146,16 +147,22 @@ void CFileHandler::uploadProfilePhoto(const JsRequestContext& context, const Jso
     if (path.isEmpty()) return Refuse(context, -1, "파일 경로 누락");
 
     const Upload photo = MakeUpload(context, path, file);
+    struct Read {
+        SmallForm form;
+        QString problem;
+    };
     const auto read = [=, userId = GetOwnUserId().toStdString()] {
         QFile source(path);
-        if (!source.open(QIODevice::ReadOnly)) return SmallForm();
-        return MakeMultipartForm({{"userId", userId}}, photo->fileName, source.readAll().toStdString());
+        if (!source.open(QIODevice::ReadOnly)) return Read{{}, "파일 열기 실패"};
+        if (!IsFileAtMost30MiB(path)) return Read{{}, "사진이 30MB를 넘음"};
+        return Read{MakeMultipartForm({{"userId", userId}}, photo->fileName, source.readAll().toStdString()),
+                    {}};
     };
-    RunDetachedWithReply(GetSession(), read, [=, this](SmallForm form) {
-        if (form.body.empty()) return Refuse(context, -1, "파일 열기 실패");
+    RunDetachedWithReply(GetSession(), read, [=, this](Read file) {
+        if (!file.problem.isEmpty()) return Refuse(context, -1, file.problem);
         CHttpRequest upload = CHttpRequest::MakePost(GetDefaultRestPath(KelCommand::UploadPhoto), {});
-        upload.rawBody = std::move(form.body);
-        upload.headers["Content-Type"] = QString::fromStdString(form.type);
+        upload.rawBody = std::move(file.form.body);
+        upload.headers["Content-Type"] = QString::fromStdString(file.form.type);
         ChangePhoto(context, std::move(upload));
     });
 }

@@ -223,6 +223,14 @@ TEST_F(Uploads, EndWhenTheyAreCancelledAndBeginAnewAfterASignOut) {
     EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
 }
 
+TEST_F(Uploads, APhotoIsNoFilm) {
+    QFile film(QDir::home().filePath("film.mp4"));
+    ASSERT_TRUE(film.open(QFile::WriteOnly) && film.resize(31 * kMiB));
+    Ask(&CFileHandler::uploadProfilePhoto,
+        R"({"file":{"filePath":")" + film.fileName().toStdString() + "\"}}");
+    EXPECT_THAT(TakeHeard(), ElementsAre(HasSubstr("사진이 30MB를 넘음")));
+}
+
 TEST_F(Uploads, AChangedPhotoCountsEvenWhenNobodyIsTold) {
     Ask(&CFileHandler::uploadProfilePhoto, R"({"file":{"filePath":")" + ownFile.toStdString() + "\"}}");
     Answer("UploadPhoto", R"({"errorCode":0,"photo":"new"})");

@@ -1,5 +1,6 @@
 #include <QFile>
 #include <QFileInfo>
+#include <QUrl>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -41,6 +42,9 @@ CFileHandler::Download CFileHandler::MakeDownload(const JsRequestContext& contex
     task->fileCode = JsonGetCString(request, "fileCode");
     task->fileName = JsonGetCString(request, "fileName");
     task->url = JsonGetCString(request, "url");
+    // Some servers leave out the slash before their own paths.
+    const bool isPath = !task->url.isEmpty() && QUrl(task->url).isRelative();
+    if (isPath && !task->url.startsWith('/')) task->url.prepend('/');
     task->place = GetFilePlace(request);
     task->context = context;
     // However a download was asked for: without an id its answer has this name.

@@ -54,6 +54,7 @@ TEST_F(Download, CarriesTheTokenToTheServersAddressesAlone) {
     servers.httpClient.SetAccessToken("T");
     for (const auto& [url, header] :
          std::vector<std::pair<std::string, std::string>>{{"/f", "Bearer T"},
+                                                          {"f", "Bearer T"},
                                                           {"https://REST.example/f", "Bearer T"},
                                                           {"https://new.example/f", "Bearer T"},
                                                           {"https://app.example/f", "Bearer T"},

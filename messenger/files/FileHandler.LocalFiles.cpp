@@ -161,9 +161,9 @@ void CFileHandler::openFileLocation(const JsRequestContext& context, const Json:
     FindSavedCopy(GetSession(), GetFilePlace(request), show, path);
 }
 
-// As it was recorded, whatever has become of the file.
+// As it was recorded, whatever has become of the file: a page asks for each one that it shows.
 void CFileHandler::checkFileExists(const JsRequestContext& context, const Json::Value& request) {
-    FindSavedCopy(GetSession(), GetFilePlace(request), [=, this](const SavedCopy& copy) {
+    FindRecordedCopy(GetSession(), GetFilePlace(request), [=, this](const SavedCopy& copy) {
         Json::Value answer = SuccessAnswer();
         answer["exists"] = !copy.path.isEmpty();
         answer["path"] = copy.path.toStdString();

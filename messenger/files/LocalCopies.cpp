@@ -24,7 +24,6 @@ SavedCopy MakeCopy(const std::string& path, int64_t expectedSize) {
     return {.path = Utf8StringToCString(path), .expectedSize = expectedSize};
 }
 
-// The disk can be a drive that is far away.
 void LookAtDisk(const UiAnchor::Target& receiver, SavedCopy copy, const QString& path,
                 const std::function<void(const SavedCopy&)>& onFound) {
     if (!path.isEmpty()) copy.path = path;
@@ -47,9 +46,8 @@ FilePlace GetFilePlace(const Json::Value& request) {
             .fileId = JsonGetString(request, "fileId")};
 }
 
-void FindSavedCopy(UiAnchor::Target receiver, const FilePlace& place,
-                   std::function<void(const SavedCopy&)> onFound, const QString& path) {
-    const auto goOn = [=](const SavedCopy& recorded) { LookAtDisk(receiver, recorded, path, onFound); };
+void FindRecordedCopy(UiAnchor::Target receiver, const FilePlace& place,
+                      std::function<void(const SavedCopy&)> onFound) {
     if (IsOfChat(place)) {
         AskStore<CChatDB>(
             receiver,
@@ -58,7 +56,7 @@ void FindSavedCopy(UiAnchor::Target receiver, const FilePlace& place,
                 return MakeCopy(store.GetChatLocalPath(place.channelCode, place.chatCode),
                                 JsonGetInt64(details, "fileSize"));
             },
-            goOn);
+            onFound);
     } else if (IsOfNote(place)) {
         AskStore<CMessageDB>(
             receiver,
@@ -66,17 +64,23 @@ void FindSavedCopy(UiAnchor::Target receiver, const FilePlace& place,
                 return MakeCopy(store.GetAttachLocalPath(place.messageCode, place.fileId),
                                 store.GetAttachFileLength(place.messageCode, place.fileId));
             },
-            goOn);
+            onFound);
     } else if (!place.fileId.empty()) {
         AskStore<CAttachmentDB>(
             receiver,
             [place](CAttachmentDB& store) {
                 return MakeCopy(store.GetPath(place.fileId), store.GetFileSize(place.fileId));
             },
-            goOn);
+            onFound);
     } else {
-        goOn({});
+        onFound({});
     }
+}
+
+void FindSavedCopy(UiAnchor::Target receiver, const FilePlace& place,
+                   std::function<void(const SavedCopy&)> onFound, const QString& path) {
+    FindRecordedCopy(receiver, place,
+                     [=](const SavedCopy& recorded) { LookAtDisk(receiver, recorded, path, onFound); });
 }
 
 void RecordSavedLocalPath(const FilePlace& place, const QString& path) {

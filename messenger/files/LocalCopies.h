@@ -31,6 +31,10 @@ struct SavedCopy {
     bool IsGood() const { return size > 0 && !HasOtherSize(); }
 };
 
+// Without a look at the disk, which may be a drive that is far away.
+void FindRecordedCopy(UiAnchor::Target receiver, const FilePlace& place,
+                      std::function<void(const SavedCopy&)> onFound);
+
 // With a path, what stands there is looked at in place of what was recorded.
 void FindSavedCopy(UiAnchor::Target receiver, const FilePlace& place,
                    std::function<void(const SavedCopy&)> onFound, const QString& path = {});

@@ -135,17 +135,19 @@ CDocStoreHandler& CDocStoreHandler::Instance() {
 }
 
 void CDocStoreHandler::RegisterExtensions(CExtensionRegistry& registry) {
-    const auto addCommand = [&](const QString& action, const Command& command) {
-        registry.AddCommand(action, [=, this](const JsRequestContext& context, const Json::Value& request) {
+    const auto addCommand = [&](const char* action, const char* replyName, const Command& command) {
+        registry.AddCommand(action, [=, this](JsRequestContext context, const Json::Value& request) {
+            context.replyName = replyName;
             if (GetOwnUserId().isEmpty()) return Refuse(context, -1, "not connected");
             command(context, request);
         });
     };
     registry.AddHandler(this);
-    addCommand("uploadDocStore", CommandOf(this, &CDocStoreHandler::uploadDocStore));
-    addCommand("downloadDocStore", CommandOf(this, &CDocStoreHandler::downloadDocStore));
-    addCommand("saveAsDocStore", CommandOf(this, &CDocStoreHandler::saveAsDocStore));
-    addCommand("deleteChatDocStore", CommandOf(this, &CDocStoreHandler::deleteChatDocStore));
+    addCommand("uploadDocStore", "UploadDocStore", CommandOf(this, &CDocStoreHandler::uploadDocStore));
+    addCommand("downloadDocStore", "DownloadDocStore", CommandOf(this, &CDocStoreHandler::downloadDocStore));
+    addCommand("saveAsDocStore", "DownloadDocStore", CommandOf(this, &CDocStoreHandler::saveAsDocStore));
+    addCommand("deleteChatDocStore", "DeleteChatDocStore",
+               CommandOf(this, &CDocStoreHandler::deleteChatDocStore));
     registry.AddFileHook([this](const FileServices& services) { services_.emplace(services); });
 }
 

@@ -1,6 +1,7 @@
 #include "messenger/page/JsRequestContext.h"
 
 QString JsRequestContext::CallbackName(Outcome outcome) const {
-    return "_" + (HasCallbackId() ? callbackId : action) +
+    const QString ownName = replyName.isEmpty() ? "_" + action : replyName;
+    return (HasCallbackId() ? "_" + callbackId : ownName) +
            (outcome == Outcome::Resolve ? "Resolve" : "Reject");
 }

@@ -34,6 +34,7 @@ struct JsRequestContext {
     QString callbackId = {};
     QString action = {};                            // "getAppInfo"
     std::shared_ptr<OpenRequest> openRequest = {};  // of a page's own request
+    QString replyName = {};                         // where pages expect another than "_getAppInfo"
 
     bool HasCallbackId() const { return !callbackId.isEmpty(); }
     bool HasSourceWindow() const { return sourceWindow != kMainWindow; }
@@ -42,7 +43,7 @@ struct JsRequestContext {
     QString CallbackName(Outcome outcome) const;
 
     // For the few answers that pages expect under the action's own name, whatever callback id they have sent.
-    JsRequestContext WithoutCallbackId() const { return {sourceWindow, {}, action, openRequest}; }
+    JsRequestContext WithoutCallbackId() const { return {sourceWindow, {}, action, openRequest, replyName}; }
 
     // The page has its answer, or there is none to give.
     void Settle() const {

@@ -10,6 +10,7 @@
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::StartsWith;
 
 namespace {
 
@@ -103,6 +104,19 @@ TEST_F(DocStore, TellsWhyItHasNotTakenADocument) {
     DBMgr::GetInstance().SetConfig("docstore.provider", "other");
     Ask(&CDocStoreHandler::uploadDocStore, request);
     EXPECT_EQ(TakeAnswer()["errorMessage"].asString(), "provider");
+}
+
+TEST_F(DocStore, AnswersUnderNamesOfItsOwn) {
+    DBMgr::GetInstance().SetConfig("docstore.provider", {});
+    CExtensionRegistry registry;
+    docStore.RegisterExtensions(registry);
+    for (const auto& [action, name] :
+         std::vector<std::pair<QString, std::string>>{{"uploadDocStore", "UploadDocStoreReject("},
+                                                      {"downloadDocStore", "DownloadDocStoreResolve("},
+                                                      {"saveAsDocStore", "DownloadDocStoreResolve("}}) {
+        registry.GetCommands().at(action)({.action = action}, {});
+        EXPECT_THAT(TakeHeard(), ElementsAre(StartsWith(name)));
+    }
 }
 
 TEST_F(DocStore, GivesADocumentBackWholeOrNotAtAll) {

@@ -1,6 +1,8 @@
 #include "messenger/files/UrlMetaHandler.h"
 
 #include <QByteArray>
+#include <QRegularExpression>
+#include <QStringDecoder>
 
 #include "messenger/common/AppSettings.h"
 #include "messenger/common/Json.h"
@@ -27,12 +29,24 @@ Json::Value MakeFailure(const std::string& requestTag, const char* problem) {
     return event;
 }
 
+// By what the server says of the page, else by what the page says itself: older Korean ones aren't UTF-8.
+QString DecodePage(const Page& page) {
+    static const QRegularExpression charset(R"re(charset\s*=\s*["']?([^\s"';]+))re",
+                                            QRegularExpression::CaseInsensitiveOption);
+    const QString told = charset.match(QString::fromStdString(page.contentType)).captured(1);
+    QStringDecoder decoder;
+    if (!told.isEmpty()) decoder = QStringDecoder(told.toLatin1().constData());
+    if (!decoder.isValid()) decoder = QStringDecoder::decoderForHtml(page.body);
+    return decoder.isValid() ? decoder(page.body) : QString::fromStdString(page.body);
+}
+
 Json::Value MakeAnswer(const std::string& requestTag, int status, const Page& page) {
     Json::Value event = MakeHttpResponseEvent(requestTag, status);
-    const QByteArray body = QByteArray::fromStdString(page.body);
     const bool isPicture =
-        QString::fromStdString(page.contentType).startsWith("image/", Qt::CaseInsensitive) && !body.isEmpty();
-    event["data"] = isPicture ? body.toBase64().toStdString() : QString::fromUtf8(body).toStdString();
+        QString::fromStdString(page.contentType).startsWith("image/", Qt::CaseInsensitive) &&
+        !page.body.empty();
+    event["data"] = isPicture ? QByteArray::fromStdString(page.body).toBase64().toStdString()
+                              : DecodePage(page).toStdString();
     if (!isPicture) return event;
     event["encoding"] = "base64";
     event["headers"]["content-type"] = page.contentType;

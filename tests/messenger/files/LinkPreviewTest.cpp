@@ -42,6 +42,9 @@ TEST_F(LinkPreview, IsToldInOneEventWhateverTheServerDoes) {
     };
     for (const Case& each : std::vector<Case>{
              {"HTTPS://site.example/a?b", 200, "text/html", "<p>가", R"("data":"<p>가",)"},
+             {"http://old.example", 200, "text/html; charset=EUC-KR", "<p>\xb0\xa1", R"("data":"<p>가",)"},
+             {"http://old.example", 200, "text/html", "<meta charset=euc-kr>\xb0\xa1",
+              R"("data":"<meta charset=euc-kr>가",)"},
              {"http://site.example", 404, "text/html", "none", R"("data":"none",)"},
              {"http://site.example/x.png", 200, "Image/PNG", "hallo",
               R"("data":"aGFsbG8=","encoding":"base64",)"},

@@ -73,10 +73,6 @@ bool HostTokens::IsAccessExpiring(int64_t nowMs) const {
     return nowMs + kRefreshAheadMs >= accessExpiresAtMs;
 }
 
-bool HostTokens::IsRefreshExpired(int64_t nowMs) const {
-    return nowMs >= refreshExpiresAtMs;
-}
-
 QString HostTokens::GetDisplayName() const {
     const QString name = MakeReadable(userName);
     return name.isEmpty() ? MakeReadable(userId) : name;

@@ -33,7 +33,6 @@ struct HostTokens {
     static std::optional<HostTokens> Decode(const std::string& record);
 
     bool IsAccessExpiring(int64_t nowMs) const;  // within a minute
-    bool IsRefreshExpired(int64_t nowMs) const;
 
     QString GetDisplayName() const;  // the user's name, else his id
 };

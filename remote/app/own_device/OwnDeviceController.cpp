@@ -148,7 +148,8 @@ Task<bool> OwnDeviceController::ClearInterruptedRestore(int64_t loginGeneration)
 
 Task<> OwnDeviceController::TakeUpLogin(StoredLogin login, Resume resume) {
     QString reason;
-    if (login.tokens && !login.tokens->IsRefreshExpired(UnixMs())) {
+    // Whether it still serves is for the backend to say: this PC's clock may be wrong.
+    if (login.tokens) {
         const std::string origin = login.tokens->server;
         const RemoteServer server = ResolveServer(origin);
         if (server.origin == origin) {

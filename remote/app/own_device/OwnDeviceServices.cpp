@@ -1,7 +1,5 @@
 #include "remote/app/own_device/OwnDeviceServices.h"
 
-#include "platform/Clock.h"
-
 namespace rc {
 
 OwnDeviceServices::OwnDeviceServices(MethodChannel::End& channel, std::string builtInServer,
@@ -23,7 +21,7 @@ Task<> OwnDeviceServices::FindOut(std::function<void(bool)> onAnswer) {
         onAnswer(profile && !profile->server.empty());
         co_return;
     }
-    onAnswer(login.tokens && !login.tokens->IsRefreshExpired(UnixMs()));
+    onAnswer(login.tokens.has_value());
 }
 
 }  // namespace rc

@@ -50,11 +50,9 @@ TEST(HostTokens, KeepTheUserWhomARefreshDoesNotName) {
     EXPECT_EQ(Read({{"userId", "lee"}})->userId, "lee");
 }
 
-TEST(HostTokens, AreRenewedAMinuteAheadAndEndToTheMillisecond) {
+TEST(HostTokens, AreRenewedAMinuteAhead) {
     EXPECT_FALSE(kPrevious.IsAccessExpiring(kNow - 60'001));
     EXPECT_TRUE(kPrevious.IsAccessExpiring(kNow - 60'000));
-    EXPECT_FALSE(kPrevious.IsRefreshExpired(kNow - 1));
-    EXPECT_TRUE(kPrevious.IsRefreshExpired(kNow));
 }
 
 TEST(HostTokens, AreReadOnlyWhenTheirRecordIsWhole) {

@@ -303,14 +303,15 @@ TEST_F(OwnDeviceControllerTest, IsWithinReachThoughTheKeyringIsSilent) {
     EXPECT_EQ(backend_.CountRequests("wait"), waits + 10);
 }
 
-TEST_F(OwnDeviceControllerTest, TakesNoLoginThatIsOverOrOfAServerThatNobodyVouchesFor) {
+TEST_F(OwnDeviceControllerTest, StaysSignedInThoughTheClockIsAMonthAhead) {
     StoreLogin();
-    clock_.Advance(31 * 24h);
+    clock_.SetUnixMs(UnixMs() + std::chrono::milliseconds(31 * 24h).count());
     Start();
-    EXPECT_EQ(GetPhase(), OwnDevicePhase::SignedOut);
-    EXPECT_FALSE(desktop_.login);
-    EXPECT_TRUE(Dispose());
+    EXPECT_EQ(GetPhase(), OwnDevicePhase::Waiting);
+    EXPECT_TRUE(desktop_.login);
+}
 
+TEST_F(OwnDeviceControllerTest, TakesNoLoginOfAServerThatNobodyVouchesFor) {
     StoreLogin(1h, "https://foreign.example:443");
     Start();
     EXPECT_EQ(

@@ -2,7 +2,6 @@
 
 #include <QFile>
 
-#include "platform/Clock.h"
 #include "tests/remote/app/own_device/StandbyFixture.h"
 
 namespace {
@@ -17,23 +16,14 @@ protected:
         return answer.value_or(false);
     }
 
-    void KeepLogin(int64_t refreshExpiresAtMs) {
-        desktop_.login = rc::HostTokens{.server = kServer,
-                                        .accessToken = "a",
-                                        .refreshToken = "r",
-                                        .refreshExpiresAtMs = refreshExpiresAtMs,
-                                        .userId = "kim"}
-                             .Encode();
-    }
-
     const QString folder_ = rc::OwnDeviceStore::GetDefaultFolder();
 };
 
-TEST_F(OwnDeviceServicesTest, WantStandbyWithALoginThatStillServesOrACodeInAFile) {
+TEST_F(OwnDeviceServicesTest, WantStandbyWithALoginOrACodeInAFile) {
     EXPECT_FALSE(WantsStandby());
-    KeepLogin(UnixMs() + 1);
+    StoreLogin();
     EXPECT_TRUE(WantsStandby());
-    KeepLogin(UnixMs());
+    desktop_.login.reset();
     EXPECT_FALSE(WantsStandby());
     ReplaceFile(folder_ + "/own_device_pair.json", "{}");
     EXPECT_TRUE(WantsStandby());

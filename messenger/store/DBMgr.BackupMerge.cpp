@@ -1,6 +1,7 @@
-// Store files that were moved aside. Those that are done go into a folder beside them: "merged", or "corrupt"
-// when no key opens them. The others are tried again by the next run.
+// Store files that were moved aside. Those that are done go into a folder beside them: "merged", for a month,
+// or "corrupt" when no key opens them. The others are tried again by the next run.
 
+#include <QDateTime>
 #include <QDir>
 #include <QRegularExpression>
 #include <algorithm>
@@ -92,6 +93,15 @@ void MergeAgain(const QString& folder, const QString& userId, BakMergeResult& re
                  .arg(result.isRescanComplete ? "완료(표식 저장)" : "일시 실패 있음(다음 로그인 재시도)"));
 }
 
+// They still hold what people have deleted since.
+void DeleteOldFiles(const QString& folder) {
+    constexpr int64_t kMonthMs = 30LL * 24 * 60 * 60 * 1000;
+    for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files)) {
+        const int64_t movedAtMs = file.metadataChangeTime().toMSecsSinceEpoch();
+        if (UnixMs() - movedAtMs > kMonthMs) QFile::remove(file.filePath());
+    }
+}
+
 }  // namespace
 
 BakMergeResult DBMgr::MergeBackups(const QString& userId, BakRescan rescan) {
@@ -100,7 +110,8 @@ BakMergeResult DBMgr::MergeBackups(const QString& userId, BakRescan rescan) {
     const QString folder = GetAccountFolder();
     BakMergeResult result;
     if (!run || folder.isEmpty()) return result;
-    if (rescan == BakRescan::Once) MergeAgain(folder + "/" + kMerged, userId, result);
+    const QString merged = folder + "/" + kMerged;
+    rescan == BakRescan::Once ? MergeAgain(merged, userId, result) : DeleteOldFiles(merged);
 
     const std::vector<BakFile> files = ListBakFiles(folder);
     if (files.empty()) return result;

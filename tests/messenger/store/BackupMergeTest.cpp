@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QRegularExpression>
@@ -13,6 +14,7 @@
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageDB.h"
 #include "messenger/store/NotiDB.h"
+#include "platform/ManualClock.h"
 #include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/StoreTools.h"
 #include "tests/messenger/store/TemporaryStore.h"
@@ -291,6 +293,16 @@ TEST_F(BackupFiles, AreReadAnewOnceWhenAskedFor) {
     EXPECT_EQ(result.chats, 1);
     EXPECT_TRUE(result.isRescanComplete);
     EXPECT_TRUE(QFile::exists(folder + "/merged/chats.db_bak"));
+}
+
+TEST_F(BackupFiles, AreDeletedAMonthAfterTheyWereMerged) {
+    Leave("chats.db_bak", "text");
+    Merge();
+    for (const int days : {29, 31}) {
+        const ManualClock clock(QDateTime::currentMSecsSinceEpoch() + days * 86'400'000LL);
+        Merge();
+        EXPECT_EQ(List("merged").isEmpty(), days > 30) << days;
+    }
 }
 
 TEST_F(BackupFiles, WaitForABetterTime) {

@@ -155,10 +155,14 @@ int CChatDB::UpsertChannelJson(const Json::Value& channels) {
 
 std::string CChatDB::CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional) {
     std::string text = additional.isObject() ? JsonToUtf8(additional) : JsonValueToText(additional);
-    if (text.empty()) return text;
     SqlStatement query = Prepare("SELECT additional FROM channels WHERE channelCode=?");
     if (!query.BindAll(channelCode).NextRow()) return text;
-    const Json::Value stored = ParseJsonObjectText(query.GetText(0));
+    Json::Value stored = ParseJsonObjectText(query.GetText(0));
+    if (text.empty()) {
+        if (!stored.isMember("isImported")) return text;
+        for (const char* mark : {"isImported", "legacyArchive"}) stored.removeMember(mark);
+        return JsonToUtf8(stored);
+    }
     const Json::Value& pins = JsonGetMember(stored, "localPins");
     if (!pins.isArray() || pins.empty()) return text;
     Json::Value merged = ParseJsonUtf8(text);

@@ -389,8 +389,8 @@ public:
     // The number of rows that have come back. Throws as BackupMerge does.
     int MergeBackupFile(const QString& file, const std::string& ownUserId);
 
-    // ---- What a previous program kept (ChatDB.Import.cpp). All texts, as its file has them; replaces what
-    // is stored.
+    // ---- What a previous program kept (ChatDB.Import.cpp). All texts, as its file has them. What is stored
+    // is newer and stays, and what was deleted doesn't come back.
 
     struct ImportedChat {
         std::string chatCode, channelCode, sendUserId, contents, sendDate, chatType, state, additional;
@@ -418,7 +418,8 @@ private:
     // A moved-aside file may have it, too.
     void NoteDeletion(std::string_view channelCode, std::string_view chatCode);
 
-    // Rooms. A room's "additional" for its column, with the pins that only this machine knows.
+    // Rooms. What the server says of a room's "additional", for its column, with the pins that only this
+    // machine knows. An empty one leaves the column alone, but for the mark of an import.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);
 
     // Members.

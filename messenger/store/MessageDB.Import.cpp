@@ -3,6 +3,13 @@
 #include "messenger/store/StoreJson.h"
 
 bool CMessageDB::ImportPrevDataMessage(const ImportedMessage& message) {
+    const bool isKnown = Prepare(
+                             "SELECT 1 FROM messages WHERE messageCode=?1 UNION ALL SELECT 1 FROM "
+                             "messageEvents WHERE command IN ('DEL', 'RETRIEVE') AND messageCode=?1")
+                             .BindAll(message.messageCode)
+                             .NextRow();
+    if (isKnown) return true;
+
     constexpr std::string_view kFormatted = "{RTF}";
     const std::string contents = RestoreBreaks(message.contents);
     const size_t formatted = contents.find(kFormatted);

@@ -126,6 +126,7 @@ public:
     int MergeBackupMessages(const QString& file);
 
     // ---- What a previous program kept (MessageDB.Import.cpp). All texts, as its file has them.
+    // A note that is stored, or was deleted, stays as it is.
 
     struct ImportedMessage {
         std::string receivers, messageCode, sendUserId, title, sendDate, scheduleDate, messageType, state;

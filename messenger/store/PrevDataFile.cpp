@@ -47,8 +47,9 @@ void ImportRecord(CChatDB& store, const std::vector<std::string>& f) {
                              .additional = f[7]});
         return;
     }
+    if (store.ChannelExists(f[3])) return;  // its members are newer, too
     for (const QString& member : SplitByChar(QString::fromStdString(f[2]), ',')) {
-        store.AddMember(f[3], member.toStdString(), 0);
+        store.AddMemberIfAbsent(f[3], member.toStdString(), 0);
     }
     store.ImportChannelRow({.channelCode = f[3],
                             .channelName = f[4],

@@ -3,8 +3,8 @@
 // The file is named "<user id>.sql" and has one record a line: its kind, then its fields, with tabs between
 // them. What stands behind the last line break isn't a record yet.
 //
-// Used by one job after the other, so that nobody waits long for the stores. Whoever imports a file twice has
-// the same rows again.
+// Used by one job after the other, so that nobody waits long for the stores. Whoever imports a file twice
+// loses nothing: rows that are there stay as they are.
 #pragma once
 
 #include <QFile>

@@ -170,6 +170,47 @@ TEST_F(ChatDBTest, ImportsRowsOfAPreviousProgram) {
               QueryRows({{"a\nb", "100", "4", "0"}}));
 }
 
+TEST_F(ChatDBTest, ImportsNothingOverWhatIsNewer) {
+    const auto import = [&] {
+        for (const char* code : {"edited", "deleted", "deleted unseen"}) {
+            EXPECT_TRUE(store->ImportChatRow({code, "room", "lee", "old", "100", "1", "0", ""}));
+        }
+        EXPECT_TRUE(store->ImportChannelRow({"room", "old", "", "GROUP", "100", "", "3", "0"}));
+    };
+    store->ApplyChatEvents(ParseJsonUtf8(R"([{"eventId":7,"eventType":"DEL","channelCode":"room",
+        "chat":{"channelCode":"room","chatCode":"deleted unseen"}}])"),
+                           "kim");
+    import();
+    store->UpdateChatColumns("room", "edited", {{"contents", "new"}});
+    store->DeleteChat("room", "deleted");
+    store->SetChannelName("room", "new");
+    import();
+    EXPECT_EQ(store->Query("SELECT chatCode, contents FROM chats"), QueryRows({{"edited", "new"}}));
+    EXPECT_EQ(store->Query("SELECT channelName FROM channels"), QueryRows({{"new"}}));
+}
+
+TEST_F(ChatDBTest, KeepsAnImportedRoomAsAnArchiveUntilTheServerNamesIt) {
+    const auto isArchive = [&](const char* room) {
+        return JsonGetBool(store->GetChannelJson(room)["additional"], "legacyArchive");
+    };
+    store->UpsertMember("left", "kim", 5);
+    for (const char* room : {"left", "made", "listed"}) {
+        store->ImportChannelRow({room, "", "", "GROUP", "100", "", "0", "0"});
+        EXPECT_EQ(isArchive(room), room != std::string("left")) << room;
+    }
+    store->UpsertChannelJson(
+        ParseJsonUtf8(R"([{"channelCode":"by the server","additional":{"legacyArchive":true}}])"));
+    for (const std::string room : {"made", "by the server"}) {
+        store->ApplyChannelEvents(
+            ParseJsonUtf8(R"([{"eventType":"MOD_CHANNEL","channel":{"channelCode":")" + room + R"("}}])"),
+            "kim");
+    }
+    store->UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"listed"}])"));
+    EXPECT_FALSE(isArchive("made"));
+    EXPECT_FALSE(isArchive("listed"));
+    EXPECT_TRUE(isArchive("by the server"));
+}
+
 // ---------------------------------------------------------- disappearing chats
 
 namespace {

@@ -274,8 +274,12 @@ TEST_F(MessageDBTest, TakesOverThePreviousProgramsNotes) {
     const char columns[] =
         "SELECT contents, rtfContents, sendDate, state, messageType, receivers FROM messages";
     EXPECT_EQ(store->Query(columns), QueryRows({{"a\nb", "c\t{RTF}d", "100", "5", "2", "[1]"}}));
-    note.state = "0";
-    note.contents = "new";
+
+    store->MarkMessageRetrieved("n1");
+    const auto retrieved = store->Query(columns);
     EXPECT_TRUE(store->ImportPrevDataMessage(note));
-    EXPECT_EQ(store->Query(columns), QueryRows({{"new", "c\t{RTF}d", "100", "0", "2", "[1]"}}));
+    EXPECT_EQ(store->Query(columns), retrieved);
+    store->DeleteMessage("n1");
+    EXPECT_TRUE(store->ImportPrevDataMessage(note));
+    EXPECT_EQ(store->Query(columns), QueryRows());
 }

@@ -5,6 +5,7 @@
 
 #include "remote/runner/files/Digest.h"
 #include "remote/runner/files/FileSet.h"
+#include "remote/runner/files/StagingArea.h"
 
 namespace rcfile {
 
@@ -27,8 +28,8 @@ bool ClipboardHoldsExactly(const Clipboard& clipboard, const QStringList& paths)
            std::ranges::all_of(paths, [](const QString& path) { return QFileInfo::exists(path); });
 }
 
-ClipboardOfferPump::ClipboardOfferPump(Clipboard& clipboard, Post post)
-    : clipboard_(clipboard), post_(std::move(post)) {}
+ClipboardOfferPump::ClipboardOfferPump(Clipboard& clipboard, const StagingArea& staging, Post post)
+    : clipboard_(clipboard), staging_(staging), post_(std::move(post)) {}
 
 void ClipboardOfferPump::Prime() {
     seen_.clear();
@@ -56,7 +57,8 @@ void ClipboardOfferPump::Read(std::function<void(const QStringList& paths)> onRe
     });
 }
 
-void ClipboardOfferPump::Check(const QStringList& paths) {
+void ClipboardOfferPump::Check(QStringList paths) {
+    erase_if(paths, [this](const QString& path) { return staging_.Holds(path); });
     if (paths.isEmpty()) {
         seen_.clear();
         pending_.clear();
@@ -69,7 +71,6 @@ void ClipboardOfferPump::Check(const QStringList& paths) {
 }
 
 void ClipboardOfferPump::NoteWritten(const QStringList& paths, const std::string& streamDigest) {
-    seen_ = GetFingerprint(paths);
     pending_.clear();
     publishedDigest_ = streamDigest;
     publishedPaths_ = paths;

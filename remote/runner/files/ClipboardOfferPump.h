@@ -1,5 +1,5 @@
 // Offers files to the other end that somebody copies on this one. Each set once; not what was there before
-// the session, nor what has come from the other end.
+// the session, nor what has come from another PC, be it in another program's session.
 //
 // Lives on the thread of the file channel. The clipboard answers later and elsewhere.
 #pragma once
@@ -20,12 +20,14 @@ bool WriteClipboardFiles(Clipboard& clipboard, const QStringList& paths);
 // Whether these files, written here, are still there, on the clipboard and on the disk.
 bool ClipboardHoldsExactly(const Clipboard& clipboard, const QStringList& paths);
 
+class StagingArea;
+
 class ClipboardOfferPump {
 public:
     // Runs a call on the pump's thread, or drops it. Asked also when the pump is gone: the clipboard may
     // answer late.
     using Post = std::function<void(std::function<void()> call)>;
-    ClipboardOfferPump(Clipboard& clipboard, Post post);
+    ClipboardOfferPump(Clipboard& clipboard, const StagingArea& staging, Post post);
 
     // When a session begins: what lies on the clipboard now is not for it.
     void Prime();
@@ -42,9 +44,10 @@ public:
 
 private:
     void Read(std::function<void(const QStringList& paths)> onRead);
-    void Check(const QStringList& paths);
+    void Check(QStringList paths);
 
     Clipboard& clipboard_;
+    const StagingArea& staging_;  // received files
     const Post post_;
     uint64_t changeCount_ = 0;  // when the clipboard was last looked at
     std::string seen_;          // fingerprint of the files that lay there

@@ -218,6 +218,10 @@ void StagingArea::DeleteAbandoned() {
     }
 }
 
+bool StagingArea::Holds(const QString& path) const {
+    return path.startsWith(root_ + "/");
+}
+
 // Those of ours, by what lies beside them.
 QStringList StagingArea::FindFolders(const char* mark) const {
     QStringList folders;

@@ -36,6 +36,9 @@ public:
     // takes its place here. Those from before are deleted.
     void RetainForClipboard(const QString& folder);
 
+    // Whether this lies here, in whichever program's folder.
+    bool Holds(const QString& path) const;
+
     // Moves files and folders of one transfer to the target, under names that are free there. Returns how
     // many: all, or 0. To another disk they are copied, which may take long; a stop that is asked for ends
     // that, and leaves nothing there.

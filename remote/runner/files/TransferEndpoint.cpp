@@ -43,7 +43,7 @@ TransferEndpoint::TransferEndpoint(std::unique_ptr<rc::RelayChannel> channel, Cl
     : config_(std::move(config)),
       onEvent_(std::move(onEvent)),
       channel_(std::move(channel)),
-      pump_(clipboard,
+      pump_(clipboard, staging_,
             // The clipboard's thread may still call it when this object is gone.
             [channel = std::weak_ptr(channel_)](std::function<void()> call) {
                 if (const auto running = channel.lock()) running->Post(std::move(call));

@@ -2,13 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <QFile>
+#include <QDir>
 #include <QTemporaryDir>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "platform/Folders.h"
+#include "remote/runner/files/StagingArea.h"
 #include "tests/platform/FakeClipboard.h"
 
 using namespace rcfile;
@@ -21,6 +22,12 @@ protected:
     QString Make(const QString& name) const {
         ReplaceFile(folder_.filePath(name), "content");
         return folder_.filePath(name);
+    }
+
+    // As this program does, or another one.
+    QString MakeReceived() const {
+        QDir(folder_.path()).mkpath("staging/transfer");
+        return Make("staging/transfer/3");
     }
 
     void RunPosted() {
@@ -43,9 +50,11 @@ protected:
     const QTemporaryDir folder_;
     const QString one_ = Make("1");
     const QString two_ = Make("2");
+    const QString received_ = MakeReceived();
+    StagingArea staging_{folder_.filePath("staging")};
     FakeClipboard clipboard_;
     std::vector<std::function<void()>> posted_;
-    std::optional<ClipboardOfferPump> pump_{std::in_place, clipboard_,
+    std::optional<ClipboardOfferPump> pump_{std::in_place, clipboard_, staging_,
                                             [this](auto call) { posted_.push_back(std::move(call)); }};
 };
 
@@ -80,9 +89,9 @@ TEST_F(ClipboardOfferPumpTest, OffersASetUntilItIsTakenOrReplaced) {
 }
 
 TEST_F(ClipboardOfferPumpTest, KnowsWhatCameFromTheOtherEnd) {
-    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {one_}));
-    pump_->NoteWritten({one_}, "digest");
-    EXPECT_EQ(Tick(), Offers()) << "offered back";
+    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {received_}));
+    EXPECT_EQ(Tick(), Offers()) << "offered back, or to another customer";
+    pump_->NoteWritten({received_}, "digest");
     EXPECT_TRUE(pump_->IsLastPublished("digest"));
     EXPECT_FALSE(pump_->IsLastPublished("another"));
 
@@ -92,17 +101,17 @@ TEST_F(ClipboardOfferPumpTest, KnowsWhatCameFromTheOtherEnd) {
 }
 
 TEST_F(ClipboardOfferPumpTest, OffersWhatIsCopiedWhileReceivedFilesAreNoted) {
-    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {one_}));
+    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {received_}));
     clipboard_.WriteFiles({two_});
-    pump_->NoteWritten({one_}, "digest");
+    pump_->NoteWritten({received_}, "digest");
     EXPECT_EQ(Tick(), Offers({{two_}}));
 }
 
 TEST_F(ClipboardOfferPumpTest, IgnoresAnswersThatComeTooLate) {
     clipboard_.WriteFiles({one_});
     pump_->Tick({});
-    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {two_}));
-    pump_->NoteWritten({two_}, "digest");
+    ASSERT_TRUE(WriteClipboardFiles(clipboard_, {received_}));
+    pump_->NoteWritten({received_}, "digest");
     RunPosted();
     EXPECT_EQ(Tick(), Offers());
 

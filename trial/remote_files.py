@@ -1,4 +1,5 @@
-"""One end of the file transfer in a remote-control session: it takes whatever it is offered, and offers what it is told to."""
+"""One end of the file transfer in a remote-control session: it takes whatever it is offered, and offers what it is told to.
+Like older versions it counts from 1, and doesn't say whether it has saved what came."""
 
 import json
 
@@ -55,7 +56,6 @@ class FileTransfer:
         return command == ANSWER and not message["accept"]
 
     def _end(self, transfer_id, how):
-        """Both ends count from 1: a transfer each way may have the number."""
         for name in ("_outgoing", "_incoming"):
             transfer = getattr(self, name)
             if transfer and transfer["id"] == transfer_id:

@@ -68,6 +68,7 @@ class Files(RemoteControlTest):
         with self.desktop.dragged_files(PROGRAMS / "file_window", self.make_files(files), self.window):
             pass
         wait_until(lambda: self.host.files.received == files, "the files are on the other side")
+        widgets.wait_for(self.desktop, "전송 완료")
 
     def test_go_from_clipboard_to_clipboard(self):
         files = {"표.csv": b"1,2", "그림.png": random.randbytes(1 << 20)}

@@ -89,6 +89,7 @@ QString DescribeOutcome(const std::string& outcome) {
         {"승인 대상과 다름", "받기로 한 파일과 달라서 저장하지 않았어요."},
         {"반영 실패(clipboardWrite)", "받은 파일을 클립보드에 담지 못했어요."},
         {"반영 실패", "받은 파일을 다운로드 폴더에 저장하지 못했어요."},
+        {"상대 중단(notDelivered)", "상대방 PC에 파일을 저장하지 못했어요."},
         {"상대 중단(userCancelled)", "상대방이 취소했어요."},
         {"상대 중단", "상대방 쪽에서 전송이 멈췄어요."},
         {"userCancelled", "취소했어요."},

@@ -49,7 +49,7 @@ TransferEndpoint::TransferEndpoint(std::unique_ptr<rc::RelayChannel> channel, Cl
                 if (const auto running = channel.lock()) running->Post(std::move(call));
             }),
       clipboard_(clipboard),
-      engine_(*this, staging_) {}
+      engine_(*this, staging_, config_.end) {}
 
 TransferEndpoint::~TransferEndpoint() {
     RequestStop();
@@ -205,8 +205,9 @@ void TransferEndpoint::Close(std::optional<Ask>& ask) {
 }
 
 // A fast line brings thousands a second. Nobody could see them all, and the screens have other things to do.
+// The last one stays for a while.
 void TransferEndpoint::OnTransferEvent(const TransferEvent& event) {
-    const bool isOnItsWay = event.done > 0 && event.outcome.empty();
+    const bool isOnItsWay = event.done > 0 && event.done < event.total && event.outcome.empty();
     if (isOnItsWay && TickMs() < lastProgressMs_ + kProgressPauseMs) return;
     if (isOnItsWay) lastProgressMs_ = TickMs();
     onEvent_({{"kind", "progress"},

@@ -27,6 +27,7 @@ public:
     // The generation tells the sessions of this program apart.
     struct Config {
         rc::ExchangeResult session;
+        End end;
         int32_t generation = 0;
         std::string logPrefix{};   // "[file] "
         std::string senderName{};  // in its offers
@@ -68,6 +69,7 @@ private:
 
     // What the engine asks for.
     void SendFrame(uint16_t command, std::string body, uint32_t id) override;
+    size_t GetWaitingBytes() override { return channel_->GetWaitingBytes(); }
     void AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) override;
     void CloseAsk() override;
     void OnTransferEvent(const TransferEvent& event) override;

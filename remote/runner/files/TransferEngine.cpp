@@ -14,10 +14,13 @@ namespace rcfile {
 namespace {
 
 constexpr int64_t kPatienceMs = 60'000;
+constexpr int64_t kSavingPatienceMs = 300'000;  // the other end's disk may be slow
 constexpr int64_t kQuestionPauseMs = 1000;
 constexpr size_t kChunkSize = 64 * 1024;
 constexpr uint64_t kWindow = 1024 * 1024;       // what may be under way
 constexpr uint64_t kProgressStep = 256 * 1024;  // between two messages to the sender
+
+constexpr char kNotDelivered[] = "notDelivered";
 
 int64_t GetDeadline() {
     return TickMs() + kPatienceMs;
@@ -37,14 +40,6 @@ std::string TransferEventToken(const TransferIdentity& identity, const TransferE
     return WriteDigest(digest.Finish()).substr(0, kTokenSize);
 }
 
-// Both ends count their transfers from 1, so a reason must tell which of two it means.
-bool IsAboutReceive(std::string_view reason) {
-    return reason == "containerRejected" || reason == "notAccepted" || reason.ends_with("Mismatch");
-}
-bool IsAboutSend(std::string_view reason) {
-    return reason == "acceptTimeout";
-}
-
 }  // namespace
 
 struct TransferEngine::Send {
@@ -52,6 +47,8 @@ struct TransferEngine::Send {
     Manifest set;
     int64_t deadlineMs = GetDeadline();
     std::optional<ContainerWriter> writer{};  // once the other side has accepted
+    bool willBeConfirmed = false;             // not by older versions
+    bool isSent = false;                      // whole, but not known to be saved
     uint64_t bytesSent = 0;
     uint64_t bytesAcknowledged = 0;
     uint32_t chunks = 0;
@@ -66,7 +63,8 @@ struct TransferEngine::Receive {
     uint64_t bytesReported = 0;
 };
 
-TransferEngine::TransferEngine(TransferHost& host, StagingArea& staging) : host_(host), staging_(staging) {}
+TransferEngine::TransferEngine(TransferHost& host, StagingArea& staging, End end)
+    : host_(host), staging_(staging), lastSendId_(static_cast<uint32_t>(end)) {}
 
 TransferEngine::~TransferEngine() {
     if (receive_) DropReceive();
@@ -97,8 +95,7 @@ bool TransferEngine::BuildOffer(Manifest set, const std::string& mode, const std
         host_.Log("파일 송신 거절 — 이미 전송 중");
         return false;
     }
-    lastSendId_ = std::max(lastSendId_ + 1, 1u);  // never 0, not even after the last number
-    TransferOffer offer = MakeOffer(lastSendId_, mode, set, senderName);
+    TransferOffer offer = MakeOffer(++lastSendId_, mode, set, senderName);
     SendJsonMessage(RC_FILE_OFFER, WriteOffer(offer));
     send_.reset(new Send{.offer = std::move(offer), .set = std::move(set)});
     EmitSendEvent();
@@ -111,6 +108,7 @@ void TransferEngine::OnAnswer(const rcjson::Value& message) {
     if (!send_ || send_->writer || ReadTransferId(message) != send_->offer.transferId) return;
     if (accept->AsBool()) {
         send_->writer.emplace(send_->set);
+        send_->willBeConfirmed = message.GetBool("confirms");
         return PumpContainer();
     }
     const std::string reason = message.GetString("reason", "declined");
@@ -119,9 +117,13 @@ void TransferEngine::OnAnswer(const rcjson::Value& message) {
 }
 
 void TransferEngine::OnReceiverResult(const rcjson::Value& message) {
+    if (!send_ || !send_->writer || ReadTransferId(message) != send_->offer.transferId) return;
+    if (send_->isSent) {
+        if (message.GetBool("delivered")) CompleteSend();
+        return;
+    }
     const rcjson::Value* received = message.Find("received");
     if (!received || !received->IsInteger()) return;
-    if (!send_ || !send_->writer || ReadTransferId(message) != send_->offer.transferId) return;
     // Never more than was sent: what is under way stays within the window.
     const uint64_t bytes = std::max<int64_t>(received->AsInt(), 0);
     send_->bytesAcknowledged = std::clamp(bytes, send_->bytesAcknowledged, send_->bytesSent);
@@ -152,7 +154,12 @@ void TransferEngine::FinishSend() {
     }
     const std::string digest = WriteDigest(send_->writer->FinishDigest());
     SendJsonMessage(RC_FILE_END, {{"transferId", id}, {"status", "complete"}, {"sha256", digest}});
-    Log("파일 송신 완료", id, "바이트=" + std::to_string(send_->bytesSent));
+    send_->isSent = true;
+    send_->deadlineMs = TickMs() + kSavingPatienceMs;
+}
+
+void TransferEngine::CompleteSend() {
+    Log("파일 송신 완료", send_->offer.transferId, "바이트=" + std::to_string(send_->bytesSent));
     EndSend("전송 완료");
 }
 
@@ -177,6 +184,7 @@ void TransferEngine::OnOffer(const rcjson::Value& message) {
                                {{"transferId", offer->transferId}, {"accept", false}, {"reason", "busy"}});
     }
     receive_.reset(new Receive{.offer = *offer});
+    saved_.reset();
     AskIncoming();
 }
 
@@ -208,7 +216,7 @@ void TransferEngine::AnswerOffer(bool accept) {
     }
     receive_->reader.emplace(receive_->folder);
     receive_->deadlineMs = GetDeadline();
-    SendJsonMessage(RC_FILE_ANSWER, {{"transferId", id}, {"accept", true}});
+    SendJsonMessage(RC_FILE_ANSWER, {{"transferId", id}, {"accept", true}, {"confirms", true}});
     Log("파일 수신 수락", id);
 }
 
@@ -230,11 +238,11 @@ void TransferEngine::OnContainerChunk(std::string_view body) {
     reader.Feed(bytes);
     const ContainerReader::Rejection rejection = reader.GetRejection();
     if (rejection != ContainerReader::Rejection::None) {
-        constexpr char kReason[] = "containerRejected";
         Log("컨테이너 거부", id, "사유=" + std::to_string(static_cast<int>(rejection)));
-        SendCancel(id, kReason);
-        // Whose disk is full should learn that it isn't the sender's fault.
-        return EndReceive(rejection == ContainerReader::Rejection::CantWrite ? "스테이징 실패" : kReason);
+        // Both should learn when it is a full disk, and not the sender's fault.
+        if (rejection != ContainerReader::Rejection::CantWrite) return CancelReceive("containerRejected");
+        SendCancel(id, kNotDelivered);
+        return EndReceive("스테이징 실패");
     }
     if (reader.GetBytesFed() < receive_->bytesReported + kProgressStep) return;
     receive_->bytesReported = reader.GetBytesFed();
@@ -255,6 +263,7 @@ void TransferEngine::OnEndOfData(const rcjson::Value& message) {
     const std::optional<ReceivedSet> set = reader.Finish(*digest);
     if (!set) {
         Log("파일 수신 폐기", id, "사유=" + std::to_string(static_cast<int>(reader.GetRejection())));
+        SendCancel(id, kNotDelivered);
         return EndReceive("검증 실패");
     }
     const std::string mismatch =
@@ -274,11 +283,18 @@ void TransferEngine::DeliverReceivedFiles(const ReceivedSet& set) {
     const DeliveryResult result = host_.DeliverReceivedFiles(set, receive_->offer.mode);
     if (!result.ok) {
         Log("파일 반영 실패", id, "사유=" + result.message);
+        SendCancel(id, kNotDelivered);
         return EndReceive("반영 실패(" + result.message + ")");
     }
     Log("파일 수신 완료", id, "파일=" + std::to_string(set.fileCount));
+    saved_ = id;
+    ConfirmDelivery();
     if (result.keepStaging) staging_.RetainForClipboard(std::exchange(receive_->folder, {}));
     EndReceive(result.message);
+}
+
+void TransferEngine::ConfirmDelivery() {
+    SendJsonMessage(RC_FILE_PROGRESS, {{"transferId", *saved_}, {"delivered", true}});
 }
 
 void TransferEngine::CancelReceive(const std::string& reason) {
@@ -307,15 +323,15 @@ void TransferEngine::OnCancel(const rcjson::Value& message) {
     const std::optional<uint32_t> id = ReadTransferId(message);
     const std::string reason = message.GetString("reason", "cancelled");
     const std::string outcome = "상대 중단(" + reason + ")";
-    if (send_ && send_->offer.transferId == id && !IsAboutSend(reason)) EndSend(outcome);
-    if (receive_ && receive_->offer.transferId == id && !IsAboutReceive(reason)) EndReceive(outcome);
+    if (send_ && send_->offer.transferId == id) EndSend(outcome);
+    if (receive_ && receive_->offer.transferId == id) EndReceive(outcome);
 }
 
 void TransferEngine::OnConnectionLost() {
     constexpr char kReason[] = "connectionLost", kOutcome[] = "연결 끊김";
-    // The end of a set that is sent may have been lost, too. A cancel could also hit what the other side
-    // sends.
-    if (lastSendId_ != 0) SendAborted(lastSendId_, kReason);
+    // The end of a set that is sent may have been lost, too, and the news that one is saved.
+    SendAborted(lastSendId_, kReason);
+    if (saved_) ConfirmDelivery();
     if (send_) EndSend(kOutcome);
     if (!receive_) return;
     SendCancel(receive_->offer.transferId, kReason);
@@ -332,6 +348,8 @@ void TransferEngine::CheckTimeouts() {
         }
     }
     if (receive_) AskIncoming();
+    const bool isLeaving = send_ && send_->isSent && !send_->willBeConfirmed;
+    if (isLeaving && host_.GetWaitingBytes() == 0) CompleteSend();
     if (send_ && TickMs() > send_->deadlineMs) CancelSend(send_->writer ? "idleTimeout" : "acceptTimeout");
 }
 

@@ -7,13 +7,17 @@
 //     RC_FILE_CHUNK: the container         →    writes it to a staging folder
 //                                          ←    RC_FILE_PROGRESS, which lets the sender go on
 //     RC_FILE_END: digest of the stream    →    checks everything, and gives the files to its user
+//                                          ←    RC_FILE_PROGRESS: they are saved
 //
-// Either end may send RC_FILE_CANCEL. Whatever goes wrong ends the transfer and leaves no file behind. It
-// lives on the thread of the session's file channel.
+// Either end may send RC_FILE_CANCEL. Whatever goes wrong ends the transfer and leaves no file behind. An
+// older receiver doesn't tell how it ends: there the sender is done when everything has left its PC.
+//
+// It lives on the thread of the session's file channel.
 #pragma once
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,10 +28,14 @@ namespace rcfile {
 
 class StagingArea;
 
+// Each end numbers what it sends from here on, so that a number tells which of two transfers is meant. Older
+// versions count from 1.
+enum class End : uint32_t { Viewer = 0x40000000, Host = 0x80000000 };
+
 class TransferEngine {
 public:
     // Both outlive the engine. Its end is silent, for the user as well as for the other side.
-    TransferEngine(TransferHost& host, StagingArea& staging);
+    TransferEngine(TransferHost& host, StagingArea& staging, End end);
     ~TransferEngine();
     TransferEngine(const TransferEngine&) = delete;
     TransferEngine& operator=(const TransferEngine&) = delete;
@@ -59,6 +67,7 @@ private:
     void OnReceiverResult(const rcjson::Value& message);
     void PumpContainer();
     void FinishSend();
+    void CompleteSend();
     void EndSend(const std::string& outcome);
 
     void OnOffer(const rcjson::Value& message);
@@ -68,6 +77,7 @@ private:
     void OnEndOfData(const rcjson::Value& message);
     void RejectMismatch(const std::string& reason);
     void DeliverReceivedFiles(const ReceivedSet& set);
+    void ConfirmDelivery();
     void DropReceive();
     void EndReceive(const std::string& outcome);
 
@@ -86,7 +96,8 @@ private:
     std::unique_ptr<Send> send_;
     std::shared_ptr<Receive> receive_;  // by it an answer knows its offer
     int64_t nextQuestionMs_ = 0;        // not before
-    uint32_t lastSendId_ = 0;
+    std::optional<uint32_t> saved_;     // the last set that was offered, once its files are
+    uint32_t lastSendId_;
     uint64_t sendEvents_ = 0;
     uint64_t receiveEvents_ = 0;
 };

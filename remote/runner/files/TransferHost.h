@@ -2,6 +2,7 @@
 // of the session's file channel.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -54,6 +55,9 @@ public:
 
     // Sends a message over the file channel.
     virtual void SendFrame(uint16_t command, std::string body, uint32_t id) = 0;
+
+    // What of it hasn't left this PC yet.
+    virtual size_t GetWaitingBytes() = 0;
 
     // Asks the user. The answer counts once, now or later, and only for this offer. When nobody needs it any
     // more, CloseAsk() is called.

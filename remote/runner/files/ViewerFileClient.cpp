@@ -22,6 +22,7 @@ void ViewerFileClient::Start(const ExchangeResult& result, int32_t generation) {
     endpoint_ = std::make_unique<rcfile::TransferEndpoint>(
         makeChannel_(), clipboard_,
         rcfile::TransferEndpoint::Config{.session = result,
+                                         .end = rcfile::End::Viewer,
                                          .generation = generation,
                                          .logPrefix = "[file] viewer: ",
                                          .senderName = result.peerUserName},

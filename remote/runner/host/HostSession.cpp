@@ -44,6 +44,7 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
     files_ = std::make_unique<rcfile::TransferEndpoint>(
         surroundings_.makeChannel(), surroundings_.clipboard,
         rcfile::TransferEndpoint::Config{.session = terms_.session,
+                                         .end = rcfile::End::Host,
                                          .generation = surroundings_.counters.transferScope,
                                          .logPrefix = "[file] ",
                                          .senderName = terms_.session.participantId,

@@ -28,25 +28,30 @@ public:
             said += std::move(body);
         }
     }
+    size_t GetWaitingBytes() override { return waitingBytes; }
     void AskIncoming(const TransferOffer&, std::function<void(bool)> answer) override {
         onAnswer = std::move(answer);
         isAsked = true;
     }
     void CloseAsk() override { isAsked = false; }
     void OnTransferEvent(const TransferEvent& event) override { outcomes += event.outcome; }
-    DeliveryResult DeliverReceivedFiles(const ReceivedSet&, const std::string&) override { return {}; }
+    DeliveryResult DeliverReceivedFiles(const ReceivedSet&, const std::string&) override { return delivery; }
     void Log(const std::string&) override {}
     TransferIdentity LocalIdentity() override { return {}; }
 
     std::string TakeSaid() { return std::exchange(said, {}); }
 
     TransferEngine* other = nullptr;  // hears what is sent
+    size_t waitingBytes = 0;
+    DeliveryResult delivery;
     int chunks = 0;
     std::string said;
     std::string outcomes;
     std::function<void(bool)> onAnswer;
     bool isAsked = false;
 };
+
+constexpr uint32_t kFirstSent = 0x40000001;
 
 class TransferEngineTest : public ::testing::Test {
 protected:
@@ -59,6 +64,7 @@ protected:
     void Hear(uint16_t command, rcjson::Object message) {
         engine_.OnFileFrame(command, rcjson::Serialize(std::move(message)));
     }
+    void Hear(std::string_view stream) { engine_.OnFileFrame(RC_FILE_CHUNK, MakeChunk(1, 0, stream)); }
     void HearOffer(uint32_t id) {
         Hear(RC_FILE_OFFER, WriteOffer(MakeOffer(id, "explicit", MakeSet(1), "")));
     }
@@ -67,7 +73,7 @@ protected:
     QTemporaryDir folder_;
     TestHost host_;
     StagingArea staging_{folder_.filePath("staging")};
-    TransferEngine engine_{host_, staging_};
+    TransferEngine engine_{host_, staging_, End::Viewer};
 };
 
 }  // namespace
@@ -83,31 +89,27 @@ TEST_F(TransferEngineTest, TakesAnAnswerOnlyForTheOfferThatTheUserSaw) {
     EXPECT_EQ(host_.said, "");
     host_.onAnswer(true);
     host_.onAnswer(true);
-    EXPECT_EQ(host_.said, R"({"accept":true,"transferId":1})");
+    EXPECT_EQ(host_.said, R"({"accept":true,"confirms":true,"transferId":1})");
 }
 
 TEST_F(TransferEngineTest, EndsOnlyTheTransferThatTheOtherEndMeans) {
-    for (const auto& [reason, endsSend, endsReceive] :
-         std::vector<std::tuple<std::string, bool, bool>>{{"containerRejected", true, false},
-                                                          {"notAccepted", true, false},
-                                                          {"entryCountMismatch", true, false},
-                                                          {"acceptTimeout", false, true},
-                                                          {"userCancelled", true, true}}) {
-        TransferEngine engine(host_, staging_);
+    for (const bool isItsOwn : {true, false}) {
+        TestHost host, otherHost;
+        TransferEngine engine(host, staging_, End::Viewer), other(otherHost, staging_, End::Host);
+        host.other = &other;
+        otherHost.other = &engine;
         engine.BuildOffer(MakeSet(1), "explicit", "");
-        engine.OnFileFrame(RC_FILE_OFFER,
-                           rcjson::Serialize(WriteOffer(MakeOffer(1, "explicit", MakeSet(1), ""))));
-        engine.OnFileFrame(RC_FILE_CANCEL,
-                           rcjson::Serialize(rcjson::Object{{"transferId", 1}, {"reason", reason}}));
-        EXPECT_EQ(!engine.IsSending(), endsSend) << reason;
-        EXPECT_EQ(!host_.isAsked, endsReceive) << reason;
+        other.BuildOffer(MakeSet(1), "explicit", "");
+        isItsOwn ? other.CancelSend("idleTimeout") : other.CancelReceive("idleTimeout");
+        EXPECT_EQ(engine.IsSending(), isItsOwn);
+        EXPECT_EQ(host.isAsked, !isItsOwn);
     }
 }
 
-// Both ends count from 1. The relay may have kept the other one's offer for the end that was away.
+// The relay may have kept the other one's offer for the end that was away.
 TEST_F(TransferEngineTest, EndsNothingThatTheOtherEndSendsWhenItsOwnLineWasLost) {
     TestHost otherHost;
-    TransferEngine other(otherHost, staging_);
+    TransferEngine other(otherHost, staging_, End::Host);
     other.BuildOffer(MakeSet(1), "explicit", "");
     host_.other = &other;
     engine_.BuildOffer(MakeSet(1), "explicit", "");
@@ -137,16 +139,65 @@ TEST_F(TransferEngineTest, SendsNoFasterThanTheOtherEndReceives) {
     const Manifest set = MakeSet(3'000'000);
     ASSERT_TRUE(engine_.BuildOffer(set, "explicit", ""));
     EXPECT_FALSE(engine_.BuildOffer(set, "explicit", ""));
-    Hear(RC_FILE_ANSWER, {{"transferId", 1}, {"accept", 1}});
+    Hear(RC_FILE_ANSWER, {{"transferId", kFirstSent}, {"accept", 1}});
     EXPECT_EQ(host_.chunks, 0);
-    Hear(RC_FILE_ANSWER, {{"transferId", 1}, {"accept", true}});
+    Hear(RC_FILE_ANSWER, {{"transferId", kFirstSent}, {"accept", true}});
     EXPECT_EQ(host_.chunks, 16);
-    Hear(RC_FILE_PROGRESS, {{"transferId", 1}, {"received", 262'144}});
+    Hear(RC_FILE_PROGRESS, {{"transferId", kFirstSent}, {"received", 262'144}});
     EXPECT_EQ(host_.chunks, 20);
-    Hear(RC_FILE_PROGRESS, {{"transferId", 1}, {"received", 999'999'999}});
+    Hear(RC_FILE_PROGRESS, {{"transferId", kFirstSent}, {"received", 999'999'999}});
     EXPECT_EQ(host_.chunks, 36);
-    Hear(RC_FILE_PROGRESS, {{"transferId", 1}, {"received", 36 * 65'536}});
+    Hear(RC_FILE_PROGRESS, {{"transferId", kFirstSent}, {"received", 36 * 65'536}});
+    EXPECT_EQ(host_.chunks, 46);
+}
+
+TEST_F(TransferEngineTest, IsDoneWhenTheOtherEndHasSavedTheFiles) {
+    uint32_t id = kFirstSent;
+    for (const auto& [command, answer, outcome] :
+         std::vector<std::tuple<uint16_t, rcjson::Object, std::string>>{
+             {RC_FILE_PROGRESS, {{"delivered", true}}, "전송 완료"},
+             {RC_FILE_CANCEL, {{"reason", "notDelivered"}}, "상대 중단(notDelivered)"}}) {
+        engine_.BuildOffer(MakeSet(300'000), "explicit", "");
+        Hear(RC_FILE_ANSWER, {{"transferId", id}, {"accept", true}, {"confirms", true}});
+        Hear(RC_FILE_PROGRESS, {{"transferId", id}, {"received", 262'144}});
+        clock_.Advance(100s);  // its disk is slow
+        engine_.CheckTimeouts();
+        EXPECT_EQ(host_.outcomes, "");
+        rcjson::Object message = answer;
+        message["transferId"] = id++;
+        Hear(command, message);
+        EXPECT_EQ(std::exchange(host_.outcomes, {}), outcome);
+    }
+}
+
+TEST_F(TransferEngineTest, IsDoneWhenAllHasLeftThisPcForAnOlderVersion) {
+    engine_.BuildOffer(MakeSet(1), "explicit", "");
+    Hear(RC_FILE_ANSWER, {{"transferId", kFirstSent}, {"accept", true}});
+    host_.waitingBytes = 1;
+    engine_.CheckTimeouts();
+    EXPECT_EQ(host_.outcomes, "");
+    host_.waitingBytes = 0;
+    engine_.CheckTimeouts();
     EXPECT_EQ(host_.outcomes, "전송 완료");
+}
+
+TEST_F(TransferEngineTest, TellsTheSenderWhetherTheFilesAreSaved) {
+    const std::string yes = R"({"delivered":true,"transferId":1})";
+    const std::string no = R"({"reason":"notDelivered","transferId":1})";
+    for (const auto& [isWhole, isSaved, answer] :
+         {std::tuple(true, false, no), {false, true, no}, {true, true, yes}}) {
+        host_.delivery.ok = isSaved;
+        HearOffer(1);
+        host_.onAnswer(true);
+        host_.said.clear();
+        ContainerWriter writer(MakeSet(1));
+        Hear(writer.Read(1000));
+        const std::string digest = isWhole ? WriteDigest(writer.FinishDigest()) : std::string(64, 'a');
+        Hear(RC_FILE_END, {{"transferId", 1}, {"status", "complete"}, {"sha256", digest}});
+        EXPECT_EQ(host_.TakeSaid(), answer);
+    }
+    engine_.OnConnectionLost();
+    EXPECT_TRUE(host_.said.ends_with(yes)) << "it may have been lost";
 }
 
 // Else whoever has got a yes for one byte could fill the disk.
@@ -155,7 +206,7 @@ TEST_F(TransferEngineTest, WritesNoMoreThanWasOffered) {
     host_.onAnswer(true);
     host_.said.clear();
     ContainerWriter writer(MakeSet(60'000));
-    engine_.OnFileFrame(RC_FILE_CHUNK, MakeChunk(1, 0, writer.Read(50'000)));
+    Hear(writer.Read(50'000));
     EXPECT_EQ(host_.said, R"({"reason":"byteCountMismatch","transferId":1})");
     EXPECT_TRUE(QDir(folder_.filePath("staging")).isEmpty());
 }
@@ -170,7 +221,7 @@ TEST_F(TransferEngineTest, WaitsAMinuteForTheOtherEndAndForTheUser) {
     clock_.Advance(1s);
     engine_.CheckTimeouts();
     EXPECT_EQ(host_.TakeSaid(), R"({"accept":false,"reason":"declined","transferId":7})"
-                                R"({"reason":"acceptTimeout","transferId":1})");
+                                R"({"reason":"acceptTimeout","transferId":1073741825})");
     EXPECT_FALSE(host_.isAsked);
 
     clock_.Advance(1s);
@@ -189,15 +240,16 @@ TEST_F(TransferEngineTest, StandsWhateverTheOtherEndSaysAndWhenever) {
     writer.Read(1);
     const std::vector<std::pair<uint16_t, std::string>> messages = {
         {RC_FILE_OFFER, rcjson::Serialize(WriteOffer(MakeOffer(1, "explicit", set, "")))},
-        {RC_FILE_ANSWER, R"({"transferId":1,"accept":true})"},
+        {RC_FILE_ANSWER, R"({"transferId":1073741825,"accept":true,"confirms":true})"},
         {RC_FILE_CHUNK, MakeChunk(1, 0, stream)},
-        {RC_FILE_PROGRESS, R"({"transferId":1,"received":100})"},
+        {RC_FILE_PROGRESS, R"({"transferId":1073741825,"received":100})"},
+        {RC_FILE_PROGRESS, R"({"transferId":1073741825,"delivered":true})"},
         {RC_FILE_END,
          R"({"transferId":1,"status":"complete","sha256":")" + WriteDigest(writer.FinishDigest()) + "\"}"},
         {RC_FILE_CANCEL, R"({"transferId":1,"reason":"userCancelled"})"}};
     int delivered = 0;
     Damage::RepeatWithSeeds([&](Damage& damage) {
-        TransferEngine engine(host_, staging_);
+        TransferEngine engine(host_, staging_, End::Viewer);
         engine.BuildOffer(set, "explicit", "");
         for (int step = 0; step < 20; ++step) {
             auto [command, body] = damage.PickOne(messages);

@@ -210,6 +210,23 @@ TEST_F(ViewerFileClientTest, LeavesNothingOfASetThatIsntWhatWasOffered) {
     }
 }
 
+TEST_F(ViewerFileClientTest, SaysThatFilesHaveArrivedOnlyWhenTheyAreSaved) {
+    const QString file = MakeFile("file", QByteArray(2'000'000, 'x'));
+    for (const auto& [diskSpace, outcome, saved] :
+         {std::tuple(rlim_t(1'000'000), "상대 중단(notDelivered)", QStringList()),
+          {RLIM_INFINITY, "전송 완료", QStringList("file")}}) {
+        JoinedChannels line;
+        Participant host(line, JoinedChannels::Host, clipboard_);
+        Participant viewer(line, JoinedChannels::Viewer, clipboard_);
+        ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+        const FileSizeLimit limit(diskSpace);
+        host.client.SendFiles({file});
+        ASSERT_TRUE(WaitUntil([&] { return !host.outcomes.empty(); }));
+        EXPECT_EQ(host.outcomes.front(), outcome);
+        EXPECT_EQ(ListAll(DownloadsFolder()), saved);
+    }
+}
+
 TEST_F(ViewerFileClientTest, TakesAQuestionBackWhenTheSessionIsStoppedOrTheLineDrops) {
     for (const bool isStopped : {true, false}) {
         JoinedChannels line;

@@ -11,6 +11,8 @@ namespace rc {
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int kIconSize = 20;
 
 QHBoxLayout* AddRow(QVBoxLayout* rows) {
@@ -69,7 +71,8 @@ FileProgressBar::FileProgressBar(FileTransferBus& bus)
       icon_(new IconView("upload", kIconSize, Tone::Accent)),
       label_(new CutText("", "text")),
       bar_(new QProgressBar),
-      cancel_(MakeIconButton("close", "전송 중단", [this] { bus_.Cancel(); })) {
+      cancel_(MakeIconButton("close", "전송 중단", [this] { bus_.Cancel(); })),
+      notice_([this] { Refresh(); }) {
     setObjectName("file-progress");
     bar_->setTextVisible(false);
     bar_->setProperty("role", "thin");
@@ -87,6 +90,11 @@ FileProgressBar::FileProgressBar(FileTransferBus& bus)
         Refresh();
         setVisible(bus_.current.Get().has_value());
     });
+    bus_.error.Listen(this, [this] {
+        if (!bus_.current.Get() || bus_.error.Get().isEmpty()) return;
+        notice_.StartOnce(5s);
+        Refresh();
+    });
     Refresh();
     if (!bus_.current.Get()) hide();
 }
@@ -97,7 +105,8 @@ void FileProgressBar::Refresh() {
     if (!progress) return;
     const bool isRunning = !progress->IsFinished();
     icon_->Show(progress->sending ? "upload" : "download", isRunning ? Tone::Accent : Tone::Faint);
-    label_->setText(progress->GetLabel());
+    label_->setText(notice_.IsActive() ? bus_.error.Get() : progress->GetLabel());
+    SetRole(label_, notice_.IsActive() ? "error" : "text");
     bar_->setRange(0, kSteps);
     bar_->setValue(static_cast<int>(progress->GetFraction() * kSteps));
     bar_->setVisible(isRunning);

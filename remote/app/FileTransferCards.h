@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <functional>
 
+#include "platform/Timer.h"
 #include "remote/app/Icons.h"
 #include "remote/app/core/FileTransferBus.h"
 
@@ -32,7 +33,7 @@ private:
     int64_t askId_ = 0;
 };
 
-// Hidden while there is nothing to tell.
+// Hidden while there is nothing to tell. Why another set can't be sent meanwhile stands there for a moment.
 class FileProgressBar : public QWidget {
 public:
     explicit FileProgressBar(FileTransferBus& bus);
@@ -45,6 +46,7 @@ private:
     QLabel* label_;
     QProgressBar* bar_;
     QPushButton* cancel_;
+    Timer notice_;  // runs while that stands there
 };
 
 }  // namespace rc

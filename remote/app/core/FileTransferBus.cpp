@@ -13,7 +13,6 @@ namespace {
 QString DescribeStartError(const std::string& reason) {
     static const std::map<std::string, const char*> texts = {
         {"notReady", "파일 채널이 아직 준비되지 않았습니다"},
-        {"busy", "이미 전송 중입니다"},
         {"oversize", "전송 상한(256MB)을 넘습니다"},
         {"tooManyEntries", "항목이 너무 많습니다 (최대 8192)"},
         {"badPath", "보낼 수 없는 이름이 포함돼 있습니다"},

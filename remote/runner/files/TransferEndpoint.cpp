@@ -91,6 +91,7 @@ void TransferEndpoint::OnChannelStatus(bool connected, bool final, const std::st
     if (connected || wasReady || final) onEvent_({{"kind", "channel"}, {"ready", connected}});
     if (connected) return;
     if (wasReady) engine_.OnConnectionLost();
+    if (final && !std::exchange(chosen_, {}).empty()) RefuseToSend("notReady");
     rc::Log(rc::LogLevel::Warn, "[file] %s%s", message.c_str(), final ? " (복구 포기)" : "");
 }
 
@@ -102,6 +103,7 @@ void TransferEndpoint::Tick() {
                     static_cast<long long>(outgoingAsk_->id));
             Close(outgoingAsk_);
         }
+        OfferNextChosen();
         pump_.Tick([this](const QStringList& paths) { return OfferCopied(paths); });
     });
 }
@@ -109,18 +111,28 @@ void TransferEndpoint::Tick() {
 // ---- Sending
 
 void TransferEndpoint::SendFiles(const QStringList& paths, const std::string& mode) {
-    channel_->Post([this, paths, mode] { OfferFiles(paths, mode); });
+    channel_->Post([this, paths, mode] {
+        if (OfferFiles(paths, mode) != Send::Busy) return;
+        chosen_.push_back({paths, mode});
+        engine_.WithdrawCopied();
+    });
+}
+
+void TransferEndpoint::OfferNextChosen() {
+    while (isReady_ && !chosen_.empty() && !engine_.IsSending()) {
+        const Chosen next = std::move(chosen_.front());
+        chosen_.pop_front();
+        OfferFiles(next.paths, next.mode);
+    }
 }
 
 TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, const std::string& mode) {
     if (paths.isEmpty()) return Send::Refused;
-    if (!isReady_) return RefuseToSend("notReady", Send::Busy);
+    if (!isReady_) return RefuseToSend("notReady");
     CollectedEntries collected = CollectEntries(paths);
-    if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault), Send::Refused);
-    if (!engine_.BuildOffer(std::move(collected.manifest), mode, config_.senderName)) {
-        return RefuseToSend("busy", Send::Busy);
-    }
-    return Send::Sent;
+    if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault));
+    const bool isSent = engine_.BuildOffer(std::move(collected.manifest), mode, config_.senderName);
+    return isSent ? Send::Sent : Send::Busy;
 }
 
 TransferEndpoint::Send TransferEndpoint::OfferCopied(const QStringList& paths) {
@@ -147,9 +159,9 @@ TransferEndpoint::Send TransferEndpoint::AskOutgoing(const QStringList& paths) {
     return Send::Sent;
 }
 
-TransferEndpoint::Send TransferEndpoint::RefuseToSend(const char* reason, Send result) {
+TransferEndpoint::Send TransferEndpoint::RefuseToSend(const char* reason) {
     onEvent_({{"kind", "error"}, {"reason", reason}});
-    return result;
+    return Send::Refused;
 }
 
 void TransferEndpoint::CancelTransfer() {

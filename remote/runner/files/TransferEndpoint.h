@@ -7,6 +7,7 @@
 
 #include <QStringList>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <future>
 #include <memory>
@@ -50,6 +51,7 @@ public:
     // To be called once a second.
     void Tick();
 
+    // What the user has chosen. Several sets go out one after the other.
     void SendFiles(const QStringList& paths, const std::string& mode);
     void RespondFileAsk(int64_t askId, bool accept);
     void CancelTransfer();
@@ -63,7 +65,8 @@ private:
     // ---- On the channel's thread
     void OnChannelStatus(bool connected, bool final, const std::string& message);
     Send OfferFiles(const QStringList& paths, const std::string& mode);
-    Send RefuseToSend(const char* reason, Send result);
+    Send RefuseToSend(const char* reason);
+    void OfferNextChosen();
     Send OfferCopied(const QStringList& paths);
     Send AskOutgoing(const QStringList& paths);
 
@@ -84,6 +87,12 @@ private:
     std::stop_source stop_;
     bool isReady_ = false;  // files can be sent
     int64_t lastProgressMs_ = 0;
+
+    struct Chosen {
+        QStringList paths;
+        std::string mode;
+    };
+    std::deque<Chosen> chosen_;  // and still to be offered
 
     // What the user is asked. An answer for another question does nothing.
     struct Ask {

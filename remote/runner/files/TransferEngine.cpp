@@ -169,6 +169,10 @@ void TransferEngine::CancelSend(const std::string& reason) {
     EndSend(reason);
 }
 
+void TransferEngine::WithdrawCopied() {
+    if (send_ && !send_->writer && send_->offer.mode == "clipboard") CancelSend("userCancelled");
+}
+
 void TransferEngine::EndSend(const std::string& outcome) {
     EmitSendEvent(outcome);
     send_.reset();

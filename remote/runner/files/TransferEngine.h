@@ -52,6 +52,10 @@ public:
     void CancelSend(const std::string& reason);
     void CancelReceive(const std::string& reason);
 
+    // Takes back the offer of files that were merely copied, unless it has been accepted: the user has chosen
+    // others.
+    void WithdrawCopied();
+
     // The file channel has lost its connection, and with it a part of what was under way. The other side,
     // whose own connection may have held, learns of it when this one is back.
     void OnConnectionLost();

@@ -40,7 +40,7 @@ public:
     //     {"kind": "ask", "askId": 1, …}           the other side offers files: RespondFileAsk()
     //     {"kind": "askClosed", "askId": 1}        nobody needs the answer any more
     //     {"kind": "progress", "token": "…", …}    with "outcome" once a transfer has ended
-    //     {"kind": "error", "reason": "busy"}      a send couldn't begin
+    //     {"kind": "error", "reason": "oversize"}  a send couldn't begin
     //     {"kind": "sessionEnded", "gen": 1}       the relay says that the session is over: Stop()
     using EventSink = std::function<void(const rcjson::Value& event)>;
     void SetEventSink(EventSink sink) { sink_ = std::move(sink); }
@@ -51,7 +51,8 @@ public:
     // Ends all transfers and closes what is asked. May be called at any time.
     void Stop();
 
-    // Offers files and folders to the other side. The mode is "clipboard" for what the user has copied.
+    // Offers files and folders to the other side, once those before have gone. The mode is "clipboard" for
+    // what the user has copied.
     void SendFiles(const QStringList& paths, const std::string& mode = "explicit");
 
     void RespondFileAsk(int64_t askId, bool accept);

@@ -2,8 +2,11 @@
 
 #include <QTextDocument>
 
+#include "platform/ManualClock.h"
 #include "remote/app/Widgets.h"
 #include "tests/remote/app/ScreenTest.h"
+
+using namespace std::chrono_literals;
 
 class FileTransferCardsTest : public ScreenTest {
 protected:
@@ -29,6 +32,18 @@ TEST_F(FileTransferCardsTest, NameFilesAsTheyAre) {
     QTextDocument tip;
     tip.setHtml(rc::MakeTip(names));
     EXPECT_EQ(tip.toPlainText(), names);
+}
+
+TEST_F(FileTransferCardsTest, SayForAMomentWhyAnotherSetCantBeSentMeanwhile) {
+    ManualClock clock;
+    runner_.TellHostFileEvent(FakeRunner::MakeProgress(1));
+    Show(new rc::FileProgressBar(core_.fileBus), kBar);
+    runner_.TellHostFileEvent({{"kind", "error"}, {"reason", "oversize"}});
+    runner_.TellHostFileEvent(FakeRunner::MakeProgress(2));
+    EXPECT_TRUE(Shows("전송 상한(256MB)을 넘습니다"));
+    SavePicture(stage_, "file-error-meanwhile");
+    clock.Advance(5s);
+    EXPECT_TRUE(Shows("보내는 중"));
 }
 
 TEST_F(FileTransferCardsTest, ShowATransferUntilItHasEnded) {

@@ -273,11 +273,27 @@ TEST_F(ViewerFileClientTest, SaysWhyASendCantBegin) {
     host.client.SendFiles({source_.filePath("nothing")});
     host.client.SendFiles({file});
     host.client.SendFiles({file});
+    line_.Refuse(3);  // while the second waits for the first
     ASSERT_TRUE(WaitUntil([&] { return host.errors.size() == 3; }));
     host.client.Stop();
     host.client.SendFiles({file});
     ASSERT_TRUE(WaitUntil([&] { return host.errors.size() == 4; }));
-    EXPECT_EQ(host.errors, (std::vector<std::string>{"duplicateTopLevel", "unreadable", "busy", "notReady"}));
+    EXPECT_EQ(host.errors,
+              (std::vector<std::string>{"duplicateTopLevel", "unreadable", "notReady", "notReady"}));
+}
+
+TEST_F(ViewerFileClientTest, SendsAllThatIsChosenEvenWhileNobodyTakesWhatWasCopied) {
+    FakeClipboard hostClipboard;
+    Participant host(line_, JoinedChannels::Host, hostClipboard);
+    Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
+    viewer.accepts = false;
+    host.client.SendFiles({"nothing"});
+    ASSERT_TRUE(WaitUntil([&] { return viewer.isReady && !host.errors.empty(); })) << "so it has begun";
+    hostClipboard.WriteFiles({MakeFile("copied", "x")});
+    ASSERT_TRUE(WaitUntil([&] { return viewer.ask.GetString("mode") == "clipboard"; }));
+    viewer.accepts = true;
+    for (const char* name : {"1", "2", "3"}) host.client.SendFiles({MakeFile(name, "x")});
+    EXPECT_TRUE(WaitUntil([&] { return ListAll(DownloadsFolder()) == QStringList{"1", "2", "3"}; }));
 }
 
 TEST_F(ViewerFileClientTest, OffersWhatIsCopiedOnceAndPutsItOnTheOtherClipboard) {

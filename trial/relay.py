@@ -138,6 +138,8 @@ class Relay(EventLoop):
         if error:
             await line.send(HELLO, frame_id, {"errorCode": error})
             return
+        if "resume" in hello:
+            del self._ends[hello["resume"]["resumeToken"]]  # it has served
         self._organisation.heard.append(f"HELLO {end.role} {channel}{' again' if 'resume' in hello else ''}")
         line.pause = 0.02 if fault == "split" else 0
         await self._take_place(end, channel, line, frame_id, hello["features"])
@@ -155,8 +157,6 @@ class Relay(EventLoop):
         """Whose HELLO this is, or why it is refused."""
         token = hello["resume"]["resumeToken"] if "resume" in hello else hello["token"]
         end, channel, expiry = self._ends.get(token, (None, None, 0))
-        if channel:
-            del self._ends[token]
         if not end or channel not in (None, hello["channel"]) or expiry < time.time():
             return None, NO_TOKEN
         return end, OVER if end.session.is_over else 0

@@ -4,6 +4,7 @@ const HELLO = 0x5201;
 const HEADER = 8;
 const PAUSE = 500; // ms before it tries again
 const PATIENCE = 300_000; // ms for which the relay keeps a place
+const TOKEN_LIFE = 600_000; // ms for which the session's own token opens lines
 const OVER = 2;
 const LASTING = [2, 3, 6]; // errors that no further try mends
 
@@ -11,7 +12,9 @@ export const readJson = (body) => JSON.parse(new TextDecoder().decode(body));
 
 export class RelayLine {
   #socket;
-  #resume;
+  #resume; // the last token for coming back, each of which serves once
+  #isOffered; // it may have served
+  #tokenEnd = performance.now() + TOKEN_LIFE;
   #retry;
   #frames = 0;
   #downSince = performance.now();
@@ -49,8 +52,9 @@ export class RelayLine {
     this.#socket = socket;
     socket.binaryType = 'arraybuffer';
     socket.onopen = () => {
-      this.send(HELLO, { ...hello, ...(this.#resume ? { resume: this.#resume } : { token: launch.sessionToken }) });
-      this.#resume = null; // serves once
+      const canResume = this.#resume && (!this.#isOffered || performance.now() > this.#tokenEnd);
+      this.send(HELLO, { ...hello, ...(canResume ? { resume: this.#resume } : { token: launch.sessionToken }) });
+      this.#isOffered = true;
     };
     socket.onmessage = ({ data }) => {
       const command = new DataView(data).getUint16(0);
@@ -68,7 +72,10 @@ export class RelayLine {
 
   // The first of each connection says whether it stands; later ones bring only the next token.
   #takeAnswer({ errorCode, resume }) {
-    if (resume) this.#resume = { resumeToken: resume.resumeToken };
+    if (resume) {
+      this.#resume = { resumeToken: resume.resumeToken };
+      this.#isOffered = false;
+    }
     if (errorCode === 0) {
       this.#downSince = null;
       this.onUp?.();

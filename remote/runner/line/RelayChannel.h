@@ -98,7 +98,7 @@ public:
 
     // The relay has refused a HELLO because the session is over.
     virtual bool IsSessionOver() const = 0;
-    // The channel had been connected, and couldn't come back in time.
+    // The channel had been connected, and can't come back.
     virtual bool WasLost() const = 0;
 };
 

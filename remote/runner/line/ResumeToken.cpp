@@ -43,7 +43,7 @@ void ResumeToken::SetResumeToken(const std::string& token, int64_t epoch) {
     if (!expiry) {
         Log(LogLevel::Warn, "[%s] resume token exp 판독 실패 — 보수적 만료 적용", channel_.c_str());
     }
-    token_ = token;
+    token_ = last_ = token;
     epoch_ = epoch;
     expiry_ = expiry.value_or(UnixSeconds() + kUnknownExpirySeconds);
 }

@@ -25,9 +25,14 @@ public:
     // Empty when there is none, or when it has expired. Either way none is held afterwards.
     std::string Take();
 
+    // The last one that was held, for whoever has nothing better: whether it is still good, only the relay
+    // knows.
+    const std::string& GetLast() const { return last_; }
+
 private:
     const std::string channel_;  // for the log
     std::string token_;
+    std::string last_;
     int64_t epoch_ = 0;
     int64_t expiry_ = 0;
 };

@@ -100,6 +100,7 @@ private:
 
     std::vector<std::string> TakeFrames();
     std::string TakeResumeToken();
+    std::string GetLastResumeToken();
     bool OnReceived();
     void DispatchFrame(const WireFrame& frame);
     void ApplyResumeFromJson(const rcjson::Value& message);
@@ -226,6 +227,11 @@ std::string TlsRelayChannel::Run::TakeResumeToken() {
     return resumeToken_.Take();
 }
 
+std::string TlsRelayChannel::Run::GetLastResumeToken() {
+    const std::lock_guard lock(mutex_);
+    return resumeToken_.GetLast();
+}
+
 void TlsRelayChannel::Run::SetResumeToken(const std::string& token, int64_t epoch) {
     const std::lock_guard lock(mutex_);
     resumeToken_.SetResumeToken(token, epoch);
@@ -249,6 +255,7 @@ asio::awaitable<void> TlsRelayChannel::Run::ThreadMain(Self) {
 
         failures = wasAccepted ? 0 : failures + 1;
         isSessionOver_ = hello.isSessionOver;
+        wasLost_ = hello.isFinal && !hello.isSessionOver && droppedMs_;
         // Only the cause: the channel's owner logs the news.
         if (!reason.empty()) Log(LogLevel::Info, "[%s] %s", GetName(), reason.c_str());
         const std::string news = wasAccepted ? "연결 끊김 — 재접속 시도" : hello.error;
@@ -286,10 +293,12 @@ asio::awaitable<HelloResult> TlsRelayChannel::Run::ConnectAndHello() {
     stream_->LimitSilence(kSilenceLimit * second_);
     stream_->LimitBacklog();  // on a slow line that would be minutes of old pictures
 
-    const std::string resumeToken = TakeResumeToken();
+    std::string resumeToken = TakeResumeToken();
     if (resumeToken.empty() && TickMs() >= config_.tokenDeadlineMs) {
-        wasLost_ = droppedMs_.has_value();
-        co_return HelloResult{.error = "재접속 자격 소진", .isFinal = true, .reply = {}};
+        resumeToken = GetLastResumeToken();
+        if (resumeToken.empty()) {
+            co_return HelloResult{.error = "재접속 자격 소진", .isFinal = true, .reply = {}};
+        }
     }
     std::string error = co_await SendHello(MakeHello(config_, resumeToken));
     if (!error.empty()) co_return fail(std::move(error));

@@ -224,7 +224,32 @@ TEST_F(TlsRelayChannelTest, GivesUpWhenNothingCanBringTheSessionBack) {
     EXPECT_FALSE(channel_.WasLost());
 }
 
-TEST_F(TlsRelayChannelTest, ComesBackOnlyWithATokenThatIsStillGood) {
+TEST_F(TlsRelayChannelTest, OffersItsLastTokenUntilTheRelayRefusesIt) {
+    ManualClock clock;
+    const std::string token = "r.eyJleHAiOjE3fQ.x";  // expired in 1970, as this PC sees it
+    const std::vector<std::string> replies = {TestRelay::kWelcome, R"({"errorCode":5})", "",
+                                              R"({"errorCode":3})"};
+    TestRelay relay([&](Connection& connection) {
+        const bool hasToken = connection.hello.body.find(token) != std::string::npos;
+        EXPECT_EQ(hasToken, connection.GetNumber() > 0);
+        const std::string& reply = replies.at(connection.GetNumber());
+        if (reply.empty()) return;
+        connection.Accept(reply);
+        connection.Read();
+    });
+    ASSERT_TRUE(Start(relay.GetPort()));
+    WaitFor("up: ctrl");
+    channel_.SetResumeToken(token, 1);
+    clock.Advance(20min);
+    channel_.SendFrame(7, 1, "drop the line");
+
+    EXPECT_EQ(WaitFor("over: relay HELLO 거부(3)"),
+              "down: 연결 끊김 — 재접속 시도\ndown: relay HELLO 거부(5)\n"
+              "down: HELLO 응답 전 연결 종료\nover: relay HELLO 거부(3)\n");
+    EXPECT_TRUE(channel_.WasLost());
+}
+
+TEST_F(TlsRelayChannelTest, IsLostWithoutAnyTokenToComeBackWith) {
     ManualClock clock;
     TestRelay relay([&](Connection& connection) {
         connection.Accept();
@@ -233,10 +258,6 @@ TEST_F(TlsRelayChannelTest, ComesBackOnlyWithATokenThatIsStillGood) {
     ASSERT_TRUE(Start(relay.GetPort()));
     WaitFor("up: ctrl");
     clock.Advance(60s);
-
-    channel_.SetResumeToken("from another channel", 1);
-    channel_.SendFrame(7, 1, "drop the line");
-    WaitFor("up: ctrl");
     channel_.SendFrame(7, 1, "drop the line");
 
     EXPECT_EQ(WaitFor("over: 재접속 자격 소진"), "down: 연결 끊김 — 재접속 시도\nover: 재접속 자격 소진\n");

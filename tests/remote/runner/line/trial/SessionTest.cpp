@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/Clock.h"
+#include "platform/ManualClock.h"
 #include "platform/UiThread.h"
 #include "remote/runner/line/BackendClient.h"
 #include "remote/runner/line/TlsRelayChannel.h"
@@ -21,6 +22,7 @@ namespace {
 
 constexpr uint16_t kEndSession = 0x5204;
 constexpr uint16_t kInput = 0x5211;
+constexpr uint16_t kFileOffer = 0x5230;
 
 class Channel {
 public:
@@ -108,4 +110,28 @@ TEST(RelaySession, SurvivesEveryDropUntilTheHostEndsIt) {
     EXPECT_TRUE(viewerCtrl.Hears(R"({"reason":"hostEnded"})"));
     EXPECT_TRUE(viewerCtrl.Hears("relay HELLO 거부(2)"));
     EXPECT_TRUE(viewerCtrl.channel.IsSessionOver());
+}
+
+// By then the session's own token has expired, and each resume token that this PC knows of seems to have.
+TEST(RelaySession, OutlivesARelayThatIsRestartedAfterTwentyMinutesAndRefusesEveryFirstHello) {
+    TrialOrganisation& organisation = TrialOrganisation::Get();
+    ManualClock clock(UnixMs());
+    const Ends ends = MakeSession();
+    Channel hostCtrl(ends.host, "ctrl"), hostFile(ends.host, "file");
+    Channel viewerCtrl(ends.viewer, "ctrl"), viewerFile(ends.viewer, "file");
+    const std::vector<Channel*> all = {&hostCtrl, &hostFile, &viewerCtrl, &viewerFile};
+    ASSERT_TRUE(WaitUntil([&] {
+        return std::ranges::all_of(all, [](const Channel* one) { return one->channel.IsConnected(); });
+    }));
+
+    clock.Advance(20min);
+    for (Channel* channel : all) channel->heard.clear();
+    organisation.Do("/trial/faults", R"({"relay":"refuse 5"})");
+    organisation.Do("/trial/relay/drop");
+    for (Channel* channel : all) EXPECT_TRUE(channel->Hears("relay HELLO 거부(5)"));
+    organisation.Do("/trial/faults");
+
+    ASSERT_TRUE(hostCtrl.Hears("ctrl") && viewerCtrl.Hears("ctrl"));
+    viewerFile.channel.SendFrame(kFileOffer, 1, "보고서.pdf");
+    EXPECT_TRUE(hostFile.Hears("보고서.pdf"));
 }

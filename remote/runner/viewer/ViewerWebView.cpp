@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "platform/DetachedProgram.h"
@@ -15,8 +16,11 @@ namespace {
 
 constexpr double kMaxTopInset = 400;
 
-// What the engine itself says of a failure that it can't name.
+// What the engine itself says: of a failure that it can't name, and of an answer that never came.
 constexpr int kFailed = -2;
+constexpr int kTimedOut = -7;
+
+constexpr std::chrono::seconds kLongestSilence(30);
 
 // The page posts objects, the program takes texts.
 constexpr char kPostObjects[] =
@@ -34,7 +38,8 @@ void OpenInBrowser(const QUrl& address) {
 
 }  // namespace
 
-ViewerWebView::ViewerWebView(PageHostFactory createPage) : createPage_(std::move(createPage)) {}
+ViewerWebView::ViewerWebView(PageHostFactory createPage)
+    : createPage_(std::move(createPage)), silence_([this] { Report(Event::LoadFailed, "", kTimedOut); }) {}
 
 void ViewerWebView::SetParentWindow(QWidget* window) {
     parentWindow_ = window;
@@ -48,6 +53,7 @@ void ViewerWebView::Attach(const std::string& url, const std::string& html, Even
     page_ = createPage_();
     if (!page_) return PostToUi(anchor_.GetTarget(), [this] { Report(Event::LoadFailed, "", kFailed); });
     SetUpPage();
+    silence_.StartOnce(kLongestSilence);
     if (url.empty()) {
         page_->LoadText(QString::fromStdString(html));
     } else {
@@ -62,6 +68,7 @@ void ViewerWebView::SetUpPage() {
         page_->GetWidget()->lower();  // nobody is to take what comes for the other PC
         return true;
     });
+    page_->SetContentLoadingHandler([this] { silence_.Stop(); });
     page_->SetNavigationCompletedHandler(
         [this](const NavigationResult& result) { OnNavigationCompleted(result); });
     page_->SetProcessFailedHandler(
@@ -79,6 +86,7 @@ void ViewerWebView::SetUpPage() {
 
 void ViewerWebView::Detach() {
     page_.reset();
+    silence_.Stop();
     onEvent_ = {};
     expectedOrigin_.clear();
     hasLoaded_ = false;

@@ -11,6 +11,7 @@
 #include <memory>
 #include <string>
 
+#include "platform/Timer.h"
 #include "platform/UiThread.h"
 #include "platform/web/PageHost.h"
 
@@ -35,7 +36,7 @@ public:
         SessionEnded,  // text: "localEnded", "peerEnded" or "connectionLost"
         PageLoaded,    // text: its address
         HttpError,     // code: the status, 400 or more
-        LoadFailed,    // code: the engine's own
+        LoadFailed,    // code: the engine's own; also when the server accepts and says nothing
     };
     using EventCallback = std::function<void(Event event, const std::string& text, int code)>;
 
@@ -73,6 +74,7 @@ private:
     EventCallback onEvent_;
     std::string expectedOrigin_;
     bool hasLoaded_ = false;
+    Timer silence_;  // runs until the attached page begins
     UiAnchor anchor_;
 };
 

@@ -4,10 +4,12 @@
 
 #include <QDropEvent>
 #include <QMimeData>
+#include <atomic>
 #include <csignal>
 #include <optional>
 #include <tuple>
 
+#include "platform/ManualClock.h"
 #include "remote/runner/viewer/WebModule.h"
 #include "tests/WaitUntil.h"
 #include "tests/local_server/LocalServer.h"
@@ -92,6 +94,26 @@ TEST_F(ViewerWebViewTest, TellsWhatFailed) {
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(ViewerWebView::Event::HttpError, "", 404)));
     Attach("http://127.0.0.1:9/");
     EXPECT_THAT(WaitForEvents(), ElementsAre(Event(ViewerWebView::Event::LoadFailed, "", -312)));
+}
+
+TEST_F(ViewerWebViewTest, WaitsHalfAMinuteForAServerThatSaysNothingAndForNoPageThatIsThere) {
+    ManualClock clock;
+    std::atomic<bool> isAsked = false;
+    const LocalServer silent([&](LocalServer::Connection& connection) {
+        connection.ReadRequest();
+        isAsked = true;
+        connection.ReadRequest();
+    });
+    Attach(silent.GetOrigin());
+    ASSERT_TRUE(WaitUntil([&] { return isAsked.load(); }));
+    EXPECT_THAT(events_, IsEmpty());
+    clock.Advance(30s);
+    EXPECT_THAT(WaitForEvents(), ElementsAre(Event(ViewerWebView::Event::LoadFailed, "", -7)));
+
+    Attach(Serve("page"));
+    WaitForEvents();
+    clock.Advance(30s);
+    EXPECT_THAT(events_, IsEmpty());
 }
 
 // An organisation gives its own authority to the system, and the web engine has never heard of it.

@@ -25,7 +25,7 @@ QString DescribeInvitation(const GuestSessionInfo& guest) {
 
 GuestInviteBanner::GuestInviteBanner(SchemeChannel& scheme)
     : scheme_(scheme),
-      icon_(new IconView("hourglass", kIconSize, Tone::Busy)),
+      icon_(new IconView("support", kIconSize, Tone::Busy)),
       title_(new CutText("", "state")),
       detail_(new CutText("", "detail")),
       copyCode_(
@@ -46,6 +46,7 @@ GuestInviteBanner::GuestInviteBanner(SchemeChannel& scheme)
     row->addLayout(texts, 1);
     row->addWidget(copyCode_);
     row->addWidget(copyLink_);
+    row->addWidget(MakeIconButton("close", "닫기", [this] { scheme_.guest.Set({}); }));
     notice_.setSingleShot(true);
     connect(&notice_, &QTimer::timeout, this, [this] { Refresh(); });
     scheme_.guest.Listen(this, [this] {
@@ -60,12 +61,11 @@ void GuestInviteBanner::Refresh() {
     if (!scheme_.guest.Get()) return;
     const GuestSessionInfo& guest = *scheme_.guest.Get();
     SetRole(this, guest.joined ? "joined band" : "waiting band");
-    icon_->Show(guest.joined ? "person" : "hourglass", guest.joined ? Tone::Good : Tone::Busy);
+    icon_->Show(guest.joined ? "person" : "support", guest.joined ? Tone::Good : Tone::Busy);
     if (guest.joined) {
         title_->setText((guest.label.isEmpty() ? "게스트" : guest.label) + " 연결됨");
     } else {
-        title_->setText("고객 대기 중 — 접속 코드 " +
-                        (guest.connectCode.isEmpty() ? "-" : guest.connectCode));
+        title_->setText("접속 코드 " + (guest.connectCode.isEmpty() ? "-" : guest.connectCode));
     }
     notice_.stop();
     detail_->setText(DescribeInvitation(guest));

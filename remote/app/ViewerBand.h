@@ -12,7 +12,7 @@
 
 namespace rc {
 
-// Not there when no guest is invited.
+// Not there when no guest is invited, or once the user has closed it. Nobody tells when the guest comes.
 class GuestInviteBanner : public QFrame {
 public:
     static constexpr int kHeight = 64;

@@ -85,7 +85,7 @@ TEST_F(ViewerScreenTest, LeavesRoomForGuestAndFiles) {
                        {"expiresIn", 599}});
     EXPECT_EQ(WaitForInset(), 108);
     EXPECT_TRUE(Shows("링크 유효 9분"));
-    SavePicture(stage_, "viewer-guest-waiting");
+    SavePicture(stage_, "viewer-guest-invited");
     Click("코드 복사");
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "123456");
     EXPECT_TRUE(Shows("접속 코드 복사됨"));
@@ -102,6 +102,12 @@ TEST_F(ViewerScreenTest, LeavesRoomForGuestAndFiles) {
 
     runner_.TellLaunch({{"mode", "viewer"}, {"gen", kGeneration + 1}});
     EXPECT_FALSE(Shows("김손님")) << "he belongs to the session before";
+    EXPECT_EQ(WaitForInset(), 44);
+
+    runner_.TellGuest({{"connectCode", "654321"}});
+    EXPECT_EQ(WaitForInset(), 108);
+    Click("닫기");
+    EXPECT_FALSE(Shows("접속 코드 654321"));
     EXPECT_EQ(WaitForInset(), 44);
 }
 

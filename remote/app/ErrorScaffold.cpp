@@ -6,8 +6,7 @@
 
 namespace rc {
 
-QWidget* MakeErrorScaffold(const ErrorText& text, std::function<void()> onRetry,
-                           std::function<void()> onClose) {
+QWidget* MakeErrorScaffold(const ErrorText& text, ErrorActions actions) {
     constexpr int kIconSize = 64;
     constexpr int kMaxWidth = 640;
     constexpr int kBarHeight = 44;
@@ -21,8 +20,9 @@ QWidget* MakeErrorScaffold(const ErrorText& text, std::function<void()> onRetry,
         button->setIcon(MakeIcon(icon, Tone::OnAccent));
         rows.push_back(button);
     };
-    addButton("refresh", "다시 시도", std::move(onRetry));
-    addButton("close", "창 닫기", std::move(onClose));
+    addButton("refresh", "다시 시도", std::move(actions.onRetry));
+    addButton("download", "새 버전 설치", std::move(actions.onInstall));
+    addButton("close", "창 닫기", std::move(actions.onClose));
 
     QFrame* bar = MakeFrame("band", {MakeText("QZ Remote", "state")});
     bar->setFixedHeight(kBarHeight);

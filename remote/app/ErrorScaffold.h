@@ -14,7 +14,12 @@ struct ErrorText {
 };
 
 // Without a callback, its button isn't there.
-QWidget* MakeErrorScaffold(const ErrorText& text, std::function<void()> onRetry = {},
-                           std::function<void()> onClose = {});
+struct ErrorActions {
+    std::function<void()> onRetry{};
+    std::function<void()> onInstall{};  // a newer version of this program
+    std::function<void()> onClose{};
+};
+
+QWidget* MakeErrorScaffold(const ErrorText& text, ErrorActions actions = {});
 
 }  // namespace rc

@@ -150,7 +150,7 @@ void RootView::ShowViewer(int64_t generation) {
     ViewerScreen::Actions actions{.onAttached = [this] { ShowWindowOnce(); },
                                   .onEnded = [this](const QString& detail) { ScheduleClose(detail); },
                                   .onClose = [this] { CloseApp(); }};
-    Show(TrayMode::None, new ViewerScreen(scheme_, generation, server_, std::move(actions)),
+    Show(TrayMode::None, new ViewerScreen(core_, scheme_, generation, server_, std::move(actions)),
          "QZ Remote — 뷰어", WindowMode::Viewer);
 }
 

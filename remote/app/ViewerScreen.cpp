@@ -7,7 +7,6 @@
 #include "remote/app/ErrorScaffold.h"
 #include "remote/app/ViewerBand.h"
 #include "remote/app/Widgets.h"
-#include "remote/app/core/CoreStatus.h"
 #include "remote/app/core/FileLog.h"
 
 namespace rc {
@@ -33,7 +32,8 @@ Failure Describe(ViewerEventKind kind, const QString& detail) {
         case ViewerEventKind::ExchangeFailed:
             return {{"link-off", "세션 연결 실패",
                      "접속 티켓 교환에 실패했습니다(만료·이미 사용·서버 거부).\n"
-                     "메신저에서 원격제어를 다시 시작하세요."},
+                     "메신저에서 원격제어를 다시 시작하세요.",
+                     detail},
                     false};
         case ViewerEventKind::HttpError:
             return {{"cloud-off", kNoPage, "뷰어 서버가 오류를 반환했습니다.", detail}, true};
@@ -49,8 +49,10 @@ bool IsPageFailure(ViewerEventKind kind) {
 
 }  // namespace
 
-ViewerScreen::ViewerScreen(SchemeChannel& scheme, int64_t gen, RemoteServer server, Actions actions)
-    : scheme_(scheme),
+ViewerScreen::ViewerScreen(RemoteCore& core, SchemeChannel& scheme, int64_t gen, RemoteServer server,
+                           Actions actions)
+    : core_(core),
+      scheme_(scheme),
       gen_(gen),
       server_(std::move(server)),
       actions_(std::move(actions)),
@@ -63,6 +65,7 @@ ViewerScreen::ViewerScreen(SchemeChannel& scheme, int64_t gen, RemoteServer serv
     rows->addWidget(MakeCentredText("뷰어 로드 중…", "detail"), 1);
     Fill(*this, live_);
 
+    core_.status.Listen(this, [this] { OnCoreState(); });
     scheme_.viewerEvent.Listen(this, [this] { OnViewerEvent(); });
     scheme_.guest.Listen(this, [this] { SyncInset(); });
     scheme_.fileBus.ask.Listen(this, [this] { SyncInset(); });
@@ -107,12 +110,26 @@ void ViewerScreen::OnViewerEvent() {
             return Fail(event.kind);
         case ViewerEventKind::ExchangeFailed:
             Log(Logger::Viewer, LogLevel::Warn, "세션 교환 실패 — nonce 소각됨, 재요청 필요");
-            return Fail(event.kind);
+            return Fail(event.kind, event.detail);
         case ViewerEventKind::HttpError:
             return Fail(event.kind, "HTTP " + QString::number(event.code));
         case ViewerEventKind::ResourceError:
             return Fail(event.kind, "WebView 오류 " + QString::number(event.code));
     }
+}
+
+void ViewerScreen::OnCoreState() {
+    if (!core_.status.Get().updateAvailable) return;
+    update_ = core_.status.Get();
+    Refresh();
+}
+
+void ViewerScreen::Install() {
+    core_.OpenGuestUpdate(WhileAlive(anchor_.GetTarget(), [this](bool isUnderWay) {
+        if (isUnderWay) return;
+        update_->detail = "새 버전 설치를 시작하지 못했어요. 관리자에게 알려 주세요.";
+        Refresh();
+    }));
 }
 
 void ViewerScreen::Fail(ViewerEventKind kind, const QString& detail) {
@@ -127,17 +144,24 @@ void ViewerScreen::Fail(ViewerEventKind kind, const QString& detail) {
 }
 
 void ViewerScreen::Refresh() {
-    QWidget* error = nullptr;
-    if (ended_) {
-        error = MakeErrorScaffold({"link-off", "원격지원 종료", DescribeSessionEnd(ToString(*ended_))}, {},
-                                  actions_.onClose);
-    } else if (failure_) {
-        const Failure failure = Describe(*failure_, failureDetail_);
-        error = MakeErrorScaffold(failure.text,
-                                  failure.canRetry ? [this] { Attach(); } : std::function<void()>());
-    }
-    Replace(error_, error, *layout());
+    Replace(error_, MakeErrorPage(), *layout());
     live_->setHidden(error_ != nullptr);
+}
+
+QWidget* ViewerScreen::MakeErrorPage() {
+    if (ended_) {
+        return MakeErrorScaffold({"link-off", "원격지원 종료", DescribeSessionEnd(ToString(*ended_))},
+                                 {.onClose = actions_.onClose});
+    }
+    if (!failure_) return nullptr;
+    ErrorActions actions;
+    if (update_ && *failure_ == ViewerEventKind::ExchangeFailed) {
+        if (update_->updateDownload && !update_->updateLaunched) actions.onInstall = [this] { Install(); };
+        return MakeErrorScaffold({"update", "새 버전이 필요해요", update_->GetMessage()}, std::move(actions));
+    }
+    const Failure failure = Describe(*failure_, failureDetail_);
+    if (failure.canRetry) actions.onRetry = [this] { Attach(); };
+    return MakeErrorScaffold(failure.text, std::move(actions));
 }
 
 // The page begins below the band.

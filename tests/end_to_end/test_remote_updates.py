@@ -7,10 +7,16 @@ from remote_fixture import WINDOW, RemoteControlTest
 
 class NewVersion(RemoteControlTest):
     def test_is_there_after_one_click(self):
+        self.assert_one_click_brings_it("qzremote://guest")
+
+    def test_is_there_for_whoever_helps(self):
+        self.assert_one_click_brings_it(self.make_link())
+
+    def assert_one_click_brings_it(self, link):
         self.installation.accept_updates()
         self.installation.publish_next_setup()
         desktop = self.open_desktop()
-        remote = self.start_remote("qzremote://guest", desktop=desktop, fault={"remote control": "old version"})
+        remote = self.start_remote(link, desktop=desktop, fault={"remote control": "old version"})
         self.addCleanup(self.installation.stop)
         widgets.press(desktop, "새 버전 설치")
         self.assertEqual(remote.process.wait(60), 0)

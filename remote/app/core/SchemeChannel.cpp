@@ -102,7 +102,7 @@ bool SchemeChannel::OnViewerEvent(const rcjson::Value& event) {
     if (code && !code->IsInteger()) return false;
     Log(Logger::Scheme, LogLevel::Info,
         "onViewerEvent#" + std::to_string(gen->AsInt()) + " → " + event.GetString("result"));
-    viewerEvent.Set({gen->AsInt(), *kind, event.GetInt("code")});
+    viewerEvent.Set({gen->AsInt(), *kind, event.GetInt("code"), ReadText(event, "detail")});
     return true;
 }
 

@@ -23,15 +23,16 @@ enum class ViewerEventKind {
     Injected,  // the page has its session
     NoNonce,
     OriginMismatch,
-    HttpError,      // code: the status
-    ResourceError,  // code: the engine's own
-    ExchangeFailed,
+    HttpError,       // code: the status
+    ResourceError,   // code: the engine's own
+    ExchangeFailed,  // detail: why
 };
 
 struct ViewerNativeEvent {
     int64_t gen = 0;  // of the launch that the page belongs to
     ViewerEventKind kind = ViewerEventKind::LocalEnded;
     int64_t code = 0;
+    QString detail{};
 };
 
 // "localEnded" and so on: what the end of a session is called everywhere.

@@ -94,7 +94,7 @@ void RemoteHostCore::BeginWaiting() {
 
 void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     const Launch launch = *std::exchange(asked_, {});
-    if (result.versionGate) NoteUpdate(launch.baseUrl, result.downloadUrl);
+    if (result.versionGate) return NoteUpdate(launch.baseUrl, result);
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
@@ -131,13 +131,15 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
 }
 
 // Only an address on the backend's own host counts.
-void RemoteHostCore::NoteUpdate(const std::string& baseUrl, const std::string& address) {
+void RemoteHostCore::NoteUpdate(const std::string& baseUrl, const ExchangeResult& refusal) {
+    const std::string& address = refusal.downloadUrl;
     const bool isAccepted = ParseHttpUrl(address, baseUrl);
     Log(LogLevel::Warn, "게스트 버전 게이트 426 — 다운로드 주소 %s",
         isAccepted        ? "수용"
         : address.empty() ? "없음"
                           : "거부(https·같은 호스트 아님)");
     update_ = {.address = isAccepted ? address : ""};
+    Report("error", refusal.error);
 }
 
 bool RemoteHostCore::StartUpdateDownload() {

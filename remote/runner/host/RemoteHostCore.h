@@ -81,6 +81,8 @@ public:
     bool IsRunning() const override { return isBusy_ || waiting_; }
     void Stop() override;
 
+    void NoteUpdate(const std::string& baseUrl, const ExchangeResult& refusal) override;
+
     // ---- What the user decides
 
     void ApproveGuest();
@@ -116,7 +118,6 @@ private:
     void Begin(Launch launch);
     void BeginWaiting();
     void OnExchanged(const ExchangeResult& result);
-    void NoteUpdate(const std::string& baseUrl, const std::string& address);
     void OnFinished();
     void Report(const std::string& state, const std::optional<std::string>& detail = {});
     std::optional<ShareTarget> FindSource(const SourceId& source) const;

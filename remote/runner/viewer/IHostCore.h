@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include "remote/runner/line/ExchangeResult.h"
+
 namespace rc {
 
 class IHostCore {
@@ -16,6 +18,10 @@ public:
 
     // Ends a session that runs, and forgets the nonce.
     virtual void Stop() = 0;
+
+    // The backend at that address wants a newer version of this program: tells the screens, which then offer
+    // it.
+    virtual void NoteUpdate(const std::string& baseUrl, const ExchangeResult& refusal) = 0;
 };
 
 }  // namespace rc

@@ -14,9 +14,9 @@ void SchemeChannelHost::OnViewerPageEvent(ViewerWebView::Event event, const std:
         case ViewerWebView::Event::PageLoaded:
             return OnPageLoaded(text);
         case ViewerWebView::Event::HttpError:
-            return EndViewer("httpError", code);
+            return EndViewer("httpError", {{"code", code}});
         case ViewerWebView::Event::LoadFailed:
-            return EndViewer("resourceError", code);
+            return EndViewer("resourceError", {{"code", code}});
         case ViewerWebView::Event::SessionEnded:
             Log(LogLevel::Info, "viewer session ended: %s", text.c_str());
             return EndViewer(text);
@@ -35,7 +35,8 @@ void SchemeChannelHost::OnPageLoaded(const std::string& address) {
 void SchemeChannelHost::OnViewerExchangeResult(const ExchangeResult& result) {
     if (!result.IsSuccess()) {
         Log(LogLevel::Warn, "viewer exchange 실패: %s", result.error.c_str());
-        return EndViewer("exchangeFailed");
+        if (result.versionGate) parts_.core.NoteUpdate(beBaseUrl_, result);
+        return EndViewer("exchangeFailed", {{"detail", result.error}});
     }
     const std::string payload = BuildLaunchPayloadJson(result.rawReply);
     if (payload.empty()) {
@@ -73,10 +74,10 @@ void SchemeChannelHost::SendGuestInfo(const std::string& reply) {
     channel_.Invoke("onGuestInfo", std::move(info));
 }
 
-void SchemeChannelHost::EndViewer(const std::string& result, int code) {
+void SchemeChannelHost::EndViewer(const std::string& result, rcjson::Object event) {
     CloseViewer();
-    rcjson::Object event{{"gen", generation_}, {"result", result}};
-    if (code != 0) event["code"] = code;
+    event["gen"] = generation_;
+    event["result"] = result;
     channel_.Invoke("onViewerEvent", std::move(event));
 }
 

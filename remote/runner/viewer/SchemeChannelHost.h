@@ -57,7 +57,7 @@ private:
     void OnViewerExchangeResult(const ExchangeResult& result);
     void OnLaunchInjected(const ExchangeResult& session);
     void SendGuestInfo(const std::string& reply);
-    void EndViewer(const std::string& result, int code = 0);
+    void EndViewer(const std::string& result, rcjson::Object event = {});
     void CloseViewer();
 
     const Parts parts_;

@@ -52,8 +52,9 @@ public:
     void TellViewerFileEvent(rcjson::Object event) { Tell(channels.scheme, "onFileEvent", std::move(event)); }
 
     void TellLaunch(rcjson::Object launch) { Tell(channels.scheme, "onLaunch", std::move(launch)); }
-    void TellViewerEvent(int64_t generation, const char* result, int64_t code = 0) {
-        Tell(channels.scheme, "onViewerEvent", {{"gen", generation}, {"result", result}, {"code", code}});
+    void TellViewerEvent(int64_t generation, const char* result, int64_t code = 0, const char* detail = "") {
+        Tell(channels.scheme, "onViewerEvent",
+             {{"gen", generation}, {"result", result}, {"code", code}, {"detail", detail}});
     }
     void TellGuest(rcjson::Object guest) { Tell(channels.scheme, "onGuestInfo", std::move(guest)); }
 

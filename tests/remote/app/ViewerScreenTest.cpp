@@ -19,7 +19,8 @@ protected:
     }
 
     void Open() {
-        Show(new rc::ViewerScreen(scheme_, kGeneration, rc::RemoteServer::Fallback("https://talk.example"),
+        Show(new rc::ViewerScreen(core_, scheme_, kGeneration,
+                                  rc::RemoteServer::Fallback("https://talk.example"),
                                   {.onAttached = [this] { ++attached_; },
                                    .onEnded = [this](const QString& detail) { ended_ = detail; },
                                    .onClose = [this] { ++closes_; }}),
@@ -63,6 +64,30 @@ TEST_F(ViewerScreenTest, SaysWhyThereIsNothingToSee) {
     runner_.TellViewerEvent(kGeneration, "hostPermissionDenied");
     EXPECT_TRUE(Shows("시스템 설정 > 개인정보 보호 및 보안"));
     SavePicture(stage_, "viewer-permission");
+}
+
+TEST_F(ViewerScreenTest, BringsTheVersionThatTheServerAsksFor) {
+    constexpr char kRefusal[] = "새 버전이 나왔어요.";
+    Object report = {
+        {"state", "error"}, {"detail", kRefusal}, {"updateAvailable", true}, {"updateDownload", true}};
+    Open();
+    runner_.TellState(report);
+    EXPECT_TRUE(Shows("뷰어 로드 중…")) << "whatever an earlier session was refused for";
+    runner_.TellViewerEvent(kGeneration, "exchangeFailed", 0, kRefusal);
+    EXPECT_TRUE(Shows(kRefusal));
+    SavePicture(stage_, "viewer-update");
+    Click("새 버전 설치");  // it can't be had
+    EXPECT_TRUE(WaitUntil([&] { return Shows("새 버전 설치를 시작하지 못했어요"); }));
+
+    runner_.answers["openGuestUpdate"] = rc::MethodAnswer::Success(true);
+    Click("새 버전 설치");
+    report["state"] = "notice";
+    report["detail"] = "새 버전을 받는 중이에요…";
+    runner_.TellState(report);
+    EXPECT_TRUE(Shows("새 버전을 받는 중이에요…"));
+    report["updateLaunched"] = true;
+    runner_.TellState(report);
+    EXPECT_FALSE(FindButton("새 버전 설치")) << "it is being installed";
 }
 
 TEST_F(ViewerScreenTest, LoadsThePageAgain) {

@@ -42,9 +42,13 @@ public:
         isRunning = false;
         nonce.clear();
     }
+    void NoteUpdate(const std::string& baseUrl, const rc::ExchangeResult& refusal) override {
+        offered = baseUrl + " " + refusal.downloadUrl;
+    }
 
     bool isRunning = false;
     std::string nonce;
+    std::string offered;  // a newer version
 };
 
 // The screens, a page, the other side of the file channel and a backend, all in the test's hands.
@@ -232,7 +236,11 @@ TEST_F(SchemeChannelHostTest, TellsWhatFailedAndClosesThePage) {
              {{.error = LoadError::Other, .httpStatus = 404}, "", "", R"("result":"httpError")"},
              {{.error = LoadError::Other, .errorCode = -105}, "", "", R"({"code":-105,)"},
              {{}, "401 Unauthorized", "{}", R"("result":"exchangeFailed")"},
-             {{}, "200 OK", "<html>", R"("result":"exchangeFailed")"}}) {
+             {{}, "200 OK", "<html>", R"("result":"exchangeFailed")"},
+             {{},
+              "426 Upgrade Required",
+              R"({"downloadUrl":"next"})",
+              R"({"detail":"새 버전이 나왔어요.)"}}) {
         Answer(status, reply);
         host_.HandleLaunch("qzremote://view?nonce=n");
         Attach(++generation);
@@ -240,6 +248,7 @@ TEST_F(SchemeChannelHostTest, TellsWhatFailedAndClosesThePage) {
         EXPECT_THAT(TakeCalls(), ElementsAre(AllOf(HasSubstr("onViewerEvent"), HasSubstr(told))));
         EXPECT_FALSE(view_.IsAttached());
     }
+    EXPECT_EQ(core_.offered, server_.GetOrigin() + " next");
 }
 
 TEST_F(SchemeChannelHostTest, FilesAndFoldersAreChosenInOneDialog) {

@@ -38,7 +38,7 @@ void ExchangeForNext(const Installation& installation) {
     const QString version = installation.GetNextVersion();
     if (version.isEmpty() || IsVersionAtLeast(installation.GetCurrentVersion(), version)) return;
     if (!ExchangeVersions(installation)) return;
-    if (RunHook(installation.GetProgram(), kAfterUpdate)) {
+    if (CanStart(installation.GetCurrentDir())) {
         TakeUpdater(installation);
     } else if (ExchangeVersions(installation)) {
         DeleteFolderTree(installation.GetNextDir());

@@ -6,6 +6,7 @@
 #include <QProcess>
 
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "platform/update/Signature.h"
 
 namespace {
@@ -52,4 +53,10 @@ bool RunHook(const QString& program, const char* hook) {
     process.start(program, {hook});
     return process.waitForFinished(patienceMs) && process.exitStatus() == QProcess::NormalExit &&
            process.exitCode() == 0;
+}
+
+bool CanStart(const QString& programDir) {
+    const QString remote = FindRemoteProgram(programDir);
+    return RunHook(programDir + "/Morvane-Talk", kAfterUpdate) &&
+           (remote.isEmpty() || RunHook(remote, kAfterUpdate));
 }

@@ -19,7 +19,6 @@ struct Installation {
     QString GetCurrentDir() const { return folder + "/current"; }
     QString GetProgram() const { return GetCurrentDir() + "/Morvane-Talk"; }
     QString GetNextDir() const { return folder + "/next"; }
-    QString GetNextProgram() const { return GetNextDir() + "/Morvane-Talk"; }
     // "current", for a moment, where the disk can't exchange two folders in one step.
     QString GetReplacedDir() const { return folder + "/current.old"; }
     QString GetPackagesDir() const { return folder + "/packages"; }
@@ -43,6 +42,10 @@ inline constexpr char kFirstRun[] = "--first-run";
 
 // Does so, and waits for its end. False when it can't start, or fails.
 bool RunHook(const QString& program, const char* hook);
+
+// Whether both programs in this folder, the messenger and that of remote control, can start on this machine.
+// A release may need libraries that nobody has installed yet.
+bool CanStart(const QString& programDir);
 
 // What the updater is started for, as its first argument.
 inline constexpr char kApplyUpdate[] = "apply";  // the program's own arguments follow

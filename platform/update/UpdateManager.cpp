@@ -177,9 +177,8 @@ void UpdateManager::WaitExitThenApply(const Release& release, const QStringList&
         throw;
     }
     UnpackPackage(package, release.version, installation_->GetNextDir());
-    // It may need what this machine hasn't got yet. Then this program just goes on.
-    if (!RunHook(installation_->GetNextProgram(), kAfterUpdate)) {
-        DeleteFolderTree(installation_->GetNextDir());
+    if (!CanStart(installation_->GetNextDir())) {  // this program just goes on
+        RemoveTree(installation_->GetNextDir());
         throw UpdateError("the release can't start here");
     }
     if (!StartOwnProgram(installation_->GetUpdater(), QStringList(kApplyUpdate) + arguments)) {

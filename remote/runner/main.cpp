@@ -14,6 +14,7 @@
 #include "platform/IniFile.h"
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
+#include "platform/update/Installation.h"
 #include "remote/app/core/FileLog.h"
 #include "remote/common/Origin.h"
 #include "remote/common/Settings.h"
@@ -64,7 +65,9 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    const std::string launchUrl = rc::FindLaunchUrl(TakeArguments(argc, argv));
+    const QStringList arguments = TakeArguments(argc, argv);
+    if (arguments.contains(kAfterUpdate)) return 0;  // it was to show that it can start here
+    const std::string launchUrl = rc::FindLaunchUrl(arguments);
     PrepareWebEnvironment();
     // For the web engine's processes. They code live video on many threads, and with a heap for each they
     // would keep 20 MB more of every session.

@@ -20,6 +20,11 @@ from trial.releases import public_key, sign
 BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
 
 
+def lose_library(program):
+    """It can't start any more: it needs one that this machine hasn't got."""
+    program.write_bytes(program.read_bytes().replace(b"libplatform_update.so", b"libplatform_absent.so"))
+
+
 class InstallingTest(unittest.TestCase):
     def setUp(self):
         self.folder = Path(self.enterContext(tempfile.TemporaryDirectory(prefix="morvane")))

@@ -6,7 +6,7 @@ import shutil
 import signal
 import time
 
-from installing import BUILD, InstallingTest
+from installing import BUILD, InstallingTest, lose_library
 from processes import wait_until
 from trial.releases import make_key
 from trial.web import Answer
@@ -130,17 +130,23 @@ class Updates(InstallingTest):
     def test_a_version_that_cannot_start_here_makes_way_for_the_one_before(self):
         self.install()
         program = self.make_program("2.0")
-        binary = (program / "Morvane-Talk").read_bytes()
-        (program / "Morvane-Talk").write_bytes(binary.replace(b"libplatform_update.so", b"libplatform_absent.so"))
-        self.releases.publish(program, "2.0")
-        self.start()
-        self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error .*can't start here")
-        self.kill_programs()
+        remote = program / "qz_remote/qz_remote"
+        remote.parent.mkdir()
+        package = self.installation / "packages/MorvaneTalk-2.0-full.nupkg"
+        for broken in (program / "Morvane-Talk", remote):
+            with self.subTest(broken.name):
+                for file in (program / "Morvane-Talk", remote):
+                    shutil.copy(BUILD / "self_updating", file)
+                lose_library(broken)
+                self.releases.publish(program, "2.0")
+                self.start()
+                self.assertRegex(self.wait_for_note("1.0 runs")[-2], "^error .*can't start here")
+                self.kill_programs()
+                package.unlink()
 
         # Starts until it lies in its place.
-        (program / "Morvane-Talk").write_text('#!/bin/sh\n[ "${0%/next/*}" != "$0" ]\n')
+        remote.write_text('#!/bin/sh\n[ "${0%/next/*}" != "$0" ]\n')
         self.releases.publish(program, "2.0")
-        (self.installation / "packages/MorvaneTalk-2.0-full.nupkg").unlink()
         self.start()
         wait_until(
             lambda: not (self.installation / "next").exists() and self.list_programs(), "the exchange is undone", 60)

@@ -6,6 +6,7 @@
 
 #include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
+#include "platform/update/Installation.h"
 #include "remote/common/Log.h"
 #include "remote/runner/SingleInstanceOwner.h"
 
@@ -24,8 +25,14 @@ bool IsReplaced() {
 
 }  // namespace
 
-bool StartNewerVersion(SingleInstanceOwner& owner, FirstWindow window) {
+bool HasNewerVersion() {
     if (!IsReplaced()) return false;
+    const bool canStart = RunHook(GetProgramPath(), kAfterUpdate);
+    if (!canStart) Log(LogLevel::Warn, "the version that has replaced this one can't start here");
+    return canStart;
+}
+
+bool StartNewerVersion(SingleInstanceOwner& owner, FirstWindow window) {
     owner.StopListening();  // else the other one would hand over to this one, and end
     const QStringList arguments = window == FirstWindow::InTray ? QStringList(kInTray) : QStringList();
     if (StartDetached(GetProgramPath(), arguments)) return true;

@@ -9,6 +9,7 @@
 #include "platform/RemoteProgram.h"
 #include "remote/common/Log.h"
 #include "remote/common/Text.h"
+#include "remote/runner/NewerVersion.h"
 
 namespace rc {
 
@@ -88,6 +89,10 @@ void OwnDeviceChannel::HandleMethodCall(const std::string& method, const rcjson:
     }
     if (method == "activateOtherInstance") {
         return owner_.ActivateOwner([reply](bool isActivated) { reply(MethodAnswer::Success(isActivated)); });
+    }
+    if (method == "hasNewerVersion") {
+        return AnswerFrom(*QThreadPool::globalInstance(), reply,
+                          [] { return MethodAnswer::Success(HasNewerVersion()); });
     }
     if (method == "startNewerVersion") return reply(MethodAnswer::Success(startNewerVersion_()));
     if (method == "appVersion") return reply(MethodAnswer::Success(AppVersionString()));

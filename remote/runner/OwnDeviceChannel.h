@@ -21,7 +21,7 @@ public:
     };
 
     // All of them outlive it. The function starts the version that has replaced this one, which then ends;
-    // false when there is none.
+    // false when it can't be started.
     OwnDeviceChannel(
         MethodChannel::End& channel, Keyrings keyrings, SingleInstanceOwner& owner,
         std::function<bool()> startNewerVersion = [] { return false; });

@@ -36,7 +36,7 @@ protected:
 
 private:
     void End();
-    bool GiveWayToNewerVersion();  // false when there is none
+    bool GiveWayToNewerVersion();  // false when it can't be started
 
     struct Hosts;
 

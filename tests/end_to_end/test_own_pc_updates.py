@@ -2,7 +2,9 @@
 
 import os
 import shutil
+import signal
 
+from installing import lose_library
 from own_pc import WAITING_ROOM, OwnPcTest
 from processes import command_line_of, processes_with, wait_until
 from remote_fixture import WINDOW
@@ -28,6 +30,19 @@ class Replaced(OwnPcTest):
                 self.wait_for_pc(40)
                 self.assertEqual(len(processes_with(self.installation.remote_program)), 1)
                 self.assertFalse(self.desktop.visible_window(WINDOW))
+
+        with self.subTest("one that can't start here"):
+            waiting, = processes_with(self.installation.remote_program)
+            self.addCleanup(os.kill, waiting, signal.SIGTERM)
+            self.exchange_versions()
+            lose_library(self.installation.remote_program)
+            self.organisation.heard.clear()
+            self.refuse_to_wait()
+            wait_until(lambda: sum(WAITING_ROOM in request for request in self.organisation.heard) > 2, "it is refused")
+            self.organisation.faults = {}
+            self.forget_pc()
+            self.wait_for_pc(40)
+            self.assertTrue(command_line_of(waiting))
 
     def refuse_to_wait(self):
         self.organisation.faults = {"rest": {WAITING_ROOM: 426}}

@@ -193,6 +193,9 @@ Task<> OwnDeviceController::RecoverFromRefusal(int status, std::chrono::seconds 
 }
 
 Task<bool> OwnDeviceController::GiveWayToNewerVersion() {
+    const int64_t generation = loopGeneration_;
+    const bool hasNewer = co_await services_.native.HasNewerVersion();
+    if (!hasNewer || IsStale(generation)) co_return false;
     const bool isReplaced = co_await services_.native.StartNewerVersion();
     if (isReplaced) co_await Pause(60s);  // it ends this program; should it fail, this one goes on
     co_return isReplaced;

@@ -94,6 +94,12 @@ Task<bool> OwnDeviceNative::ActivateOtherInstance(int64_t pid) {
     co_return answer.value.AsBool();
 }
 
+Task<bool> OwnDeviceNative::HasNewerVersion() {
+    const rcjson::Object none;
+    const MethodAnswer answer = co_await Ask("hasNewerVersion", none, "hasNewerVersion");
+    co_return answer.value.AsBool();
+}
+
 Task<bool> OwnDeviceNative::StartNewerVersion() {
     const rcjson::Object none;
     const MethodAnswer answer = co_await Ask("startNewerVersion", none, "startNewerVersion");

@@ -49,8 +49,9 @@ public:
     // Brings the process that stands by in this session to the front.
     Task<bool> ActivateOtherInstance(int64_t pid);
 
-    // For when the backend has become too new for this program. True when a newer one lies in its place by
-    // now, and has been started: this one then ends.
+    // For when the backend has become too new for this program: whether a newer one lies in its place by now,
+    // and can start. True when it has been started: this one then ends.
+    Task<bool> HasNewerVersion();
     Task<bool> StartNewerVersion();
 
 private:

@@ -65,9 +65,10 @@ private:
             activatedPids.push_back(arguments.GetInt("pid"));
             return MethodAnswer::Success(true);
         }
+        if (method == "hasNewerVersion") return MethodAnswer::Success(hasNewerVersion);
         if (method == "startNewerVersion") {
-            if (hasNewerVersion) ++newerVersionStarts;
-            return MethodAnswer::Success(hasNewerVersion);
+            ++newerVersionStarts;
+            return MethodAnswer::Success(true);
         }
         return MethodAnswer::NotImplemented();
     }

@@ -25,7 +25,7 @@ bool ExchangeFolders(const QString& place, const QString& next, const QString& b
     if (Rename(next, place, RENAME_EXCHANGE)) return true;
     if (errno != EINVAL) return false;
 
-    const bool isFree = QFile::exists(place) && DeleteFolderTree(between);
+    const bool isFree = QFile::exists(place) && RemoveTree(between);
     if (!isFree || !Rename(place, between)) return false;
     const bool isExchanged = Rename(next, place);
     return Rename(between, isExchanged ? next : place) && isExchanged;

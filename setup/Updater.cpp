@@ -41,7 +41,7 @@ void ExchangeForNext(const Installation& installation) {
     if (CanStart(installation.GetCurrentDir())) {
         TakeUpdater(installation);
     } else if (ExchangeVersions(installation)) {
-        DeleteFolderTree(installation.GetNextDir());
+        RemoveTree(installation.GetNextDir());
     }
 }
 
@@ -74,6 +74,10 @@ int Install(const Installation& installation, const QString& package) {
 }
 
 int Uninstall(const Installation& installation) {
+    // Only a whole installation may lie anywhere, behind a link to another disk: somebody may have copied
+    // this program into a folder of his own.
+    const bool isWhole = Installation::Find(installation.GetCurrentDir()).has_value();
+    const auto remove = isWhole ? &RemoveTree : &DeleteFolderTree;
     const std::vector<FolderLocker> lockers = EndProgramsIn(installation.folder);
     if (!lockers.empty()) {
         QMessageBox::critical(nullptr, "MorvaneTalk 제거",
@@ -82,12 +86,17 @@ int Uninstall(const Installation& installation) {
     }
     RunHook(installation.GetProgram(), kBeforeUninstall);
     RemoveDesktopEntriesOf(installation.folder);  // of a program that can't start, too
-    if (GetAppDataDir() != GetLocalAppDataDir()) return DeleteFolderTree(installation.folder) ? 0 : 1;
+    if (GetAppDataDir() != GetLocalAppDataDir()) {
+        const bool isDone = remove(installation.folder);
+        const QString known = Installation::GetDefault().folder;
+        if (!QFile::exists(known)) QFile::remove(known);  // the link that has led here
+        return isDone ? 0 : 1;
+    }
     // The user keeps both kinds of data in one place, and the chats lie here, too.
     bool isDone = QFile::remove(installation.GetUpdater());
     for (const QString& folder : {installation.GetCurrentDir(), installation.GetNextDir(),
                                   installation.GetReplacedDir(), installation.GetPackagesDir()}) {
-        isDone = DeleteFolderTree(folder) && isDone;
+        isDone = remove(folder) && isDone;
     }
     return isDone ? 0 : 1;
 }

@@ -20,7 +20,8 @@ QString ReadVersion(const QString& programDir) {
 std::optional<Installation> Installation::Find(const QString& programDir) {
     const QFileInfo program(programDir);
     const Installation installation{program.path()};
-    const bool isInstalled = program.fileName() == "current" && QFile::exists(installation.GetUpdater());
+    const bool isInstalled = program.fileName() == "current" && QFile::exists(installation.GetProgram()) &&
+                             QFile::exists(installation.GetUpdater());
     return isInstalled ? std::optional(installation) : std::nullopt;
 }
 

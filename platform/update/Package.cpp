@@ -80,7 +80,7 @@ void CheckPackage(const QString& package, const QByteArray& publicKey, const QSt
 }
 
 void UnpackPackage(const QString& package, const QString& version, const QString& folder) {
-    if (!DeleteFolderTree(folder)) Fail(folder + " can't be deleted");
+    if (!RemoveTree(folder)) Fail(folder + " can't be deleted");
     try {
         CreateDirectoryTree(folder);
         const std::unique_ptr<ZipReader> archive = ZipReader::OpenZip(package);
@@ -91,7 +91,7 @@ void UnpackPackage(const QString& package, const QString& version, const QString
             Fail("the version can't be written");
         }
     } catch (const UpdateError&) {
-        DeleteFolderTree(folder);
+        RemoveTree(folder);
         throw;
     }
 }

@@ -16,7 +16,7 @@ QByteArray ReadPackagedFile(const QString& package, const QString& name);
 // Throws an UpdateError unless this key has signed the package, and it holds that version.
 void CheckPackage(const QString& package, const QByteArray& publicKey, const QString& version);
 
-// Unpacks the program of a package that was checked into a new folder. The file "version" comes last, when
-// all the rest has reached the disk: a folder with it is whole. When this fails it throws an UpdateError and
-// leaves no folder.
+// Unpacks the program of a package that was checked into a new folder, in place of what is there. The file
+// "version" comes last, when all the rest has reached the disk: a folder with it is whole. When this fails it
+// throws an UpdateError and leaves no folder.
 void UnpackPackage(const QString& package, const QString& version, const QString& folder);

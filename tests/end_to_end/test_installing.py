@@ -57,6 +57,26 @@ class Setup(InstallingTest):
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertFalse(self.installation.exists())
 
+    def test_an_installation_that_has_moved_to_another_disk_is_updated_and_removed(self):
+        self.install()
+        disk = self.home / "disk"
+        self.installation.rename(disk)
+        self.installation.symlink_to(disk)
+        # Like most file systems of other makers, it can't exchange two folders.
+        self.environment |= {"LD_PRELOAD": str(BUILD.parent / "lib/libplain_renames.so"),
+                             "ASAN_OPTIONS": "verify_asan_link_order=0"}
+        self.publish("2.0")
+        self.start()
+        self.wait_for_note("2.0 runs")
+
+        own_folder = self.folder / "own"
+        own_folder.mkdir()
+        copied = shutil.copy(disk / "Update", own_folder)
+        self.assertEqual(self.run_program(copied, "uninstall"), 1)
+        self.assertTrue(own_folder.exists())
+        self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
+        self.assertFalse(disk.exists() or self.installation.is_symlink())
+
     def test_a_silent_setup_exchanges_a_running_program_and_starts_it_again(self):
         self.install()
         self.start()

@@ -56,7 +56,6 @@ bool CUpdateHandler::LoadUpdateConfig() {
     const QString installed = program_.folder + "/update.json";
     config_ = UpdateConfig::Read(QFile::exists(installed) ? installed : GetDataFilePath("update.json"));
     if (!config_) return false;
-    if (config_->policyUrl.isEmpty()) config_->policyUrl = DerivePolicyUrl(config_->updateUrl);
     UpdateTrace("LoadUpdateConfig: OK  updateUrl=" + config_->updateUrl +
                 "  policyUrl=" + config_->policyUrl + "  vendor=" + config_->vendor);
     return true;

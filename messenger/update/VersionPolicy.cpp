@@ -29,11 +29,14 @@ std::optional<UpdateConfig> UpdateConfig::Read(const QString& path) {
         return {};
     }
     const Json::Value json = ParseJsonUtf8(file.readAll().toStdString());
-    const UpdateConfig config{JsonGetCString(json, "updateUrl"), JsonGetCString(json, "policyUrl"),
-                              JsonGetCString(json, "vendor", "default")};
-    if (!config.updateUrl.isEmpty()) return config;
-    UpdateTrace("LoadUpdateConfig: updateUrl missing -> disabled");
-    return {};
+    UpdateConfig config{JsonGetCString(json, "updateUrl"), JsonGetCString(json, "policyUrl"),
+                        JsonGetCString(json, "vendor", "default")};
+    if (config.updateUrl.isEmpty()) {
+        UpdateTrace("LoadUpdateConfig: updateUrl missing -> disabled");
+        return {};
+    }
+    if (config.policyUrl.isEmpty()) config.policyUrl = DerivePolicyUrl(config.updateUrl);
+    return config;
 }
 
 QString DerivePolicyUrl(const QString& updateUrl) {

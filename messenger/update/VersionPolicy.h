@@ -13,7 +13,7 @@ class HttpPool;
 // "update.json" beside the program. Without one there are no updates.
 struct UpdateConfig {
     QString updateUrl;
-    QString policyUrl;
+    QString policyUrl;  // as DerivePolicyUrl() makes it when the file names none
     QString vendor;
 
     // Nothing when the file doesn't name the updates' address.

@@ -17,9 +17,7 @@ class InstalledProgram : public ::testing::Test {
 protected:
     InstalledProgram() {
         QDir().mkpath(folder);
-        const std::string feed = server_.GetOrigin() + "/feed";
-        Write("current/update.json",
-              R"({"updateUrl":")" + feed + R"(/linux/","policyUrl":")" + feed + R"(/policy/version.json"})");
+        Write("current/update.json", R"({"updateUrl":")" + server_.GetOrigin() + R"(/feed/linux/"})");
     }
 
     void Write(const QString& name, const std::string& contents) const {

@@ -1,6 +1,7 @@
 #include "messenger/shell/MorvaneTalkApp.h"
 
 #include <QDir>
+#include <QFile>
 #include <QMessageBox>
 
 #include "messenger/bridge/ServerSession.h"
@@ -96,6 +97,15 @@ bool CMorvaneTalkApp::InitInstance(const QStringList& arguments) {
     PrepareWebEnvironment();
     ColdGate gate(arguments.contains(kRestartAfterUpdate) ? ColdGate::Start::ForUpdate
                                                           : ColdGate::Start::Ordinary);
+    const auto makesWay = [&] {
+        const bool isOver = gate.Decide([&] { return TakeRestartArguments(arguments); },
+                                        [&] { TouchRestartResumeLogin(GetDesktopKeyring(), arguments); });
+        if (isOver) DebugLog("[PortalLaunch] ColdGate TRUE → 종료");
+        return isOver;
+    };
+    // A version that crashes while it starts would never learn of the next one.
+    const bool hasCrashed = QFile::exists(GetCrashBufferPath());
+    if (hasCrashed && makesWay()) return false;
     // The keyring answers while the web engine starts.
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());
@@ -111,11 +121,7 @@ bool CMorvaneTalkApp::InitInstance(const QStringList& arguments) {
         PrepareConfiguration();
         session_->OnConfigReadable();
     });
-    if (gate.Decide([&] { return TakeRestartArguments(arguments); },
-                    [&] { TouchRestartResumeLogin(GetDesktopKeyring(), arguments); })) {
-        DebugLog("[PortalLaunch] ColdGate TRUE → 종료");
-        return false;
-    }
+    if (!hasCrashed && makesWay()) return false;
     instance_->Listen();
     credentials_->TakeRestartResumeLogin(arguments);
     if (!launchUrl.isEmpty()) {

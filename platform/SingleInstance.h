@@ -42,6 +42,7 @@ public:
 
     // Who takes the messages of later starts. What arrived before is delivered now, in order.
     void SetReceiver(std::function<void(const QString& message)> receiver);
+    QStringList GetWaiting() const { return waiting_; }  // that have arrived, and nobody has taken
 
     // First step of the way out: later starts find nobody listening and wait for the lock. Who stays after
     // all listens again.

@@ -172,16 +172,14 @@ bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QStr
 }
 
 // The new version does what this start was to do, and opens what later ones have handed over meanwhile. Those
-// that are still to come wait for it.
+// that are still to come wait for it. Should it not come, this one opens all that.
 QStringList CMorvaneTalkApp::TakeRestartArguments(QStringList arguments) {
     arguments.removeAll(kRestartAfterUpdate);
     arguments.removeAll(kStartedByUpdater);
     arguments += kStartedByUpdater;
     instance_->StopListening();
-    instance_->SetReceiver([&](const QString& message) {
-        if (!message.isEmpty()) arguments += message;
-    });
-    instance_->SetReceiver({});
+    arguments += instance_->GetWaiting();
+    arguments.removeAll("");
     return arguments;
 }
 

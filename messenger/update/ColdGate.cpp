@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QMessageBox>
 #include <atomic>
+#include <cstdlib>
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
@@ -29,7 +30,7 @@ constexpr char kSwapFailed[] =
 constexpr char kNotSupported[] =
     "이 버전은 더 이상 지원되지 않습니다.\n업데이트가 필요하지만 적용에 실패했습니다.\n\n"
     "네트워크 연결을 확인한 후 앱을 다시 실행해주세요.\n"
-    "계속 동일한 메시지가 표시되면 설치 파일(Setup.exe)을 다시 실행해주세요.";
+    "계속 동일한 메시지가 표시되면 설치 파일(MorvaneTalk-Setup.run)을 다시 실행해주세요.";
 
 void ShowMessage(QMessageBox::Icon icon, const QString& title, const QString& text) {
     QMessageBox box(icon, title, text);
@@ -42,9 +43,14 @@ QString GetSwapAttemptMarker(const QString& programDir) {
     return QFileInfo(programDir).path() + "/mt_swap_attempt.txt";
 }
 
-void WriteSwapAttemptMarker(const QString& programDir, const QString& version) {
-    QFile marker(GetSwapAttemptMarker(programDir));
-    if (marker.open(QIODevice::WriteOnly)) marker.write(version.toUtf8());
+// The last version that couldn't be applied here. To try it again at each start would keep people waiting.
+QString GetFailureNote(const QString& programDir) {
+    return QFileInfo(programDir).path() + "/mt_failed_update.txt";
+}
+
+void WriteVersion(const QString& path, const QString& version) {
+    QFile file(path);
+    if (file.open(QIODevice::WriteOnly)) file.write(version.toUtf8());
 }
 
 // Empty when there was no update.
@@ -103,26 +109,41 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
         UpdateTrace("ColdGate: curVer empty -> normal startup");
         return false;
     }
+    const bool isAskedFor = start_ == Start::ForUpdate;
+    if (isAskedFor) QFile::remove(GetFailureNote(program_.folder));
     const bool mayUpdate = !TellOfFailedUpdate();
-    if (mayUpdate && found.pending && Apply(found.pending, getArguments, beforeRestart)) return true;
+    const bool mayApply = mayUpdate && found.pending && !HasFailedLately(found.pending->version);
+    if (mayApply && Apply(found.pending, getArguments, beforeRestart)) return true;
 
     const std::optional<VersionPolicy> policy = GetPolicy();
-    if (!policy) return false;
-    UpdateTrace("ColdGate: policy  latest=" + QString::fromStdString(policy->latestVersion) +
-                "  min=" + QString::fromStdString(policy->minSupportedVersion));
-    const bool isBehind = policy->HasNewerThan(program_.version);
-    const bool needsUpdate = isBehind && mayUpdate;
+    const QString latest = policy ? QString::fromStdString(policy->latestVersion) : QString();
+    const bool isBehind = policy && policy->HasNewerThan(program_.version);
+    const bool isSupported = !policy || policy->Supports(program_.version);
+    const bool needsUpdate = isBehind && mayUpdate && (!isSupported || !HasFailedLately(latest));
     UpdateTrace(QString("ColdGate: needUpdate=%1 (current<latest? %2, skipGuard=%3)")
                     .arg(needsUpdate)
                     .arg(isBehind)
                     .arg(!mayUpdate));
-    if (needsUpdate && Apply(Download(), getArguments, beforeRestart)) return true;
+    if (needsUpdate && Apply(Download(latest), getArguments, beforeRestart)) return true;
 
     splash_.reset();
-    if (policy->Supports(program_.version)) return false;
-    UpdateTrace("ColdGate: BLOCKED -> MessageBox + exit");
-    ShowMessage(QMessageBox::Critical, "MorvaneTalk - 업데이트 필요", kNotSupported);
-    return true;
+    if (!isSupported) {
+        UpdateTrace("ColdGate: BLOCKED -> MessageBox + exit");
+        ShowMessage(QMessageBox::Critical, "MorvaneTalk - 업데이트 필요", kNotSupported);
+        return true;
+    }
+    const bool isMissed = isAskedFor && mayUpdate && (isBehind || !policy);
+    if (isMissed) ShowMessage(QMessageBox::Warning, AppSettings::Get().GetDisplayName(), kSwapFailed);
+    return false;
+}
+
+bool ColdGate::HasFailedLately(const QString& version) const {
+    constexpr qint64 kPauseSeconds = 24 * 60 * 60;
+    const QFileInfo note(GetFailureNote(program_.folder));
+    // The clock may have been set back since.
+    return note.exists() &&
+           std::abs(note.lastModified().secsTo(QDateTime::currentDateTime())) < kPauseSeconds &&
+           IsVersionAtLeast(QString::fromUtf8(ReadFile(note.filePath())), version);
 }
 
 bool ColdGate::TellOfFailedUpdate() const {
@@ -130,6 +151,7 @@ bool ColdGate::TellOfFailedUpdate() const {
     if (target.isEmpty() || IsVersionAtLeast(program_.version, target)) return false;
     UpdateTrace("ColdGate: SwapLoopGuard HIT (exe=" + program_.version + " < target=" + target +
                 ") -> warn once, skip update this boot");
+    WriteVersion(GetFailureNote(program_.folder), target);
     ShowMessage(QMessageBox::Warning, AppSettings::Get().GetDisplayName(), kSwapFailed);
     return true;
 }
@@ -138,17 +160,18 @@ std::optional<VersionPolicy> ColdGate::GetPolicy() {
     if (start_ == Start::ForUpdate) RunBehindSplash([this](std::atomic<int>&) { policy_.wait(); });
     const std::optional<std::string> body = policy_.get();
     const std::optional<VersionPolicy> policy = body ? VersionPolicy::Parse(*body) : std::nullopt;
-    if (!policy)
-        UpdateTrace(QString("ColdGate: policy %1 FAIL -> normal startup").arg(body ? "parse" : "fetch"));
+    UpdateTrace(policy ? "ColdGate: policy  latest=" + QString::fromStdString(policy->latestVersion) +
+                             "  min=" + QString::fromStdString(policy->minSupportedVersion)
+                       : QString("ColdGate: policy %1 FAIL -> normal startup").arg(body ? "parse" : "fetch"));
     return policy;
 }
 
 // Nothing when the feed has no newer release, or it couldn't be had.
-std::optional<Release> ColdGate::Download() {
+std::optional<Release> ColdGate::Download(const QString& latest) {
     std::optional<Release> release;
     const bool isDownloaded = RunBehindSplash([&](std::atomic<int>& percent) {
         const std::unique_ptr<IUpdateManager> manager = program_.makeManager(config_->updateUrl);
-        release = manager->CheckForUpdates();
+        release = manager->CheckForUpdates(latest);
         if (release) manager->Download(*release, [&](int done) { percent = done; });
     });
     return isDownloaded ? release : std::nullopt;
@@ -163,11 +186,12 @@ bool ColdGate::Apply(const std::optional<Release>& release, const RestartArgumen
             program_.makeManager(config_->updateUrl)->WaitExitThenApply(*release, arguments);
         });
     if (!isApplied) {
+        if (release) WriteVersion(GetFailureNote(program_.folder), release->version);
         UpdateTrace("ColdGate: update FAILED -> fall through to min gate");
         return false;
     }
     UpdateTrace("ColdGate: SUCCESS -> exit app, Update will swap + restart as " + release->version);
-    WriteSwapAttemptMarker(program_.folder, release->version);
+    WriteVersion(GetSwapAttemptMarker(program_.folder), release->version);
     return true;
 }
 

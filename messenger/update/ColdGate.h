@@ -3,7 +3,8 @@
 //
 // With an update, people see the splash until the updater has taken over: it waits for this process to end,
 // exchanges the program and starts it again. One that didn't work is told once, and that start goes on with
-// the old version. A local of the start. UI thread.
+// the old version. The same release gets another try a day later, when the user asks for it, or when the old
+// version isn't supported any more. A local of the start. UI thread.
 #pragma once
 
 #include <QStringList>
@@ -54,8 +55,9 @@ private:
     };
     Found LookAround() const;
     bool TellOfFailedUpdate() const;  // true when there was one
+    bool HasFailedLately(const QString& version) const;
     std::optional<VersionPolicy> GetPolicy();
-    std::optional<Release> Download();
+    std::optional<Release> Download(const QString& latest);
     bool Apply(const std::optional<Release>& release, const RestartArguments& getArguments,
                const BeforeRestart& beforeRestart);
     // Works on a thread of its own. False when that failed.

@@ -28,9 +28,10 @@ public:
     // The newest one that is downloaded already, if it is newer than the current one.
     virtual std::optional<Release> GetPendingRestart() = 0;
 
-    // The newest one that the feed offers, if it is newer.
-    virtual std::optional<Release> CheckForUpdates() = 0;
+    // The newest one up to this version that the feed offers, if it is newer than the current one.
+    virtual std::optional<Release> CheckForUpdates(const QString& latest) = 0;
 
+    // Nothing is fetched that lies here already.
     using Progress = std::function<void(int percent)>;  // on the calling thread
     virtual void Download(const Release& release, const Progress& onProgress) = 0;
 

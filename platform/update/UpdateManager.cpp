@@ -27,7 +27,7 @@ public:
         return installation_ ? installation_->GetCurrentVersion() : QString();
     }
     std::optional<Release> GetPendingRestart() override;
-    std::optional<Release> CheckForUpdates() override;
+    std::optional<Release> CheckForUpdates(const QString& latest) override;
     void Download(const Release& release, const Progress& onProgress) override;
     void WaitExitThenApply(const Release& release, const QStringList& arguments) override;
 
@@ -67,6 +67,15 @@ std::vector<Release> ReadFeed(const std::string& text) {
     return releases;
 }
 
+bool HoldsVersion(const QString& package, const QByteArray& key, const QString& version) {
+    try {
+        CheckPackage(package, key, version);
+        return true;
+    } catch (const UpdateError&) {
+        return false;
+    }
+}
+
 std::optional<Release> UpdateManager::GetPendingRestart() {
     if (GetCurrentVersion().isEmpty()) return std::nullopt;
     std::vector<Release> downloaded;
@@ -77,10 +86,12 @@ std::optional<Release> UpdateManager::GetPendingRestart() {
     return FindNewest(downloaded);
 }
 
-std::optional<Release> UpdateManager::CheckForUpdates() {
+std::optional<Release> UpdateManager::CheckForUpdates(const QString& latest) {
     if (GetCurrentVersion().isEmpty()) throw UpdateError("this program isn't installed");
     std::vector<Release> newer = ReadFeed(Fetch("feed.json").body);
-    std::erase_if(newer, [&](const Release& release) { return !IsNewer(release.version); });
+    std::erase_if(newer, [&](const Release& release) {
+        return !IsNewer(release.version) || !IsVersionAtLeast(latest, release.version);
+    });
 
     // The key of the one that was refused may come with a release before it.
     const QString refused = QString::fromUtf8(ReadFile(GetRefusalNote()));
@@ -116,6 +127,7 @@ void UpdateManager::Download(const Release& release, const Progress& onProgress)
     const QByteArray key = installation_ ? installation_->GetPublicKey() : QByteArray();
     if (key.isEmpty()) throw UpdateError("no key to check releases with");
     const QString package = installation_->GetPackagesDir() + "/" + release.file;
+    if (HoldsVersion(package, key, release.version)) return DeleteOldPackages(release);
     const QString unchecked = package + ".part";
     CreateDirectoryTree(installation_->GetPackagesDir());
     try {

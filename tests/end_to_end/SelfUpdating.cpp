@@ -30,7 +30,7 @@ bool Update(const QStringList& arguments) {
     try {
         std::optional<Release> release = manager->GetPendingRestart();
         if (!release) {
-            release = manager->CheckForUpdates();
+            release = manager->CheckForUpdates("999");
             if (!release) return false;
             manager->Download(*release, [](int) {});
         }

@@ -1,7 +1,9 @@
 #include "messenger/update/ColdGate.h"
 
 #include <QApplication>
+#include <QDateTime>
 #include <QElapsedTimer>
+#include <QFileInfo>
 #include <QMessageBox>
 #include <QTimer>
 
@@ -24,8 +26,9 @@ protected:
         reader.start(5ms);
     }
 
-    bool Decide() {
-        ColdGate gate(ColdGate::Start::Ordinary, {folder, "1.4.2", FakeUpdateManager::MakeFactory(releases)});
+    bool Decide(ColdGate::Start start = ColdGate::Start::Ordinary) {
+        releases.done.clear();
+        ColdGate gate(start, {folder, "1.4.2", FakeUpdateManager::MakeFactory(releases)});
         return gate.Decide([] { return QStringList("--resume=1"); }, [this] { releases.done += "touch"; });
     }
 
@@ -69,10 +72,10 @@ TEST_F(Gate, DownloadsANewerReleaseAndTellsOnceWhenThatDoesNotWork) {
     releases.offered = {"1.5.0", "p"};
     SetPolicy(R"({"latestVersion":"1.6.0","minSupportedVersion":"1.4.0"})");
     EXPECT_TRUE(Decide());
-    EXPECT_EQ(releases.done, QStringList({"check", "download 1.5.0", "touch", "apply 1.5.0 --resume=1"}));
+    EXPECT_EQ(releases.done,
+              QStringList({"check 1.6.0", "download 1.5.0", "touch", "apply 1.5.0 --resume=1"}));
 
     // The old version has been started again.
-    releases.done.clear();
     EXPECT_FALSE(Decide());
     EXPECT_EQ(shown, QStringList("업데이트 적용에 실패했습니다."));
     EXPECT_EQ(releases.done, QStringList());
@@ -83,6 +86,36 @@ TEST_F(Gate, DownloadsANewerReleaseAndTellsOnceWhenThatDoesNotWork) {
     releases.offered.reset();
     EXPECT_FALSE(Decide());
     EXPECT_EQ(shown.size(), 1);
+}
+
+TEST_F(Gate, DoesNotTryAReleaseThatCannotStartHereAtEachStart) {
+    releases.pending = {"1.5.0", "p"};
+    releases.error = "it can't start here";
+    SetPolicy(R"({"latestVersion":"1.5.0"})");
+    const QStringList tried = {"touch", "apply 1.5.0 --resume=1"};
+    for (const QStringList& expected : {tried, {}}) {
+        EXPECT_FALSE(Decide());
+        EXPECT_EQ(releases.done, expected);
+    }
+    EXPECT_EQ(shown, QStringList());
+
+    EXPECT_FALSE(Decide(ColdGate::Start::ForUpdate));
+    EXPECT_EQ(releases.done, tried);
+    EXPECT_EQ(shown, QStringList("업데이트 적용에 실패했습니다."));
+
+    QFile note(QFileInfo(folder).path() + "/mt_failed_update.txt");
+    ASSERT_TRUE(note.open(QIODevice::ReadWrite));
+    note.setFileTime(QDateTime::currentDateTime().addDays(-1), QFileDevice::FileModificationTime);
+    note.close();
+    EXPECT_FALSE(Decide());
+    EXPECT_EQ(releases.done, tried);
+
+    SetPolicy(R"({"latestVersion":"1.5.1"})");
+    EXPECT_FALSE(Decide());
+    EXPECT_EQ(releases.done, QStringList("check 1.5.1"));
+    SetPolicy(R"({"latestVersion":"1.5.0","minSupportedVersion":"1.5.0"})");
+    EXPECT_TRUE(Decide());
+    EXPECT_EQ(releases.done, QStringList("check 1.5.0"));
 }
 
 TEST_F(Gate, EndsAVersionThatIsNotSupportedAndCannotBeUpdated) {

@@ -21,8 +21,8 @@ public:
 
     QString GetCurrentVersion() override { return releases_.current; }
     std::optional<Release> GetPendingRestart() override { return releases_.pending; }
-    std::optional<Release> CheckForUpdates() override {
-        Note("check");
+    std::optional<Release> CheckForUpdates(const QString& latest) override {
+        Note("check " + latest);
         return releases_.offered;
     }
     void Download(const Release& release, const Progress& onProgress) override {

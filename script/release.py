@@ -1,13 +1,17 @@
 """Makes a release of the messenger for an organisation, from the release build and a folder of the organisation's:
 
   app.ini            settings of its installations. Its store key must never change
-  update.json        "updateUrl", where its people's messengers look for releases, and "policyUrl"
+  update.json        "updateUrl", where its people's messengers look for releases
   signing-key.pem    signs all releases: openssl genpkey -algorithm ed25519 -out signing-key.pem
   next-signing-key.pem  when there is one, messengers know it from this release on: take it for the next one
   Skins/, launcher.png  optional: icons, and the picture that people see while an update comes
 
 Releases land in the folder "releases" there, which the web server at "updateUrl" serves as it is. People install the
-messenger with MorvaneTalk-Setup.run or the Debian package in it."""
+messenger with MorvaneTalk-Setup.run or the Debian package in it.
+
+The file version.json there settles who gets which release: "latestVersion" is offered to everybody, and versions below
+"minSupportedVersion" don't go on without it. Pages can show the "releaseNotes". Each release changes the first of these
+only. An organisation that keeps this file elsewhere names its address in update.json as "policyUrl"."""
 
 import argparse
 import base64
@@ -25,6 +29,7 @@ PROGRAMS = ["Morvane-Talk", "qz_remote", "Update", "MorvaneTalk-Setup"]
 NAME = "MorvaneTalk"
 SETUP = f"{NAME}-Setup.run"
 MARK = b"MTSIG001"
+FEED, POLICY = "feed.json", "version.json"
 
 
 class Refusal(Exception):
@@ -73,15 +78,22 @@ def check_against_last_release(organisation, releases, version):
         raise Refusal("The last release doesn't know the key in signing-key.pem: its messengers would refuse this one.")
 
 
-def lay_out(organisation, program, key):
-    """The program as it will lie on people's disks."""
-    run("cmake", "--install", BUILD, "--prefix", program.absolute())
+def build(program):
+    run("cmake", "--preset", "release")
+    subprocess.run(["cmake", "--build", "--preset", "release", "--target", *PROGRAMS], check=True)
+    run("cmake", "--install", BUILD, "--prefix", program)
+
+
+def add_settings(organisation, program, key):
+    """Makes it the program as it will lie on people's disks."""
     shutil.copy(organisation / "app.ini", program)
     if (organisation / "launcher.png").exists():
         shutil.copy(organisation / "launcher.png", program)
     if (organisation / "Skins").exists():
         shutil.copytree(organisation / "Skins", program / "Skins", dirs_exist_ok=True)
     settings = json.loads((organisation / "update.json").read_text("utf-8")) | {"publicKey": public_key(key)}
+    if settings.get("updateUrl") and not settings.get("policyUrl"):
+        settings["policyUrl"] = f"{settings['updateUrl'].rstrip('/')}/{POLICY}"
     (program / "update.json").write_text(json.dumps(settings, indent=4), "utf-8")
     sign(program / "Update", key)
 
@@ -134,6 +146,10 @@ def name_libraries(program, work):
     return found.decode().strip().removeprefix("shlibs:Depends=")
 
 
+def name_debian_package(version):
+    return f"morvanetalk_{version}_{run('dpkg', '--print-architecture').decode().strip()}.deb"
+
+
 def make_debian_package(program, setup, version, work, target):
     root = work / "root"
     for source, place, mode in [(setup, f"usr/lib/morvanetalk/{SETUP}", 0o755),
@@ -151,18 +167,28 @@ def make_debian_package(program, setup, version, work, target):
     run("dpkg-deb", "--root-owner-group", "--build", root, target)
 
 
-def release(organisation, work):
-    run("cmake", "--preset", "release")
-    subprocess.run(["cmake", "--build", "--preset", "release", "--target", *PROGRAMS], check=True)
+def list_new_packages(last, new):
+    """Those that a Debian package needs and the last one, if that is still there, didn't."""
+    def list_needed(package):
+        return {needed.split()[0] for needed in run("dpkg-deb", "--field", package, "Depends").decode().split(",")}
 
+    return sorted(list_needed(new) - list_needed(last)) if last.exists() else []
+
+
+def read_json(file, default):
+    return json.loads(file.read_text("utf-8")) if file.exists() else default
+
+
+def release(organisation, work):
     folder = organisation / "releases"
-    feed = folder / "feed.json"
-    releases = json.loads(feed.read_text())["releases"] if feed.exists() else []
+    releases = read_json(folder / FEED, {"releases": []})["releases"]
+    policy = read_json(folder / POLICY, {"minSupportedVersion": "", "releaseNotes": ""})
     key = organisation / "signing-key.pem"
     next_key = organisation / "next-signing-key.pem"
     known_key = next_key if next_key.exists() else key
     program = work / "program"
-    lay_out(organisation, program, known_key)
+    build(program)
+    add_settings(organisation, program, known_key)
     version = (program / "version").read_text().strip()
     check_against_last_release(organisation, releases, version)
 
@@ -171,17 +197,22 @@ def release(organisation, work):
     setup = work / SETUP
     make_setup(package, known_key, setup)
     sign(package, key)
-    debian_package = work / f"morvanetalk_{version}_{run('dpkg', '--print-architecture').decode().strip()}.deb"
+    debian_package = work / name_debian_package(version)
     make_debian_package(program, setup, version, work, debian_package)
+    new_packages = releases and list_new_packages(
+        folder / name_debian_package(releases[-1]["version"]), debian_package)
 
     folder.mkdir(exist_ok=True)
     for file in (package, setup, debian_package):
         shutil.move(file, folder / file.name)
     # Last: from here on messengers fetch it.
-    new_feed = work / "feed.json"
-    new_feed.write_text(json.dumps({"releases": releases + [{"version": version, "file": package.name}]}, indent=4))
-    shutil.move(new_feed, feed)
+    for name, contents in ((FEED, {"releases": releases + [{"version": version, "file": package.name}]}),
+                           (POLICY, policy | {"latestVersion": version})):
+        (work / name).write_text(json.dumps(contents, indent=4, ensure_ascii=False), "utf-8")
+        shutil.move(work / name, folder / name)
     print(f"Release {version} lies in {folder}")
+    if new_packages:
+        print(f"Before people can get it, their PCs need: apt-get install {' '.join(new_packages)}")
 
 
 def main():

@@ -18,6 +18,7 @@ def join(organisation):
 
 class Releases:
     def __init__(self, organisation):
+        self._organisation = organisation
         self._folder = organisation.folder / "releases"
         self._folder.mkdir(exist_ok=True)
         self._address = organisation.web.address
@@ -60,6 +61,7 @@ class Releases:
         return target
 
     def _serve(self, request):
+        self._organisation.heard.append(f"{request.method} {request.path}")
         name = request.path.removeprefix(FEED)
         if name == "feed.json":
             return Answer(body=json.dumps({"releases": self.offered}).encode())

@@ -39,7 +39,8 @@ class Installation:
         self.program.parent.mkdir(parents=True)
         _link_or_copy(self._build / PROGRAM, self.program)
         shutil.copytree(self._build / "Skins", self.program.parent / "Skins")
-        shutil.copy2(SOURCE / "messenger/shell/launcher.png", self.program.parent)
+        for picture in ("icon.png", "launcher.png"):
+            shutil.copy2(SOURCE / "messenger/shell" / picture, self.program.parent)
         self.remote_program = self.program.parent / "qz_remote/qz_remote"
         self.remote_program.parent.mkdir()
         for file in self._build.glob("qz_remote*"):
@@ -87,18 +88,20 @@ class Installation:
         sign(current / "Update", releases.key)
         shutil.copy2(current / "Update", current.parent)
 
-    def publish_next_version(self):
-        """Offers the same program as version 1.1.0. Returns the package."""
-        with self._make_next_version() as program:
+    def publish_next_version(self, change=lambda program: None):
+        """Offers the same program as version 1.1.0, which may be changed before. Returns the package."""
+        with self.make_next_version() as program:
+            change(program)
             return self.organisation.releases.publish(program, "1.1.0")
 
     def publish_next_setup(self):
         """The same as a setup program."""
-        with self._make_next_version() as program:
+        with self.make_next_version() as program:
             self.organisation.releases.publish_setup(self._build / "MorvaneTalk-Setup", program)
 
     @contextlib.contextmanager
-    def _make_next_version(self):
+    def make_next_version(self):
+        """In a folder of its own."""
         with tempfile.TemporaryDirectory(dir=self.folder) as folder:
             program = Path(folder) / "1.1.0"
             shutil.copytree(self.program.parent, program)

@@ -1,10 +1,20 @@
+import contextlib
+import io
 import json
+import os
 import shutil
 from pathlib import Path
+from unittest import mock
 
+import processes
+import widgets
 from fixture import EndToEndTest
+from installing import lose_library
 from other_user import Onlooker
 from processes import command_line_of, processes_with, wait_until
+from script import release
+from trial.releases import make_key
+from trial.web import Answer
 
 
 class Updates(EndToEndTest):
@@ -24,11 +34,45 @@ class Updates(EndToEndTest):
         page.wait_for(f"document.querySelector('#version')?.textContent == '버전 {version}'", 60)
         return page
 
-    def test_a_click_brings_the_new_version_with_its_user_signed_in(self):
+    def make_company(self):
+        """With what the README wants, and a web server for its releases."""
+        company = self.folder / "company"
+        company.mkdir()
+        shutil.copy2(self.current / "app.ini", company)
+        (company / "update.json").write_text(json.dumps({"updateUrl": f"{self.organisation.web.address}/company"}))
+        make_key(company / "signing-key.pem")
+        self.organisation.web.serve("/company/", lambda request: Answer(
+            body=(company / "releases" / Path(request.path).name).read_bytes()))
+        return company
+
+    def release(self, company, program, libraries):
+        """By script/release, but for what it builds. Returns what it says."""
+        with (mock.patch.multiple(release, BUILD=Path(os.environ["MORVANE_BUILD"]), name_libraries=lambda *_: libraries,
+                                  build=lambda target: shutil.copytree(program, target)),
+              mock.patch("sys.argv", ["release", str(company)]), contextlib.redirect_stdout(io.StringIO()) as said):
+            release.main()
+        return said.getvalue()
+
+    def hold_back_release(self, company):
+        """There is one more, which version.json doesn't name."""
+        feed = company / "releases/feed.json"
+        releases = json.loads(feed.read_text())["releases"]
+        feed.write_text(json.dumps(
+            {"releases": releases + [{"version": "1.2.0", "file": "MorvaneTalk-1.2.0-full.nupkg"}]}))
+
+    def test_a_click_brings_the_next_release_with_its_user_signed_in(self):
+        company = self.make_company()
+        self.release(company, self.current, "libc6 (>= 2.36)")
+        setup = processes.start([company / "releases/MorvaneTalk-Setup.run", "/SILENT"],
+                                env=self.installation.environment(self.desktop.environment))
+        self.assertEqual(setup.wait(60), 0)
         messenger = self.start_messenger(desktop=self.desktop)
         page = self.page_of(messenger, "1.0.0")
         self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
-        self.publish()
+        with self.installation.make_next_version() as program:
+            said = self.release(company, program, "libc6 (>= 2.36), libnew1 | libother")
+        self.assertIn("apt-get install libnew1\n", said)
+        self.hold_back_release(company)
         page.ask("SetCredential", userId="hana", autoLogin=False)
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'checkForUpdate' }))")
         page.wait_for("!document.querySelector('#update').hidden")
@@ -41,6 +85,33 @@ class Updates(EndToEndTest):
         (process,) = processes_with(self.program)
         variables = Path(f"/proc/{process}/environ").read_bytes().split(b"\0")
         self.assertNotIn(b"DOMPasteAllowed", b"".join(variables))
+
+    def test_a_version_that_crashes_while_it_starts_makes_way_for_the_next_one(self):
+        self.installation.variables["QTWEBENGINEPROCESS_PATH"] = "/nowhere"  # the web engine aborts
+        messenger = self.start_messenger(desktop=self.desktop)
+        messenger.was_killed = True
+        self.assertLess(messenger.process.wait(20), 0)
+        self.publish()
+        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(20), 0)
+        wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the next version comes")
+
+    def test_a_release_that_cannot_start_here_is_fetched_once_and_costs_no_link(self):
+        package = self.publish(lambda program: lose_library(program / "qz_remote/qz_remote"))
+        self.releases.pause = 0.05
+        messenger = self.start_messenger(desktop=self.desktop)
+        wait_until(lambda: [*self.current.parent.glob("packages/*.part")], "it is being fetched")
+        self.assertEqual(self.start_messenger("varnetalk://open?t=1", desktop=self.desktop).process.wait(20), 0)
+        page = self.page_of(messenger, "1.0.0")
+        wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
+
+        # Once the page has said that it will.
+        page.run("void setTimeout(() => WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' })), 100)")
+        self.assertEqual(messenger.process.wait(20), 0)
+        widgets.wait_for(self.desktop, "업데이트 적용에 실패했습니다.")
+        widgets.press(self.desktop, "확인")
+        self.page_of(messenger, "1.0.0")
+        fetched = [request for request in self.organisation.heard if request.endswith(package.name)]
+        self.assertEqual(len(fetched), 1)
 
     def test_a_link_that_is_clicked_meanwhile_reaches_the_new_version_and_signs_nobody_out(self):
         messenger = self.start_messenger(desktop=self.desktop)

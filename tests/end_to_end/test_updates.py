@@ -11,7 +11,7 @@ import widgets
 from fixture import EndToEndTest
 from installing import lose_library
 from other_user import Onlooker
-from processes import command_line_of, processes_with, wait_until
+from processes import be_patient, command_line_of, processes_with, wait_until
 from script import release
 from trial.releases import make_key
 from trial.web import Answer
@@ -65,7 +65,7 @@ class Updates(EndToEndTest):
         self.release(company, self.current, "libc6 (>= 2.36)")
         setup = processes.start([company / "releases/MorvaneTalk-Setup.run", "/SILENT"],
                                 env=self.installation.environment(self.desktop.environment))
-        self.assertEqual(setup.wait(60), 0)
+        self.assertEqual(setup.wait(be_patient(60)), 0)
         messenger = self.start_messenger(desktop=self.desktop)
         page = self.page_of(messenger, "1.0.0")
         self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
@@ -77,7 +77,7 @@ class Updates(EndToEndTest):
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'checkForUpdate' }))")
         page.wait_for("!document.querySelector('#update').hidden")
         page.run("document.querySelector('#update button').click()")
-        self.assertEqual(messenger.process.wait(20), 0)
+        self.assertEqual(messenger.process.wait(be_patient(20)), 0)
 
         page = self.page_of(messenger, "1.1.0")
         page.wait_for_view("main")
@@ -90,9 +90,9 @@ class Updates(EndToEndTest):
         self.installation.variables["QTWEBENGINEPROCESS_PATH"] = "/nowhere"  # the web engine aborts
         messenger = self.start_messenger(desktop=self.desktop)
         messenger.was_killed = True
-        self.assertLess(messenger.process.wait(20), 0)
+        self.assertLess(messenger.process.wait(be_patient(20)), 0)
         self.publish()
-        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(20), 0)
+        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(be_patient(20)), 0)
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the next version comes")
 
     def test_a_release_that_cannot_start_here_is_fetched_once_and_costs_no_link(self):
@@ -100,13 +100,14 @@ class Updates(EndToEndTest):
         self.releases.pause = 0.05
         messenger = self.start_messenger(desktop=self.desktop)
         wait_until(lambda: [*self.current.parent.glob("packages/*.part")], "it is being fetched")
-        self.assertEqual(self.start_messenger("varnetalk://open?t=1", desktop=self.desktop).process.wait(20), 0)
+        click = self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)
+        self.assertEqual(click.process.wait(be_patient(20)), 0)
         page = self.page_of(messenger, "1.0.0")
         wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
 
         # Once the page has said that it will.
         page.run("void setTimeout(() => WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' })), 100)")
-        self.assertEqual(messenger.process.wait(20), 0)
+        self.assertEqual(messenger.process.wait(be_patient(20)), 0)
         widgets.wait_for(self.desktop, "업데이트 적용에 실패했습니다.")
         widgets.press(self.desktop, "확인")
         self.page_of(messenger, "1.0.0")
@@ -119,12 +120,12 @@ class Updates(EndToEndTest):
         self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
         self.publish()
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
-        self.assertEqual(messenger.process.wait(20), 0)
+        self.assertEqual(messenger.process.wait(be_patient(20)), 0)
         # The first click starts the old version, the second one the new one before the updater is through with it.
         clicks = [self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)]
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the versions are exchanged")
         clicks.append(self.start_messenger("varnetalk://open?t=2", desktop=self.desktop))
-        self.assertEqual([click.process.wait(20) for click in clicks], [0, 0])
+        self.assertEqual([click.process.wait(be_patient(20)) for click in clicks], [0, 0])
 
         self.page_of(messenger, "1.1.0").wait_for_view("main")
         wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
@@ -135,12 +136,12 @@ class Updates(EndToEndTest):
         shutil.copy2(self.publish(), packages)
         (self.current / "update.json").write_text(json.dumps(
             self.releases.settings | {"updateUrl": "https://localhost:1/", "policyUrl": "https://localhost:1/policy"}))
-        ticket = "ticket-of-the-portal"
+        ticket = f"ticket-of-{self.folder.name}"  # other runs of this test have theirs
         messenger = self.start_messenger(f"varnetalk://open?t={ticket}", desktop=self.desktop)
         wait_until(lambda: processes_with(self.program) and ticket.encode() not in command_line_of(messenger.process.pid),
                    "it has hidden the link")
         onlooker = self.keep(Onlooker(self.folder / "seen"))
-        self.assertEqual(messenger.process.wait(20), 0)
+        self.assertEqual(messenger.process.wait(be_patient(20)), 0)
         self.page_of(messenger, "1.1.0")
         wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
         self.assertEqual(onlooker.find([ticket]), [])
@@ -150,4 +151,4 @@ class Updates(EndToEndTest):
         messenger = self.start_messenger(desktop=self.desktop)
         notice = self.desktop.wait_for_window("MorvaneTalk - 업데이트 필요")
         self.desktop.run("xdotool", "windowactivate", "--sync", notice, "key", "Return")
-        self.assertEqual(messenger.process.wait(20), 0)
+        self.assertEqual(messenger.process.wait(be_patient(20)), 0)

@@ -1,5 +1,6 @@
 // Brings the installation up to date before the program has a window. It asks for the version policy while
 // the rest of the program starts, and decides last of all, so that a start without an update loses no time.
+// Only after a crash it decides first: the rest may crash again.
 //
 // With an update, people see the splash until the updater has taken over: it waits for this process to end,
 // exchanges the program and starts it again. One that didn't work is told once, and that start goes on with

@@ -31,8 +31,8 @@ public:
     // The newest one up to this version that the feed offers, if it is newer than the current one.
     virtual std::optional<Release> CheckForUpdates(const QString& latest) = 0;
 
-    // Nothing is fetched that lies here already.
     using Progress = std::function<void(int percent)>;  // on the calling thread
+    // Fetches nothing that lies here already.
     virtual void Download(const Release& release, const Progress& onProgress) = 0;
 
     // Makes the release ready and starts the updater. That waits until this program has ended, puts the

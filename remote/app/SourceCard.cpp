@@ -15,7 +15,7 @@ constexpr int kPadding = 10;
 constexpr int kGap = 8;
 constexpr int kIconSize = 20;
 constexpr int kLargeIconSize = 48;
-constexpr double kPreviewRatio = 1.6;
+constexpr double kPreviewRatio = 3.6;  // there is only an icon in it
 constexpr double kRadius = 10;
 
 QFont MakeBold(QFont font) {
@@ -143,9 +143,8 @@ void SourceCard::PaintPreview(QPainter& painter, const QRectF& preview) const {
 
     QRect place(0, 0, kLargeIconSize, kLargeIconSize);
     place.moveCenter(preview.center().toPoint());
-    const char* picture = source_.kind == ShareSourceKind::Full ? "tiles" : "desktop";
     painter.setOpacity(source_.hidden && !icon_.isNull() ? 0.6 : 1);
-    (icon_.isNull() ? MakeIcon(picture, Tone::Faint) : icon_).paint(&painter, place);
+    (icon_.isNull() ? MakeIcon(GetIconName(source_), Tone::Faint) : icon_).paint(&painter, place);
     painter.setOpacity(1);
 
     constexpr QPointF kInset(6, 6);

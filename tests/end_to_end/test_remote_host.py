@@ -67,19 +67,14 @@ class ShownPc(ShownPcTest):
         self.assertEqual(viewer.get_picture_size(), (960, 1200))
         self.assertLess(max(map(sum, viewer.colours_at(*((x, 400) for x in range(0, 960, 50))))), 50)
 
-    def test_goes_on_asking_when_a_window_cannot_be_shown(self):
+    def test_offers_no_window_that_cannot_be_shown(self):
+        """Only live video can."""
         self.start_program("file_window")
         self.desktop.wait_for_window("Files")
         secrets = self.organisation.remote_control.found("u1", "u2")
         self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.desktop)
-        viewer = self.look(secrets[VIEWER])
-        for button in "Files", "공유 시작":
-            widgets.press(self.desktop, button)
-        widgets.wait_for(self.desktop, "창 단위 공유는 WebRTC 영상 전송이 필요합니다")
-        self.assertEqual(viewer.pictures, 0)
-        for button in "모니터 1", "공유 시작":
-            widgets.press(self.desktop, button)
-        wait_until(lambda: viewer.pictures, "a display is there")
+        widgets.wait_for(self.desktop, "모니터 2")
+        wait_until(lambda: not any("Files" in text for text in widgets.read(self.desktop)), "the window isn't offered")
 
     def test_leaves_it_to_its_user_what_is_allowed(self):
         """Whoever sees this PC reaches all programs but the one that asks about him."""

@@ -190,7 +190,8 @@ void RemoteHostCore::DeclineGuest() {
 
 rcjson::Value RemoteHostCore::ListShareSources() {
     listedDisplays_ = ListMonitors();
-    listedWindows_ = ListShareableWindows(DesktopGeometry(listedDisplays_));
+    listedWindows_.clear();
+    if (CanShareWindows()) listedWindows_ = ListShareableWindows(DesktopGeometry(listedDisplays_));
     return DescribeShareSources(listedDisplays_, listedWindows_);
 }
 

@@ -28,7 +28,7 @@ QString Reword(const QString& error) {
     for (const auto& [start, text] : causes) {
         if (error.startsWith(start)) return text;
     }
-    static const QRegularExpression sentence("[요다][.…]?$|^[ -~]*$");
+    static const QRegularExpression sentence("[요다][.]?$|^[ -~]*$");
     if (error.contains(sentence)) return error;
     return "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요.";
 }

@@ -17,10 +17,8 @@ QString GetMessage(const MethodAnswer& answer, const char* otherwise) {
     return answer.message.empty() ? otherwise : QString::fromStdString(answer.message);
 }
 
-std::set<QString> GetKeys(const std::vector<ShareSource>& sources) {
-    std::set<QString> keys;
-    for (const ShareSource& source : sources) keys.insert(source.GetKey());
-    return keys;
+size_t Remove(std::vector<ShareSource>& sources, const ShareSource& source) {
+    return std::erase_if(sources, [&](const ShareSource& one) { return one.IsSame(source); });
 }
 
 // All displays, or the first window where there are none.
@@ -29,10 +27,6 @@ std::vector<ShareSource> GetDefaults(const ShareSourceList& list) {
     defaults.resize(defaults.size() - list.windows.size());
     if (defaults.empty() && !list.windows.empty()) defaults.push_back(list.windows.front());
     return defaults;
-}
-
-bool IsWindow(const QString& key) {
-    return key.startsWith("window:");
 }
 
 }  // namespace
@@ -48,10 +42,10 @@ ShareSourcePickerController::ShareSourcePickerController(ShareSourceChannel& sou
 // ---- What there is
 
 void ShareSourcePickerController::Refresh() {
-    Load({});
+    Load();
 }
 
-void ShareSourcePickerController::Load(const Refusal& refusal) {
+void ShareSourcePickerController::Load(const std::optional<Refusal>& refusal) {
     phase_ = SharePickerPhase::Loading;
     Q_EMIT Changed();
     const auto onList = [this, refusal](const MethodAnswer& answer, const ShareSourceList& list) {
@@ -80,34 +74,29 @@ void ShareSourcePickerController::RefreshSilently() {
     sources_.List(WhileAlive(anchor_.GetTarget(), onList));
 }
 
-void ShareSourcePickerController::Take(const ShareSourceList& list, const Refusal& refusal) {
+void ShareSourcePickerController::Take(const ShareSourceList& list, const std::optional<Refusal>& refusal) {
     // One source that has gone is reason enough to refuse all: those that are left stay checked.
-    if (UncheckGone(list) == 0) checkedKeys_.erase(refusal.key);
+    if (UncheckGone(list) == 0 && refusal) Remove(checked_, refusal->source);
     list_ = list;
-    CheckInitial();
-    // Nothing takes the place of a refused choice: the next click would show more than was ever chosen.
-    const bool isRefused = !refusal.key.isEmpty();
-    if (checkedKeys_.empty() && !isRefused) checkedKeys_ = GetKeys(GetDefaults(list_));
+    if (initiallyChecked_) CheckInitial();
     if (isSingleSelect_) KeepOnlySelected();
     phase_ = SharePickerPhase::Ready;
-    notice_ = list_.windowsError.isEmpty() ? refusal.notice : list_.windowsError;
+    notice_ = !list_.windowsError.isEmpty() ? list_.windowsError : refusal ? refusal->notice : "";
 }
 
-// The runner numbers the displays anew when one comes or goes: what was checked could be another one now.
 size_t ShareSourcePickerController::UncheckGone(const ShareSourceList& next) {
-    const bool hasSameDisplays = std::ranges::equal(next.displays, list_.displays, &ShareSource::IsShownLike);
-    const std::set<QString> keys = GetKeys(next.GetAll());
-    return std::erase_if(checkedKeys_, [&](const QString& key) {
-        return !keys.contains(key) || !(IsWindow(key) || hasSameDisplays);
-    });
+    std::vector<ShareSource> gone = checked_;
+    for (const ShareSource& source : next.GetAll()) Remove(gone, source);
+    for (const ShareSource& source : gone) Remove(checked_, source);
+    return gone.size();
 }
 
+// Once only. Nothing takes the place of what goes later: the next click would show more than was ever chosen.
 void ShareSourcePickerController::CheckInitial() {
-    const std::set<QString> keys = GetKeys(list_.GetAll());
-    for (const ShareSource& source : std::exchange(initiallyChecked_, {})) {
-        hasTouchedScreens_ = true;
-        if (keys.contains(source.GetKey())) checkedKeys_.insert(source.GetKey());
-    }
+    checked_ = *std::exchange(initiallyChecked_, {});
+    hasTouchedScreens_ = !checked_.empty();
+    if (!hasTouchedScreens_) checked_ = GetDefaults(list_);
+    UncheckGone(list_);
 }
 
 // ---- What is checked
@@ -115,23 +104,23 @@ void ShareSourcePickerController::CheckInitial() {
 void ShareSourcePickerController::Toggle(const ShareSource& source) {
     windowNotice_.clear();
     if (isSingleSelect_) return Highlight(source);
-    const QString key = source.GetKey();
     const bool isWindow = source.kind == ShareSourceKind::Window;
-    const bool isUntouched = !hasTouchedScreens_ && checkedKeys_ == GetKeys(GetDefaults(list_));
+    const bool isUntouched =
+        !hasTouchedScreens_ && std::ranges::equal(GetChecked(), GetDefaults(list_), &ShareSource::IsSame);
     if (isWindow && !IsChecked(source) && isUntouched) {
         // Whoever wants to show a window seldom wants to show all the rest, too.
         hasTouchedScreens_ = true;
-        const auto isScreen = [](const QString& checked) { return !IsWindow(checked); };
-        if (std::erase_if(checkedKeys_, isScreen) > 0) windowNotice_ = kScreensUnchecked;
+        const auto isScreen = [](const ShareSource& one) { return one.kind != ShareSourceKind::Window; };
+        if (std::erase_if(checked_, isScreen) > 0) windowNotice_ = kScreensUnchecked;
     }
     if (!isWindow) hasTouchedScreens_ = true;
-    if (checkedKeys_.erase(key) == 0) checkedKeys_.insert(key);
+    if (Remove(checked_, source) == 0) checked_.push_back(source);
     notice_.clear();
     Q_EMIT Changed();
 }
 
 void ShareSourcePickerController::Highlight(const ShareSource& source) {
-    checkedKeys_ = {source.GetKey()};
+    checked_ = {source};
     notice_.clear();
     Q_EMIT Changed();
 }
@@ -144,7 +133,11 @@ void ShareSourcePickerController::SetSingleSelect(bool isSingle) {
 }
 
 void ShareSourcePickerController::KeepOnlySelected() {
-    if (const std::optional<ShareSource> selected = GetSelected()) checkedKeys_ = {selected->GetKey()};
+    if (const std::optional<ShareSource> selected = GetSelected()) checked_ = {*selected};
+}
+
+bool ShareSourcePickerController::IsChecked(const ShareSource& source) const {
+    return std::ranges::any_of(checked_, [&](const ShareSource& one) { return one.IsSame(source); });
 }
 
 std::vector<ShareSource> ShareSourcePickerController::GetChecked() const {
@@ -169,8 +162,8 @@ void ShareSourcePickerController::Confirm() {
     if (!selected || isBusy_ || phase_ == SharePickerPhase::Started) return;
     isBusy_ = true;
     Q_EMIT Changed();
-    const auto onAnswer = [this, key = selected->GetKey()](const MethodAnswer& answer) {
-        if (!answer.IsValue()) return OnChoiceFailed(answer, key);
+    const auto onAnswer = [this, source = *selected](const MethodAnswer& answer) {
+        if (!answer.IsValue()) return OnChoiceFailed(answer, source);
         phase_ = SharePickerPhase::Started;
         isBusy_ = false;
         Q_EMIT Changed();
@@ -181,11 +174,11 @@ void ShareSourcePickerController::Confirm() {
 }
 
 // Nothing can be confirmed again before the list is there: it would be refused for the same reason.
-void ShareSourcePickerController::OnChoiceFailed(const MethodAnswer& answer, const QString& key) {
+void ShareSourcePickerController::OnChoiceFailed(const MethodAnswer& answer, const ShareSource& source) {
     const bool isGone = answer.code == "SOURCE_GONE";
     notice_ = isGone ? "고른 대상이 사라졌습니다 — 목록에서 다시 골라 주세요"
                      : GetMessage(answer, "공유 대상을 적용하지 못했습니다");
-    Load({.key = key, .notice = notice_});
+    Load(Refusal{.source = source, .notice = notice_});
 }
 
 void ShareSourcePickerController::Cancel() {

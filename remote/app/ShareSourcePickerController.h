@@ -5,7 +5,6 @@
 #include <QObject>
 #include <functional>
 #include <optional>
-#include <set>
 #include <vector>
 
 #include "platform/UiThread.h"
@@ -49,7 +48,7 @@ public:
     void SetSingleSelect(bool isSingle);
 
     bool IsSingleSelect() const { return isSingleSelect_; }
-    bool IsChecked(const ShareSource& source) const { return checkedKeys_.contains(source.GetKey()); }
+    bool IsChecked(const ShareSource& source) const;
     std::vector<ShareSource> GetChecked() const;
     std::optional<ShareSource> GetSelected() const;  // the first one: the viewer sees it at the beginning
 
@@ -68,24 +67,24 @@ Q_SIGNALS:
 private:
     // A choice that the runner has refused, and what the user is told about it.
     struct Refusal {
-        QString key;
+        ShareSource source;
         QString notice;
     };
-    void Load(const Refusal& refusal);
+    void Load(const std::optional<Refusal>& refusal = {});
     void OnLoadFailed(const MethodAnswer& answer);
-    void Take(const ShareSourceList& list, const Refusal& refusal = {});
+    void Take(const ShareSourceList& list, const std::optional<Refusal>& refusal);
     size_t UncheckGone(const ShareSourceList& next);
     void CheckInitial();
     void KeepOnlySelected();
-    void OnChoiceFailed(const MethodAnswer& answer, const QString& key);
+    void OnChoiceFailed(const MethodAnswer& answer, const ShareSource& source);
 
     ShareSourceChannel& sources_;
-    std::vector<ShareSource> initiallyChecked_;  // until the first list is there
+    std::optional<std::vector<ShareSource>> initiallyChecked_;  // until the first list is there
     const Actions actions_;
 
     SharePickerPhase phase_ = SharePickerPhase::Loading;
     ShareSourceList list_;
-    std::set<QString> checkedKeys_;
+    std::vector<ShareSource> checked_;  // as they were in the list then
     QString notice_;
     QString windowNotice_;
     bool isKeptAwake_;

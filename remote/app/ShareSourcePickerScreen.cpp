@@ -2,7 +2,7 @@
 
 #include <QStackedWidget>
 #include <QVBoxLayout>
-#include <map>
+#include <algorithm>
 #include <utility>
 
 #include "remote/app/FileTransferCards.h"
@@ -23,16 +23,17 @@ public:
 
     // Cards that were there already stay: a mouse button may be down on one.
     void Show(const std::vector<ShareSource>& sources, int columns) {
-        std::map<QString, SourceCard*> former = std::exchange(cardsByKey_, {});
-        cards_.clear();
+        std::vector<SourceCard*> former = std::exchange(cards_, {});
         for (const ShareSource& source : sources) {
-            const auto known = former.extract(source.GetKey());
-            SourceCard* card = known ? known.mapped() : MakeCard(source);
+            const auto isOfIt = [&](SourceCard* card) { return card->GetSource().IsSame(source); };
+            const auto known = std::ranges::find_if(former, isOfIt);
+            SourceCard* card = known != former.end() ? *known : MakeCard();
+            card->setObjectName("picker-" + source.GetKey().replace(':', '-'));
             card->Show(source, GetCheck(source));
-            cardsByKey_[source.GetKey()] = card;
             cards_.push_back(card);
         }
-        for (const auto& [key, card] : former) {
+        std::erase_if(former, [this](SourceCard* card) { return std::ranges::count(cards_, card) > 0; });
+        for (SourceCard* card : former) {
             LetGoOfKeyboard(*card);
             card->hide();
             card->deleteLater();
@@ -45,9 +46,8 @@ protected:
     void resizeEvent(QResizeEvent*) override { Arrange(); }
 
 private:
-    SourceCard* MakeCard(const ShareSource& source) {
+    SourceCard* MakeCard() {
         auto* card = new SourceCard;
-        card->setObjectName("picker-" + source.GetKey().replace(':', '-'));
         card->setParent(this);
         connect(card, &SourceCard::toggled, this, [this, card] { controller_.Toggle(card->GetSource()); });
         card->show();
@@ -75,7 +75,6 @@ private:
     }
 
     ShareSourcePickerController& controller_;
-    std::map<QString, SourceCard*> cardsByKey_;
     std::vector<SourceCard*> cards_;
     int columns_ = 1;
 };

@@ -29,7 +29,8 @@ std::optional<ShareSource> ParseDisplay(const rcjson::Value& entry) {
                         .label = ReadText(entry, "name"),
                         .width = ReadLength(entry, "width"),
                         .height = ReadLength(entry, "height"),
-                        .primary = entry.GetBool("primary")};
+                        .primary = entry.GetBool("primary"),
+                        .sourceId = entry.GetString("sourceId")};
     if (display.label.isEmpty()) {
         display.label = display.primary ? "주 디스플레이" : "디스플레이 " + QString::number(*id);
     }
@@ -86,10 +87,14 @@ QString ShareSource::GetDetail() const {
     return width > 0 && height > 0 ? QString("%1 × %2").arg(width).arg(height) : "";
 }
 
+bool ShareSource::IsSame(const ShareSource& other) const {
+    return kind == other.kind && sourceId == other.sourceId && (!sourceId.empty() || id == other.id);
+}
+
 bool ShareSource::IsShownLike(const ShareSource& other) const {
     const auto look = [](const ShareSource& source) {
-        return std::tuple(source.GetKey(), source.label, source.app, source.width, source.height,
-                          source.hidden, source.icon.isEmpty());
+        return std::tuple(source.GetKey(), source.sourceId, source.label, source.app, source.width,
+                          source.height, source.hidden, source.icon.isEmpty());
     };
     return look(*this) == look(other);
 }

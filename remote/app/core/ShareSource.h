@@ -28,13 +28,16 @@ struct ShareSource {
     int width = 0;    // 0 when unknown
     int height = 0;
     bool primary = false;
-    std::string sourceId{};
+    std::string sourceId{};  // the runner's, which nothing else ever gets; empty when there is none
     bool hidden = false;
     QByteArray icon{};  // a picture's file; may be empty
 
-    QString GetKey() const;          // "window:7": tells it from all others
+    QString GetKey() const;          // "window:7": tells it from the others in its list
     QString GetChoiceLabel() const;  // "Editor — notes.txt"
     QString GetDetail() const;       // "1920 × 1080"
+
+    // Also in another list, where its number may have become that of another display or window.
+    bool IsSame(const ShareSource& other) const;
 
     // What it looks like in a list: all but the icon, and whether it has one.
     bool IsShownLike(const ShareSource& other) const;

@@ -24,6 +24,7 @@ rcjson::Value DescribeShareSources(const std::vector<DisplayInfo>& displays,
     for (const DisplayInfo& display : displays) {
         displayList.push_back(
             rcjson::Object{{"id", display.id},
+                           {"sourceId", display.name},
                            {"name", GetDisplayName(displayList.size()) + (display.primary ? kPrimary : "")},
                            {"x", display.place.x()},
                            {"y", display.place.y()},
@@ -33,10 +34,11 @@ rcjson::Value DescribeShareSources(const std::vector<DisplayInfo>& displays,
     }
     rcjson::Array windowList;
     for (const WindowEntry& window : windows) {
+        const std::string sourceId = std::to_string(window.handle) + ":" + std::to_string(window.lifetime);
         windowList.push_back(rcjson::Object{{"id", window.handle},
                                             {"app", window.app},
                                             {"title", window.title},
-                                            {"sourceId", std::to_string(window.handle)},
+                                            {"sourceId", sourceId},
                                             {"width", window.place.width()},
                                             {"height", window.place.height()}});
     }

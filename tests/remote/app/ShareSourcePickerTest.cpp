@@ -8,16 +8,18 @@ using rcjson::Object;
 
 namespace {
 
-Object MakeDisplay(int id) {
+Object MakeDisplay(int id, const char* sourceId = "") {
     return {{"id", id},
+            {"sourceId", sourceId},
             {"name", "디스플레이 " + std::to_string(id + 1)},
             {"width", 1920 - 320 * id},
             {"height", 1080},
             {"primary", id == 0}};
 }
 
-Object MakeWindow(int id, const char* app, const char* title) {
-    return {{"id", id}, {"app", app}, {"title", title}, {"width", 800}, {"height", 600}};
+Object MakeWindow(int id, const char* app, const char* title, const char* sourceId = "") {
+    return {{"id", id},       {"sourceId", sourceId}, {"app", app},
+            {"title", title}, {"width", 800},         {"height", 600}};
 }
 
 class ShareSourcePickerTest : public ScreenTest {
@@ -128,11 +130,27 @@ TEST_F(ShareSourcePickerTest, FollowsWhatComesAndGoes) {
     EXPECT_EQ(FindButton("새 편지"), mail) << "the mouse may be over it";
     EXPECT_EQ(GetChecked(), QStringList());
     EXPECT_FALSE(FindButton("공유 시작")->isEnabled());
+}
 
-    // The one that is left has got the number of the one that was checked.
-    Click("picker-display-0");
-    Offer({MakeDisplay(0)}, {MakeWindow(6, "Mail", "새 편지")});
-    ASSERT_TRUE(WaitUntil([&] { return !FindButton("picker-display-1"); }));
+TEST_F(ShareSourcePickerTest, ChecksNothingThatHasOnlyGotTheNumberOfAChoice) {
+    const Object left = MakeDisplay(0, "DP-1"), right = MakeDisplay(1, "DP-2");
+    Offer({left, right}, {MakeWindow(5, "Editor", "notes.txt", "5:1")});
+    Open();
+    for (const char* button : {"picker-display-0", "picker-window-5"}) Click(button);
+    EXPECT_EQ(GetChecked(), QStringList({"display-1", "window-5"}));
+
+    // The left display is unplugged, and the editor closed and opened again.
+    const Object onlyRight = MakeDisplay(0, "DP-2"), newEditor = MakeWindow(5, "Editor", "notes.txt", "5:2");
+    Offer({onlyRight}, {newEditor});
+    EXPECT_TRUE(WaitUntil([&] { return GetChecked() == QStringList("display-0"); }));
+
+    Offer({left, right}, {MakeWindow(5, "Editor", "notes.txt", "5:1")});
+    Open();
+    for (const char* button : {"picker-display-1", "picker-window-5", "공유 시작"}) Click(button);
+    runner_.WaitForCall("selectShareSource");
+    ASSERT_TRUE(WaitUntil([&] { return confirmations_ == 1; }));
+    Offer({onlyRight}, {newEditor});
+    Open(Round::Change);
     EXPECT_EQ(GetChecked(), QStringList());
 }
 

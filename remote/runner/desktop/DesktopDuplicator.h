@@ -61,6 +61,7 @@ public:
 
     // Any thread. While it isn't allowed, nothing is opened and nothing delivered.
     void SetArmed(bool isArmed);
+    bool IsArmed() const { return isArmed_; }
 
     // An empty name stands for every monitor, or for the primary one when all together are too large for the
     // encoder. A monitor that isn't there, now or later, is never replaced by another one: then nothing is

@@ -78,16 +78,24 @@ bool HostSession::InitCapture() {
 // The monitor that the user has chosen, and never another one in its place. A guest has chosen all of them.
 std::string HostSession::OpenCapture() {
     const bool isOneDisplay = target_.kind == ShareTarget::Kind::Display;
-    if (!isOneDisplay || FindDisplay(ListMonitors(), target_.display.name)) {
-        return duplicator_.Open(isOneDisplay ? target_.display.name : "");
+    if (isOneDisplay && FindDisplay(ListMonitors(), target_.display.name)) {
+        return duplicator_.Open(target_.display.name);
     }
-    if (terms_.mode != HostMode::Guest) {
+    if (isOneDisplay && terms_.mode != HostMode::Guest) {
         ReportError(kDisplayGone);  // it isn't waited for
         return kDisplayGone;
     }
-    Log(LogLevel::Warn, "displayId=%d 소멸 — scope full 로 복귀", target_.display.id);
-    SetTarget({});
-    return duplicator_.Open("");
+    if (isOneDisplay) {
+        Log(LogLevel::Warn, "displayId=%d 소멸 — scope full 로 복귀", target_.display.id);
+        SetTarget({});
+    }
+    std::string error = duplicator_.Open("");
+    // Together they may be too large. The viewer's clicks are meant for the one that he sees then.
+    const CaptureTarget& opened = duplicator_.GetTarget();
+    if (error.empty() && !opened.displayName.empty()) {
+        SetTarget(ShareTarget::Of(*FindDisplay(opened.displays, opened.displayName)));
+    }
+    return error;
 }
 
 // For a new size it begins with the usual bitrate.

@@ -111,10 +111,16 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
     const bool isOpen = encoder_.IsOpen();
     // Before that, the capture begins with the new target.
     const bool isOneDisplay = change.target.kind == ShareTarget::Kind::Display;
+    const bool isAllowed = change.isLocal || MayShow(change.target);  // the user may have chosen anew since
     const bool isDone =
-        !isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "").empty();
-    if (!isDone && !IsActive()) return;  // he has chosen anew meanwhile
-    if (!isDone && change.isLocal) return ReportError(kDisplayGone);
+        isAllowed &&
+        (!isOpen || duplicator_.SelectDisplay(isOneDisplay ? change.target.display.name : "").empty());
+    if (!isDone && change.isLocal) {
+        if (duplicator_.IsArmed()) return ReportError(kDisplayGone);
+        // He has chosen anew meanwhile, or nobody may see anything now: it is opened when somebody may.
+        duplicator_.Close();
+        return SetTarget(change.target);
+    }
     if (isDone) SetTarget(change.target);
     if (!isOpen && change.isLocal) return;
 
@@ -125,6 +131,11 @@ void HostSession::ApplyRelayScope(const ScopeChange& change) {
     if (!isDone) return;
     encoder_.RequestKeyFrame();
     ApplyShareScope(0);
+}
+
+bool HostSession::IsNewestChoice(const ScopeChange& change) {
+    const std::lock_guard guard(lock_);
+    return change.generation == shared_.approvedGeneration;
 }
 
 // The choice is there: the viewer may see it.
@@ -176,6 +187,7 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
                      shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
     }
     if (!isPossible || !MayShow(target)) {
+        if (change.isLocal && !IsNewestChoice(change)) return;  // he has chosen anew meanwhile
         if (change.isLocal) return ReportError(kChoiceGone);
         // Nobody has asked for the way back from a window that has gone. It is tried again.
         if (change.replyId == 0) return;

@@ -252,6 +252,7 @@ private:
     void ApplyWebRtcScope(const ScopeChange& change);
     void SwitchTo(const ShareTarget& target, const ScopeChange& change);
     void SetTarget(const ShareTarget& target);  // for the input, too
+    bool IsNewestChoice(const ScopeChange& change);
     void FinishLocalChoice(const ScopeChange& change);
     void ApplyShareScope(int replyId);             // tells the viewer
     rcjson::Value DescribeAllowedChoices() const;  // under lock_

@@ -17,15 +17,16 @@ using namespace std::chrono_literals;
 namespace rc {
 namespace {
 
-// Two monitors of 320 x 240, one red and one blue, and somebody who would like to see them.
+// Two monitors of one size, one red and one blue, and somebody who would like to see them.
 class HostSessionTest : public testing::Test {
 protected:
-    HostSessionTest() {
-        screen_.ChangeMonitors({"--setmonitor", "left", "320/100x240/75+0+0", "screen"});
-        screen_.ChangeMonitors({"--setmonitor", "right", "320/100x240/75+320+0", "none"});
-        screen_.MovePointer({639, 239});
-        screen_.Fill({0, 0, 320, 240}, Qt::red);
-        screen_.Fill({320, 0, 320, 240}, Qt::blue);
+    explicit HostSessionTest(int width = 320, int height = 240) : screen_({2 * width, height}) {
+        const QString size = QString("%1/100x%2/75").arg(width).arg(height);
+        screen_.ChangeMonitors({"--setmonitor", "left", size + "+0+0", "screen"});
+        screen_.ChangeMonitors({"--setmonitor", "right", size + QString("+%1+0").arg(width), "none"});
+        screen_.MovePointer({2 * width - 1, height - 1});
+        screen_.Fill({0, 0, width, height}, Qt::red);
+        screen_.Fill({width, 0, width, height}, Qt::blue);
     }
 
     void Start(HostMode mode, bool holdForSource = false) {
@@ -58,6 +59,12 @@ protected:
     bool HasReported(const std::string& report) {
         const std::lock_guard guard(lock_);
         return std::ranges::find(reports_, report) != reports_.end();
+    }
+    bool WaitForLastReport(const std::string& report) {
+        return WaitUntil([&] {
+            const std::lock_guard guard(lock_);
+            return !reports_.empty() && reports_.back() == report;
+        });
     }
 
     int CountFileEvents(const std::string& kind) {
@@ -95,8 +102,17 @@ protected:
         session_->SelectSource(target, {target});
     }
 
-    VirtualScreen screen_{{640, 240}};
-    FakeClipboard clipboard_;
+    // A test can act while the session is about to do what the viewer wants.
+    struct ObservedClipboard : FakeClipboard {
+        bool WriteText(const QString& text) override {
+            if (onWrite) onWrite();
+            return FakeClipboard::WriteText(text);
+        }
+        std::function<void()> onWrite;
+    };
+
+    VirtualScreen screen_;
+    ObservedClipboard clipboard_;
     HostCounters counters_;
     std::unique_ptr<TestViewer> viewer_ = std::make_unique<TestViewer>();
     std::mutex lock_;
@@ -148,6 +164,50 @@ TEST_F(HostSessionTest, ShowsTheChosenMonitorAndNoneInItsPlace) {
     ASSERT_TRUE(WaitUntil([&] { return isFinished_.load(); }));
     EXPECT_TRUE(HasReported("error 승인한 모니터를 캡처할 수 없습니다"));
     EXPECT_EQ(viewer_->CountPictures(), before);
+}
+
+TEST_F(HostSessionTest, NeverGoesBackToTheMonitorThatTheUserHasLeft) {
+    Start(HostMode::Host, true);
+    viewer_->Join();
+    const ShareTarget right = ShareTarget::Of(*FindDisplay(ListMonitors(), "right"));
+    Choose("left");
+    ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red); }));
+    viewer_->GetLine().Drop();
+    screen_.ChangeMonitors({"--delmonitor", "right"});
+    session_->SelectSource(right, {right});
+    EXPECT_TRUE(WaitForLastReport("error 승인한 모니터를 캡처할 수 없습니다"));
+}
+
+TEST_F(HostSessionTest, RefusesAWishThatTheUserHasOvertaken) {
+    Start(HostMode::Host, true);
+    viewer_->Join();
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    const std::vector<ShareTarget> both = {ShareTarget::Of(displays[0]), ShareTarget::Of(displays[1])};
+    session_->SelectSource(both[0], both);
+    ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red); }));
+    clipboard_.onWrite = [&] { session_->SelectSource(both[0], {both[0]}); };
+    viewer_->Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "x"}});
+    viewer_->Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "display"}, {"displayId", 1}}, 41);
+    EXPECT_TRUE(WaitUntil([&] {
+        return std::ranges::any_of(viewer_->GetMessages(RC_SHARE_SCOPE), [](const rcjson::Value& answer) {
+            return answer.GetInt("errorCode") != kDone;
+        });
+    }));
+}
+
+class LargeMonitorsTest : public HostSessionTest {
+protected:
+    LargeMonitorsTest() : HostSessionTest(2560, 2048) {}
+};
+
+TEST_F(LargeMonitorsTest, TellsWhichOneIsShownWhenTogetherTheyAreTooLarge) {
+    Start(HostMode::Host);
+    viewer_->Join();
+    ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red, {2560, 2048}); }));
+    EXPECT_TRUE(WaitUntil([&] {
+        const rcjson::Value scope = viewer_->GetMessages(RC_SHARE_SCOPE).back();
+        return scope.GetString("scope") == "display" && scope.GetInt("displayId", -1) == 0;
+    })) << "his clicks would miss";
 }
 
 TEST_F(HostSessionTest, GoesOnWhenItsMonitorGetsAnotherSize) {

@@ -307,6 +307,18 @@ TEST_F(PublishedSessionTest, ShowsWhatWasChosenBeforeTheLastChoiceWasSeen) {
     EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 0; }));
 }
 
+TEST_F(PublishedSessionTest, LetsTheUserChooseAnewWhileTheLastChoiceIsApplied) {
+    Start(HostMode::Host);
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    for (int time = 0; time < 1000; ++time) {
+        const ShareTarget target = ShareTarget::Of(displays[time % 2]);
+        session_->SelectSource(target, {target});
+        std::this_thread::sleep_for(300us);
+    }
+    EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1 || isFinished_; }));
+    EXPECT_FALSE(isFinished_) << reports_.back();
+}
+
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {
     Start(HostMode::Guest, {});
     session_->ApproveGuest();

@@ -100,20 +100,25 @@ void GuestScreen::OnCoreState() {
     const bool isAboutUpdate = showsEnd_ && status_.updateAvailable && status.updateAvailable;
     if (!isRunning_ && !isAboutUpdate) return;
     status_ = status;
+    if (isApproved_ && status_.state == CoreState::Waiting) ForgetApproval();  // somebody else may come
     MaybeApprove();
     if (isRunning_ && status_.HasEnded()) OnEnd();
     Refresh();
 }
 
+void GuestScreen::ForgetApproval() {
+    isApproved_ = false;
+    autoAccept_->setChecked(false);
+}
+
 void GuestScreen::OnEnd() {
     isRunning_ = false;
-    isApproved_ = false;
     showsEnd_ = way_ == Way::Issue || status_.updateAvailable;
     if (!showsEnd_) {
         const char* usual = "코드가 맞지 않거나 만료되었습니다. 상담원에게 다시 확인해 주세요.";
         codeEnd_ = status_.GetMessage().isEmpty() ? usual : status_.GetMessage();
     }
-    autoAccept_->setChecked(false);
+    ForgetApproval();
 }
 
 // ---- What is shown

@@ -31,6 +31,7 @@ private:
     void EnterManually();
     void Install();
     void MaybeApprove();
+    void ForgetApproval();
     void OnCoreState();
     void OnEnd();
 

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/Clock.h"
 #include "platform/net/NetworkThread.h"
 #include "remote/runner/line/RelayChannel.h"
 
@@ -29,6 +30,11 @@ public:
     // Both ends lose the connection until Restore(). What they send meanwhile arrives afterwards.
     void Drop() { relay_->SetUp(false); }
     void Restore() { relay_->SetUp(true); }
+
+    bool IsThere(End end) const {
+        const std::lock_guard lock(relay_->mutex);
+        return relay_->places[end] != nullptr;
+    }
 
     // Both ends lose the connection and are refused when they come back. With code 2, the session is over.
     void Refuse(int code) { relay_->Refuse(code); }
@@ -77,7 +83,9 @@ private:
             waiting_.clear();
             thread_ = std::make_unique<NetworkThread>();
             relay_->places[end_] = this;
-            if (relay_->refusal) {
+            if (config.tokenDeadlineMs != 0 && TickMs() >= config.tokenDeadlineMs) {
+                TellRefusal(3);
+            } else if (relay_->refusal) {
                 TellRefusal(*relay_->refusal);
             } else if (relay_->isUp) {
                 TellConnection(true);

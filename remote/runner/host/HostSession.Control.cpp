@@ -1,6 +1,7 @@
 // What the viewer and the relay say.
 #include <map>
 
+#include "platform/Clock.h"
 #include "remote/common/Log.h"
 #include "remote/common/Text.h"
 #include "remote/runner/host/ControlCommands.h"
@@ -16,12 +17,13 @@ constexpr size_t kMaxClipboard = 1024 * 1024;
 struct Rule {
     const char* feature = nullptr;  // that the relay must have selected
     const char* name = nullptr;     // for the log, when such a message isn't one
+    bool isOfRelay = false;         // its own word, not the viewer's
 };
 const std::map<uint16_t, Rule> kRules = {
-    {RC_KEEP_ALIVE, {}},
-    {RC_SESSION_EVENT, {}},
-    {RC_END_SESSION, {.name = "RC_END_SESSION"}},
-    {RC_SESSION_POLICY, {.name = "RC_SESSION_POLICY ACK"}},
+    {RC_KEEP_ALIVE, {.isOfRelay = true}},
+    {RC_SESSION_EVENT, {.isOfRelay = true}},
+    {RC_END_SESSION, {.name = "RC_END_SESSION", .isOfRelay = true}},
+    {RC_SESSION_POLICY, {.name = "RC_SESSION_POLICY ACK", .isOfRelay = true}},
     {RC_MEDIA_CONFIG, {.name = "RC_MEDIA_CONFIG"}},
     {RC_REQUEST_IDR, {.name = "RC_REQUEST_IDR"}},
     {RC_SHARE_SCOPE, {.feature = "shareScope"}},
@@ -40,7 +42,7 @@ void HostSession::OnControlFrame(const Frame& frame) {
     }
     const auto rule = kRules.find(frame.command);
     if (rule == kRules.end()) return Log(LogLevel::Warn, "unknown command 0x%04x — drop", frame.command);
-    const auto& [feature, name] = rule->second;
+    const auto& [feature, name, isOfRelay] = rule->second;
     if (feature && !HasFeature(feature)) {
         return Log(LogLevel::Warn, "미협상 feature %s 수신 — drop (§2.7 ③)", feature);
     }
@@ -50,6 +52,8 @@ void HostSession::OnControlFrame(const Frame& frame) {
         if (name) Log(LogLevel::Warn, "%s malformed — drop", name);
         return;
     }
+
+    if (!isOfRelay) OnViewerThere();  // not every relay tells of one who comes back
 
     switch (frame.command) {
         case RC_KEEP_ALIVE:
@@ -113,8 +117,8 @@ void HostSession::NegotiateFeatures(const rcjson::Value& message) {
             shared_.pending.keyframeRequested = true;
             shared_.pending.sendShareScopeState = true;
             shared_.pending.sendMediaConfigState = true;
-            // The relay doesn't want the screens' picture after all.
-            if (webrtcMode_ && !shared_.selection->Has("webrtcVideo")) shared_.pending.startRelayMedia = true;
+            // The relay may not want the screens' picture after all.
+            if (webrtcMode_) shared_.pending.relayVideo = !shared_.selection->Has("webrtcVideo");
         }
     }
     StateName();
@@ -122,18 +126,44 @@ void HostSession::NegotiateFeatures(const rcjson::Value& message) {
 
 void HostSession::OnSessionEvent(const rcjson::Value& body) {
     const std::string event = body.GetString("event");
-    if (event == "participantJoined" && HasSelection(body)) {
-        NegotiateFeatures(body);
-    } else if (event == "participantJoined" || event == "hostRejoined") {
-        Post([](PendingChanges& pending) { pending.keyframeRequested = true; });
-    } else if (event == "lastViewerLeft" && !HasFeature(kControllerRelease)) {
-        Log(LogLevel::Warn, "제어 viewer 이탈 입력 해제 미협상 — 기존 세션 동작 유지");
-    } else if (event == "lastViewerLeft") {
-        const std::lock_guard guard(inputLock_);
-        ReleaseInput();
-    } else if (event == "sessionEnding") {
-        EndSession(EndReason::PeerEnded);
+    const bool hasJoined = event == "participantJoined";
+    if (hasJoined || event == "hostRejoined") {
+        // Whoever is there now may have seen nothing yet, an offer of live video included.
+        const std::lock_guard guard(lock_);
+        shared_.offer = {};
+        shared_.pending.keyframeRequested = true;
+        shared_.pending.sendShareScopeState = true;
     }
+    if (hasJoined) OnViewerThere();
+    if (hasJoined && HasSelection(body)) NegotiateFeatures(body);
+    if (event == "lastViewerLeft") OnViewerLeft();
+    if (event == "sessionEnding") EndSession(EndReason::PeerEnded);
+}
+
+void HostSession::OnViewerThere() {
+    {
+        const std::lock_guard guard(lock_);
+        if (!std::exchange(shared_.viewerLeftMs, {})) return;
+    }
+    StateName();
+}
+
+// Whoever comes next is somebody else, for all we know.
+void HostSession::OnViewerLeft() {
+    {
+        const std::lock_guard guard(lock_);
+        shared_.viewerLeftMs = TickMs();
+        shared_.guestApproved = false;
+        shared_.offer = {};
+    }
+    StateName();
+    ReportWaiting();
+    clipboard_.Pause();
+    if (!HasFeature(kControllerRelease)) {
+        return Log(LogLevel::Warn, "제어 viewer 이탈 입력 해제 미협상 — 기존 세션 동작 유지");
+    }
+    const std::lock_guard guard(inputLock_);
+    ReleaseInput();
 }
 
 void HostSession::OnChannelRotation(const rcjson::Value& body) {

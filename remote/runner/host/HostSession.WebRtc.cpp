@@ -110,8 +110,8 @@ void HostSession::RunWebRtcVideo() {
         isStarted = shared_.publisherStarted;
         // A switch keeps the publisher, and the session inactive, until it is done. One that the user has
         // just chosen begins with the next pass.
-        const bool isSwitching =
-            shared_.ctrlConnected && (shared_.switchReplyId || shared_.IsChoicePending());
+        const bool isSwitching = shared_.ctrlConnected && shared_.IsViewerThere() &&
+                                 (shared_.switchReplyId || shared_.IsChoicePending());
         // The line was away for a moment, and nobody knows the offer any more.
         const bool isForgotten = shared_.selection->Has("peerRelayV1") && shared_.offer.epoch < 0;
         mustStop = isStarted && (isActive ? isForgotten : !isSwitching);

@@ -14,7 +14,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int64_t kKeepAliveMs = 10'000;
-constexpr int64_t kFileTickMs = 1000;
+constexpr int64_t kSecondMs = 1000;
+
+// So long before the session token runs out.
+constexpr int64_t kTokenReserveMs = 60'000;
+
+// One's own PC waits so long for a viewer who has left: he may load his page anew.
+constexpr int64_t kLongestAbsenceMs = 15'000;
 
 // The relay may take this long for what was sent last.
 constexpr auto kLongestFlush = 1200ms;
@@ -51,7 +57,6 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
                                          .mayAskToSendCopied = [this] { return IsActive(); }},
         [this](const rcjson::Object& event) { OnFileEvent(event); });
     shared_.holdForSource = terms_.holdForSource;
-    shared_.controlAllowed = !terms_.session.viewOnly && !terms_.needsApproval;
     if (surroundings_.publisher) InstallPublisherHandlers();
     worker_ = std::thread([this] { WorkerMain(); });
 }
@@ -69,8 +74,8 @@ void HostSession::Stop() {
 void HostSession::ApproveGuest() {
     {
         const std::lock_guard guard(lock_);
-        if (!terms_.needsApproval || std::exchange(shared_.guestApproved, true)) return;
-        shared_.controlAllowed = !terms_.session.viewOnly;
+        const bool isAsked = terms_.needsApproval && !shared_.viewerLeftMs;
+        if (!isAsked || std::exchange(shared_.guestApproved, true)) return;
         shared_.pending.keyframeRequested = true;
     }
     Log(LogLevel::Info, "게스트 연결 허용 — 화면 공유 시작");
@@ -97,17 +102,16 @@ bool HostSession::HasFeature(std::string_view feature) {
 // Reports are made under the lock: so they come in the order in which things happened.
 void HostSession::StateName() {
     const std::lock_guard guard(lock_);
-    const bool isGateOpen = !terms_.needsApproval || shared_.guestApproved;
-    const bool isArmed = !stopRequested_ && isGateOpen && !shared_.holdForSource && !shared_.switching &&
-                         !shared_.IsChoicePending();
+    const bool isArmed = !stopRequested_ && IsViewerAllowed() && !shared_.holdForSource &&
+                         !shared_.switching && !shared_.IsChoicePending();
     duplicator_.SetArmed(isArmed);
     const bool hasPicture =
         shared_.mediaConnected || (shared_.selection && shared_.selection->Has("webrtcVideo"));
     const bool wasActive = shared_.active;
-    shared_.active = isArmed && shared_.selection && shared_.ctrlConnected && hasPicture;
+    shared_.active = isArmed && shared_.IsViewerThere() && shared_.ctrlConnected && hasPicture;
     if (stopRequested_) return;
 
-    if (!isGateOpen && shared_.selection) {
+    if (!IsViewerAllowed() && shared_.IsViewerThere()) {
         const std::string& label = terms_.session.guestLabel;
         surroundings_.report("awaitingApproval", label.empty() ? std::nullopt : std::optional(label));
     } else if (shared_.active && !wasActive) {
@@ -119,8 +123,10 @@ void HostSession::StateName() {
 void HostSession::ReportWaiting() {
     const std::lock_guard guard(lock_);
     if (stopRequested_) return;
-    const bool isSomebodyThere = shared_.selection.has_value();
-    surroundings_.report("waiting", isSomebodyThere ? "연결 끊김 — 재접속 시도" : DescribeWaiting(terms_));
+    if (shared_.IsViewerThere()) return surroundings_.report("waiting", "연결 끊김 — 재접속 시도");
+    const bool hasLeft = shared_.viewerLeftMs.has_value();
+    surroundings_.report("waiting",
+                         hasLeft ? "상대방이 나갔어요. 다시 들어올 수 있어요." : DescribeWaiting(terms_));
 }
 
 void HostSession::EndSession(EndReason reason, const std::string& error) {
@@ -146,8 +152,12 @@ bool HostSession::CanControl() {
 }
 
 bool HostSession::CanControlLocked() const {
-    return !stopRequested_ && !shared_.switching && !shared_.IsChoicePending() && shared_.controlAllowed &&
-           !shared_.holdForSource;
+    return !stopRequested_ && !shared_.switching && !shared_.IsChoicePending() && IsViewerAllowed() &&
+           !terms_.session.viewOnly && !shared_.holdForSource;
+}
+
+bool HostSession::IsViewerAllowed() const {
+    return !terms_.needsApproval || shared_.guestApproved;
 }
 
 bool HostSession::IsPublishing() {
@@ -223,9 +233,15 @@ bool HostSession::SetUpRelayChannels() {
     if (!ctrl_->Start(MakeChannelConfig("ctrl", OfferedFeatures(webrtcMode_)))) return false;
     // An own device without a publisher only says so, and ends.
     if (terms_.mode == HostMode::OwnDevice && !webrtcMode_) return true;
-    if (!webrtcMode_) Post([](PendingChanges& pending) { pending.startRelayMedia = true; });
+    if (!webrtcMode_) OpenMediaChannel();
     if (!files_->Start()) Log(LogLevel::Warn, "[file] 채널 기동 실패 — 파일전송 비활성");
     return true;
+}
+
+void HostSession::OpenMediaChannel() {
+    RelayChannelConfig config = MakeChannelConfig("media", OfferedFeatures(webrtcMode_));
+    config.mediaChannel = true;
+    media_->Start(std::move(config));
 }
 
 void HostSession::OnFileEvent(const rcjson::Object& event) {
@@ -252,9 +268,11 @@ void HostSession::DoPeriodicDuties() {
         if (ctrl_->IsConnected()) ctrl_->SendFrame(RC_KEEP_ALIVE, ctrl_->NextRequestId(), "");
     }
 
-    if (TickMs() - lastFileTickMs_ >= kFileTickMs) {
-        lastFileTickMs_ = TickMs();
+    if (TickMs() - lastSecondMs_ >= kSecondMs) {
+        lastSecondMs_ = TickMs();
         files_->Tick();
+        KeepMediaWithinReach();
+        GiveUpViewer();
     }
 
     ReleaseForgottenInput();
@@ -272,6 +290,26 @@ void HostSession::DoPeriodicDuties() {
     }
 }
 
+// Whoever comes after the session token has run out may need it, and by then nothing would open it.
+void HostSession::KeepMediaWithinReach() {
+    if (terms_.mode == HostMode::OwnDevice || TickMs() < tokenDeadlineMs_ - kTokenReserveMs) return;
+    {
+        const std::lock_guard guard(lock_);
+        if (shared_.selection) return;
+    }
+    OpenMediaChannel();
+}
+
+// One's own PC can be reached anew only when this session is over.
+void HostSession::GiveUpViewer() {
+    bool isGone = false;
+    {
+        const std::lock_guard guard(lock_);
+        isGone = shared_.viewerLeftMs && TickMs() - *shared_.viewerLeftMs >= kLongestAbsenceMs;
+    }
+    if (isGone && terms_.mode == HostMode::OwnDevice) EndSession(EndReason::Local);
+}
+
 void HostSession::ApplyPendingMediaChanges() {
     PendingChanges changes;
     {
@@ -287,11 +325,11 @@ void HostSession::ApplyPendingMediaChanges() {
     }
     if (changes.clipboardText && !target_.IsWindow() && CanControl())
         clipboard_.Apply(*changes.clipboardText);
-    if (changes.startRelayMedia && !media_->IsConnected()) {
-        RelayChannelConfig config = MakeChannelConfig("media", OfferedFeatures(webrtcMode_));
-        config.mediaChannel = true;
-        if (!media_->Start(std::move(config))) return ReportError("relay media 채널 기동 실패");
+    if (changes.relayVideo == true) {
+        OpenMediaChannel();
         SetTarget({});  // before a choice it is every monitor; the screens would have published one
+    } else if (changes.relayVideo == false) {
+        media_->RequestStop();
     }
     if (changes.answerApplied) ApplyAnswer(*changes.answerApplied);
     if (changes.switched) ApplySwitched(*changes.switched);

@@ -115,7 +115,7 @@ private:
         bool keyframeRequested = false;
         bool sendShareScopeState = false;
         bool sendMediaConfigState = false;
-        bool startRelayMedia = false;
+        std::optional<bool> relayVideo{};  // settled now: whether the picture goes through the relay
         std::optional<ScopeChange> scopeChange{};
         bool returnToDisplay = false;  // from a window that has gone
         std::optional<MediaConfigRequest> mediaConfig{};
@@ -150,9 +150,10 @@ private:
         std::optional<Selection> selection;  // from then on the relay and we agree
         bool ctrlConnected = false;
         bool mediaConnected = false;
-        bool guestApproved = false;
-        bool controlAllowed = false;
-        bool active = false;  // the viewer may see the screen now
+        std::optional<int64_t> viewerLeftMs{};  // and nobody has come since
+        bool IsViewerThere() const { return selection && !viewerLeftMs; }
+        bool guestApproved = false;  // whoever is there now
+        bool active = false;         // the viewer may see the screen now
 
         bool endAnnounced = false;  // the relay knows already
         EndReason endReason = EndReason::Local;
@@ -203,8 +204,9 @@ private:
 
     bool IsActive();  // the viewer may see the screen now
     bool CanControl();
-    bool CanControlLocked() const;  // under lock_
-    bool IsPublishing();            // the screens publish the picture, or are about to
+    bool CanControlLocked() const;  // under lock_, as the next one
+    bool IsViewerAllowed() const;
+    bool IsPublishing();  // the screens publish the picture, or are about to
     void SendControl(uint16_t command, const rcjson::Value& body);
     void Answer(uint16_t command, uint32_t id, const rcjson::Value& body);
 
@@ -212,9 +214,12 @@ private:
 
     void WorkerMain();
     bool SetUpRelayChannels();
+    void OpenMediaChannel();  // does nothing when it is open
     RelayChannelConfig MakeChannelConfig(const char* name, const std::vector<std::string>& features) const;
     void OnFileEvent(const rcjson::Object& event);  // any thread
     void DoPeriodicDuties();
+    void KeepMediaWithinReach();
+    void GiveUpViewer();
     void ApplyPendingMediaChanges();
     void RunCaptureLoop();
     void TearDown();
@@ -228,6 +233,8 @@ private:
     void OnCtrlStatus(const RelayChannel& channel, bool connected, bool final, const std::string& message);
     void NegotiateFeatures(const rcjson::Value& message);
     void OnSessionEvent(const rcjson::Value& body);
+    void OnViewerThere();
+    void OnViewerLeft();
     void OnChannelRotation(const rcjson::Value& body);
     void OnClipboard(const rcjson::Value& body);
 
@@ -336,7 +343,7 @@ private:
     QSize announcedSize_;
     int64_t lastKeyframeMs_ = 0;
     int64_t lastKeepAliveMs_ = 0;
-    int64_t lastFileTickMs_ = 0;
+    int64_t lastSecondMs_ = 0;
     int64_t lastScopePollMs_ = 0;
     bool wasWindowInFront_ = false;
     int64_t lastChoicePollMs_ = 0;

@@ -139,6 +139,15 @@ TEST_F(GuestScreenTest, ApprovesOnceWhenTheUserHasSaidSoBefore) {
     EXPECT_FALSE(runner_.calls.contains("approveGuest"));
     EXPECT_FALSE(GetSwitch()->isEnabled());
     SavePicture(stage_, "guest-approved");
+
+    runner_.TellState("connected");
+    runner_.TellState("waiting", "상대방이 나갔어요. 다시 들어올 수 있어요.");
+    EXPECT_FALSE(GetSwitch()->isChecked()) << "it was for whoever has left";
+    runner_.TellState("awaitingApproval");
+    EXPECT_TRUE(FindButton("연결 허용"));
+    EXPECT_FALSE(runner_.calls.contains("approveGuest"));
+    GetSwitch()->click();
+    runner_.WaitForCall("approveGuest");
     runner_.TellState("ended", "peerEnded");
     EXPECT_FALSE(GetSwitch()->isChecked()) << "it is for one connection";
     EXPECT_TRUE(GetSwitch()->isEnabled());

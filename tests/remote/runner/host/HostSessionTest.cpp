@@ -142,6 +142,45 @@ TEST_F(HostSessionTest, ShowsNothingBeforeTheUserHasSaidYes) {
               std::vector<rcjson::Value>{rcjson::Object({{"reason", "hostEnded"}})});
 }
 
+TEST_F(HostSessionTest, AsksAboutWhoeverComesAfterTheLastOneHasLeft) {
+    Start(HostMode::Guest);
+    viewer_->Join();
+    // Not every relay tells of somebody who comes back: then his first message does.
+    for (const bool isTold : {true, false}) {
+        ASSERT_TRUE(WaitForLastReport("awaitingApproval"));
+        screen_.Fill({0, 0, 320, 240}, Qt::red);
+        session_->ApproveGuest();
+        ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red, {640, 240}); }));
+
+        viewer_->Tell("lastViewerLeft");
+        ASSERT_TRUE(WaitForLastReport("waiting 상대방이 나갔어요. 다시 들어올 수 있어요."));
+        session_->ApproveGuest();  // a click that comes late
+        isTold ? viewer_->Tell("participantJoined") : viewer_->Send(RC_REQUEST_IDR, rcjson::Object());
+        ASSERT_TRUE(WaitForLastReport("awaitingApproval"));
+        screen_.Fill({0, 0, 320, 240}, Qt::green);
+        viewer_->Send(RC_CLIPBOARD, rcjson::Object{{"kind", "text"}, {"data", "x"}});
+        Wait(300ms);
+        EXPECT_TRUE(Sees(Qt::red, {640, 240}));
+        EXPECT_EQ(clipboard_.GetText(), "");
+    }
+}
+
+TEST_F(HostSessionTest, ShowsWhatWasChosenWhileNobodyWasThere) {
+    Start(HostMode::Guest);
+    viewer_->Join();
+    session_->ApproveGuest();
+    Choose("left");
+    ASSERT_TRUE(WaitUntil([&] { return Sees(Qt::red); }));
+    viewer_->Tell("lastViewerLeft");
+    ASSERT_TRUE(WaitForLastReport("waiting 상대방이 나갔어요. 다시 들어올 수 있어요."));
+    Choose("right");
+    Wait(100ms);
+    viewer_->Tell("participantJoined");
+    ASSERT_TRUE(WaitForLastReport("awaitingApproval"));
+    session_->ApproveGuest();
+    EXPECT_TRUE(WaitUntil([&] { return Sees(Qt::blue); }));
+}
+
 TEST_F(HostSessionTest, ShowsTheChosenMonitorAndNoneInItsPlace) {
     Start(HostMode::Host, true);
     viewer_->Join();

@@ -27,6 +27,11 @@ protected:
     }
 
     void Start(HostMode mode, const std::vector<std::string>& videoFeatures = {"webrtcVideo"}) {
+        StartAlone(mode);
+        Join(videoFeatures);
+    }
+
+    void StartAlone(HostMode mode) {
         ExchangeResult result;
         result.role = "host";
         result.webrtcServerVideoOnly = true;
@@ -45,9 +50,12 @@ protected:
                                .session = result,
                                .needsApproval = mode == HostMode::Guest,
                                .holdForSource = mode == HostMode::Host});
+        ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_SESSION_POLICY).size() > greetings; }));
+    }
+
+    void Join(const std::vector<std::string>& videoFeatures) {
         std::vector<std::string> features = {"input", "specialInput", "shareScope"};
         features.insert(features.end(), videoFeatures.begin(), videoFeatures.end());
-        ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_SESSION_POLICY).size() > greetings; }));
         viewer_.Join(features);
     }
 
@@ -317,6 +325,66 @@ TEST_F(PublishedSessionTest, LetsTheUserChooseAnewWhileTheLastChoiceIsApplied) {
     }
     EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 1 || isFinished_; }));
     EXPECT_FALSE(isFinished_) << reports_.back();
+}
+
+TEST_F(PublishedSessionTest, PublishesOnlyForWhoeverTheUserHasLetIn) {
+    Start(HostMode::Guest, kPeerVideo);
+    const auto isLast = [&](const char* call, int epoch) {
+        return WaitUntil([&] { return publisher_.GetLast(call).GetInt("epoch") == epoch; });
+    };
+    for (const int epoch : {1, 3}) {
+        session_->ApproveGuest();
+        ASSERT_TRUE(isLast("start", epoch));
+        viewer_.Tell("lastViewerLeft");
+        ASSERT_TRUE(isLast("stop", epoch));
+        viewer_.Tell("participantJoined");
+        Wait(100ms);
+        EXPECT_TRUE(isLast("start", epoch));
+    }
+}
+
+TEST_F(PublishedSessionTest, OffersThePictureAgainToAPageThatIsLoadedAnew) {
+    Start(HostMode::OwnDevice, kPeerVideo);
+    for (size_t offers : {1, 2, 3}) {
+        ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_WEBRTC_SIGNAL).size() == offers; }));
+        AnswerOffer();
+        ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMessages(RC_SHARE_SCOPE).size() >= offers; }));
+        viewer_.Tell("participantJoined");
+    }
+}
+
+// Else it couldn't be reached any more.
+TEST_F(PublishedSessionTest, EndsOnAnOwnDeviceWhoseOwnerDoesNotComeBack) {
+    ManualClock clock;
+    Start(HostMode::OwnDevice, kPeerVideo);
+    ASSERT_TRUE(WaitUntil([&] { return !viewer_.GetMessages(RC_WEBRTC_SIGNAL).empty(); }));
+    viewer_.Tell("lastViewerLeft");
+    ASSERT_TRUE(WaitUntil([&] { return HasReported("waiting 상대방이 나갔어요. 다시 들어올 수 있어요."); }));
+    clock.Advance(14s);
+    EXPECT_FALSE(WaitUntil([&] { return isFinished_.load(); }, 200ms));
+    clock.Advance(2s);
+    EXPECT_TRUE(WaitUntil([&] { return HasReported("ended localEnded"); }));
+}
+
+TEST_F(PublishedSessionTest, HasAWayForEitherPictureAfterALongWait) {
+    for (const bool isLive : {false, true}) {
+        ManualClock clock;
+        StartAlone(HostMode::Guest);
+        clock.Advance(9min);
+        ASSERT_TRUE(WaitUntil([&] { return viewer_.GetMediaLine().IsThere(JoinedChannels::Host); }));
+        clock.Advance(2min);
+        Join(isLive ? kPeerVideo : std::vector<std::string>());
+        session_->ApproveGuest();
+        ASSERT_TRUE(WaitUntil([&] {
+            return isLive ? publisher_.GetLast("start").GetInt("epoch") == 1 : viewer_.CountPictures() > 0;
+        }));
+        viewer_.GetMediaLine().Drop();
+        viewer_.GetMediaLine().Restore();
+        Wait(100ms);
+        EXPECT_EQ(HasReported("waiting 연결 끊김 — 재접속 시도"), !isLive);
+        session_.reset();
+        reports_.clear();
+    }
 }
 
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {

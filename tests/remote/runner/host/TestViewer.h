@@ -33,6 +33,7 @@ public:
     }
 
     JoinedChannels& GetLine() { return lines_[0]; }
+    JoinedChannels& GetMediaLine() { return lines_[1]; }
 
     void Join(std::vector<std::string> features = {"input", "specialInput", "shareScope", "clipboard"}) {
         ASSERT_TRUE(WaitUntil([this] { return !GetMessages(rc::RC_SESSION_POLICY).empty(); })) << "no host";
@@ -41,6 +42,9 @@ public:
                                                   {"selectedFeatures", selected},
                                                   {"selectedMediaTypes", rcjson::Array{1}}});
     }
+
+    // As the relay tells it of this viewer: "lastViewerLeft".
+    void Tell(const char* event) { Send(rc::RC_SESSION_EVENT, rcjson::Object{{"event", event}}); }
 
     void Send(uint16_t command, const rcjson::Value& body, uint32_t id = 7) {
         ctrl_->SendJson(command, id, body);

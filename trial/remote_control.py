@@ -108,11 +108,10 @@ class Backend:
         return secret
 
     def find_guest(self, person, code):
-        """The secret for whoever has learned this code from a guest, who shows his screen."""
+        """The secret for whoever has learned this code from a guest, who shows his screen. He may come back by it."""
         end = self._ends.get(code)
-        if not end or end is not end.session.ends[VIEWER]:
+        if not end or end is not end.session.ends[VIEWER] or end.session.is_over:
             raise RestError(200, NO_SUCH_GUEST, "그런 접속번호가 없습니다.")
-        del self._ends[code]
         end.person = person
         return self._make_secret(end)
 

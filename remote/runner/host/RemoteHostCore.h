@@ -3,8 +3,7 @@
 //
 // What the screens hear of a session, in this order:
 //     "starting"
-//     "waiting"           with the number to read out; or, once somebody was there, that the line is away or that
-//                         he has left
+//     "waiting"           with the number to read out; or, later, that the line is away, or that he has left
 //     "awaitingApproval"  somebody is there; with the name that he has for this PC
 //     "connected"
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"

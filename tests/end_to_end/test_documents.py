@@ -21,7 +21,11 @@ class Documents(EndToEndTest):
             page.ask("logout")
             self.organisation.documents.pause = 0
             page.answer("login", userId="hana", password="trial")
-            return page.answer(action, **request)
+            return ask(action, request)
+
+        # Without an id the answers have names of their own.
+        def ask(action, request):
+            return page.answer(action, _callbackId=action, **request)
 
         document = answer_after_signing_out("uploadDocStore", upload)
         self.assertEqual(document["localPath"], str(file))
@@ -30,6 +34,5 @@ class Documents(EndToEndTest):
         with open(copy["path"], "rb") as received:
             self.assertEqual(received.read(), file.read_bytes())
 
-        self.assertTrue(page.answer("deleteChatDocStore", _callbackId="deleteChatDocStore",
-                                    additional=document)["success"])
-        self.assertEqual(page.answer("downloadDocStore", **document)["errorMessage"], "문서가 없습니다.")
+        self.assertTrue(ask("deleteChatDocStore", {"additional": document})["success"])
+        self.assertEqual(ask("downloadDocStore", document)["errorMessage"], "문서가 없습니다.")

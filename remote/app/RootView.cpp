@@ -268,6 +268,7 @@ void RootView::StandBy() {
 
 void RootView::ShowStandby() {
     Show(TrayMode::OwnDevice, MakeStandbyScreen(), "QZ Remote — 내 기기 대기", WindowMode::Page);
+    restTimer_.StartOnce(kRestAfter);  // after a session, the window may go back into the tray
 }
 
 QWidget* RootView::MakeStandbyScreen() {

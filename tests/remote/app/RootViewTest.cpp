@@ -252,9 +252,13 @@ TEST_F(StandbyTest, NeedsNoScreenWhileItRestsInTheTray) {
     ManualClock clock;
     window_.close();
     ASSERT_TRUE(WaitUntil([&] { return !window_.isVisible(); }));
-    clock.Advance(std::chrono::minutes(1));
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    EXPECT_TRUE(window_.findChildren<QLabel*>().isEmpty());
+    for (int session = 0; session < 2; ++session) {
+        clock.Advance(1min);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_TRUE(window_.findChildren<QLabel*>().isEmpty()) << session;
+        device_->state.Set({.phase = rc::OwnDevicePhase::Connected});
+        device_->state.Set({.phase = rc::OwnDevicePhase::Waiting});
+    }
     window_.show();
     EXPECT_TRUE(WaitUntil([&] { return Shows("내 기기 대기"); }));
 }

@@ -124,7 +124,7 @@ void CAutoSyncHandler::Start() {
 
 void CAutoSyncHandler::OnConnectionLost() {
     contentSyncTimer_.Stop();
-    lostAnswerTimer_.Stop();  // the next connection brings everything
+    lostAnswerTimer_.Stop();
 }
 
 void CAutoSyncHandler::OnReset() {
@@ -133,6 +133,7 @@ void CAutoSyncHandler::OnReset() {
 }
 
 void CAutoSyncHandler::OnAnswerLost() {
+    if (!parts_.kelClient.IsSignedIn()) return;  // the next connection brings everything
     if (!lostAnswerTimer_.IsActive()) lostAnswerTimer_.StartOnce(kPatienceWithServer);
 }
 

@@ -41,6 +41,12 @@ protected:
         }
         return cursor;
     }
+    void AnswerRoomsAndChats() {
+        for (const char* command : {"SyncChannel", "SyncChat"}) {
+            servers.Answer(command, R"({"lastEventId":70})");
+            SettleDbJobs();
+        }
+    }
 };
 
 }  // namespace
@@ -153,10 +159,7 @@ TEST_F(Sync, IsNotCompleteForNotesThatAMovedAsideStoreHas) {
     const QString folder = DBMgr::GetInstance().GetAccountFolder();
     CMessageDB({folder + "/message.db_bak", folder + "/template.db", "hana"})
         .Exec("INSERT INTO messages (messageCode) VALUES ('old')");
-    for (const char* command : {"SyncChannel", "SyncChat"}) {
-        servers.Answer(command, R"({"lastEventId":70})");
-        SettleDbJobs();
-    }
+    AnswerRoomsAndChats();
     EXPECT_EQ(DBMgr::GetInstance().Get<CMessageDB>()->GetRecentMessages(9).size(), 1u);
     EXPECT_THAT(TakeEvents(), testing::Not(testing::Contains("messageReady")));
     AnswerBoxes();
@@ -206,14 +209,25 @@ TEST_F(Sync, BringsWhatTheServerDidWithoutSayingSo) {
     SettleDbJobs();
     EXPECT_TRUE(servers.IsWaiting("SyncMessage"));
     // The rooms were still on their way: it is asked for the list anew when that run is through.
-    for (const char* command : {"SyncChannel", "SyncChat"}) {
-        servers.Answer(command, R"({"lastEventId":70})");
-        SettleDbJobs();
-    }
+    AnswerRoomsAndChats();
     EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
     clock.Advance(std::chrono::seconds(5));
     SettleDbJobs();
     EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
+}
+
+TEST_F(Sync, LeavesLostAnswersToTheNextConnectionWhileThereIsNone) {
+    CompleteLogin();
+    AnswerBoxes();
+    AnswerRoomsAndChats();
+    clock.Advance(std::chrono::seconds(2));
+    Ask(R"({"action":"sendChat","channelCode":"r","contents":"안녕"})");
+    servers.LoseConnection();
+    servers.Answer("SendChat", "", 504);
+    TakeEvents();
+    clock.Advance(std::chrono::seconds(1));
+    SettleDbJobs();
+    EXPECT_EQ(TakeEvents().filter("Ready"), QStringList());
 }
 
 TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {

@@ -146,7 +146,8 @@ void CAutoSyncHandler::OnPartReady(const QString& eventName) {
     PostEvent(eventName);
     if (isNews && eventName == "channelReady") parts_.projects.SyncAll();
     parts_.retention.OnDomainReady(eventName);
-    memoryTimer_.StartOnce(kSettlingTime);
+    // Not before the last chat: to settle a store holds up whatever is still being stored there.
+    if (readyEvents_.contains("chatReady")) memoryTimer_.StartOnce(kSettlingTime);
     const bool hasPeople = readyEvents_.contains("orgReady") && readyEvents_.contains("buddyReady");
     if (hasPeople) parts_.presenceMonitor.Start();
     if (hasPeople && contentSyncTimer_.IsActive()) {

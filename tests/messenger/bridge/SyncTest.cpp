@@ -1,3 +1,5 @@
+#include <QFileInfo>
+
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/MessageDB.h"
@@ -228,6 +230,26 @@ TEST_F(Sync, LeavesLostAnswersToTheNextConnectionWhileThereIsNone) {
     clock.Advance(std::chrono::seconds(1));
     SettleDbJobs();
     EXPECT_EQ(TakeEvents().filter("Ready"), QStringList());
+}
+
+TEST_F(Sync, SettlesTheStoresOnlyWhenNoMoreChatsCome) {
+    CompleteLogin();
+    AnswerBoxes();
+    servers.Answer("SyncChannel", R"({"lastEventId":70})");
+    SettleDbJobs();
+    const QString file = DBMgr::GetInstance().GetAccountFolder() + "/chats.db";
+    const auto getSize = [&] { return QFileInfo(file).size(); };  // without the log beside it
+    const int64_t size = getSize();
+    DBMgr::GetInstance().Get<CChatDB>()->Exec("CREATE TABLE filler AS SELECT zeroblob(100000)");
+    clock.Advance(std::chrono::seconds(5));
+    SettleDbJobs();
+    EXPECT_EQ(getSize(), size);
+
+    servers.Answer("SyncChat", R"({"lastEventId":70})");
+    SettleDbJobs();
+    clock.Advance(std::chrono::seconds(5));
+    SettleDbJobs();
+    EXPECT_GT(getSize(), size);
 }
 
 TEST_F(Sync, SubscribesToEverybodyAgainOnlyWhenTheServerHasForgottenThem) {

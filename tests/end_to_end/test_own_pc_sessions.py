@@ -14,6 +14,7 @@ class Sessions(OwnPcTest):
         self.wait_for_text("세션 인증 실패")
         self.organisation.faults = {}
         self.look(LiveViewer.vanish, "화면을 더 보낼 수 없어서 연결을 끝냈어요.")
+        self.look(LiveViewer.close, "원격지원을 종료했습니다.")
         self.wait_for_pc()
 
     def look(self, leave, reason):

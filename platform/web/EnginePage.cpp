@@ -1,17 +1,32 @@
 #include "platform/web/EnginePage.h"
 
+#include <signal.h>
+
 #include <QDialog>
+#include <QInputDialog>
 #include <QMessageBox>
+#include <QTextDocument>
+#include <QWebEngineScript>
 #include <QWebEngineView>
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr qsizetype kLongestNotice = 2000;
+constexpr int kLongestSilence = 15;  // seconds
+
+// Of all pages, since several may share a process: while one waits for its user, the others hang, too.
+int questionsOfAllPages = 0;
 
 }  // namespace
 
 EnginePage::EnginePage(QWebEngineProfile& profile, QWebEngineView& view)
-    : QWebEnginePage(&profile, &view), view_(view) {}
+    : QWebEnginePage(&profile, &view), view_(view) {
+    // An answer that was on its way is lost with the old page.
+    connect(this, &QWebEnginePage::urlChanged, this, [this] { answerWatch_.Stop(); });
+    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this] { answerWatch_.Stop(); });
+}
 
 void EnginePage::SetSilent(bool isSilent) {
     isSilent_ = isSilent;
@@ -29,10 +44,31 @@ template <typename Question>
 auto EnginePage::Ask(Question question) {
     if (isSilent_) return decltype(question())();
     ++openQuestions_;
+    ++questionsOfAllPages;
     auto answer = question();
+    --questionsOfAllPages;
     --openQuestions_;
     if (isDeleted_ && openQuestions_ == 0) view_.deleteLater();
     return answer;
+}
+
+void EnginePage::ExpectAnswer() {
+    if (answerWatch_.IsActive() || renderProcessPid() == 0) return;
+    silentSeconds_ = 0;
+    answerWatch_.StartRepeating(1s);
+    runJavaScript("1", QWebEngineScript::ApplicationWorld,
+                  [this, page = anchor_.GetTarget()](const QVariant&) {
+                      if (page.IsAlive()) answerWatch_.Stop();
+                  });
+}
+
+// Second by second: one that has just been answered isn't taken for one that hangs.
+void EnginePage::CheckAnswer() {
+    const bool mayBeSilent = questionsOfAllPages > 0 || devToolsPage();
+    silentSeconds_ = mayBeSilent ? 0 : silentSeconds_ + 1;
+    if (silentSeconds_ < kLongestSilence) return;
+    answerWatch_.Stop();
+    if (const auto process = static_cast<pid_t>(renderProcessPid())) kill(process, SIGKILL);
 }
 
 void EnginePage::javaScriptAlert(const QUrl& origin, const QString& text) {
@@ -47,12 +83,22 @@ void EnginePage::javaScriptAlert(const QUrl& origin, const QString& text) {
 }
 
 bool EnginePage::javaScriptConfirm(const QUrl& origin, const QString& text) {
-    return isSilent_ || Ask([&] { return QWebEnginePage::javaScriptConfirm(origin, text); });
+    return isSilent_ || Ask([&] {
+               QMessageBox question(QMessageBox::Information, origin.host(), text,
+                                    QMessageBox::Ok | QMessageBox::Cancel, &view_);
+               question.setTextFormat(Qt::PlainText);
+               return question.exec() == QMessageBox::Ok;
+           });
 }
 
 bool EnginePage::javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset,
                                   QString* answer) {
-    return Ask([&] { return QWebEnginePage::javaScriptPrompt(origin, text, preset, answer); });
+    return Ask([&] {
+        bool isAnswered = false;
+        *answer = QInputDialog::getText(&view_, origin.host(), Qt::convertFromPlainText(text),
+                                        QLineEdit::Normal, preset, &isAnswered);
+        return isAnswered;
+    });
 }
 
 QStringList EnginePage::chooseFiles(FileSelectionMode mode, const QStringList& oldFiles,

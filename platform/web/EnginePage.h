@@ -2,11 +2,16 @@
 // the choice of files each run an event loop of their own, and meanwhile anything may happen: the window may
 // close, the user may be signed out. But the engine still waits for the answer, so the page must outlive the
 // question.
+//
+// It also notices when the page hangs, which its user can't end: such a page draws its own buttons.
 #pragma once
 
 #include <QPointer>
 #include <QWebEnginePage>
 #include <utility>
+
+#include "platform/Timer.h"
+#include "platform/UiThread.h"
 
 class QMessageBox;
 class QWebEngineView;
@@ -22,6 +27,10 @@ public:
     // Ends what it asks and deletes the view, and itself with it, as soon as nobody waits for an answer.
     void DeleteView();
 
+    // The user has pressed a key or a button in the page. When that then says nothing for 15 s, its process
+    // is ended, unless it may be a question to the user or the developer tools that keep it.
+    void ExpectAnswer();
+
 protected:
     // The script goes on at once: there is nothing to answer.
     void javaScriptAlert(const QUrl& origin, const QString& text) override;
@@ -34,10 +43,15 @@ protected:
 private:
     template <typename Question>
     auto Ask(Question question);
+    void CheckAnswer();
 
     QWebEngineView& view_;
     QPointer<QMessageBox> notice_;
     int openQuestions_ = 0;
     bool isSilent_ = false;
     bool isDeleted_ = false;
+
+    int silentSeconds_ = 0;
+    Timer answerWatch_{[this] { CheckAnswer(); }};
+    UiAnchor anchor_;
 };

@@ -165,6 +165,8 @@ bool PageView::eventFilter(QObject* child, QEvent* event) {
     const bool isEscape = event->type() == QEvent::KeyPress &&
                           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape && window()->isFullScreen();
     if (isEscape) triggerPageAction(QWebEnginePage::ExitFullScreen);
+    if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress)
+        static_cast<EnginePage*>(page())->ExpectAnswer();
     return (isZoom && !zoomsByWheel) || isEscape || QWebEngineView::eventFilter(child, event);
 }
 

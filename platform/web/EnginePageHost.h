@@ -49,7 +49,8 @@ private:
 
 // Keeps its page awake while it is hidden: the engine would grant it one timer a second. Keeps the wheel from
 // zooming it, unless it may: else the program alone does that. Lets the Escape key end what fills the screen.
-// And remembers which files were dropped on the page, unless the program takes them.
+// Tells its page when the user expects something of it. And remembers which files were dropped on the page,
+// unless the program takes them.
 class PageView : public QWebEngineView {
 public:
     bool isSuspended = false;

@@ -3,7 +3,9 @@
 #include <QApplication>
 #include <QMessageBox>
 #include <QPushButton>
+#include <optional>
 
+#include "platform/ManualClock.h"
 #include "platform/Timer.h"
 #include "tests/platform/web/PageTest.h"
 
@@ -50,6 +52,39 @@ TEST_F(DialogsTest, AQuestionIsAnsweredAndANoticeHoldsNothingUp) {
     const auto* notice = qobject_cast<QMessageBox*>(FindDialog());
     ASSERT_TRUE(notice);
     EXPECT_EQ(notice->text(), "one\n\ntwo");
+}
+
+TEST_F(DialogsTest, APageThatHangsUnderItsUsersHandsIsEndedUnlessItWaitsForAnAnswer) {
+    Load("page");
+    int failures = 0;
+    page_->SetProcessFailedHandler([&](const ProcessFailure&) { ++failures; });
+    std::optional<ManualClock> clock;
+    QString title;
+    Timer user([&] {
+        auto* question = qobject_cast<QMessageBox*>(FindDialog());
+        if (!question) return;
+        title = question->windowTitle();
+        clock.emplace();
+        Click();
+        clock->Advance(25s);
+        question->button(QMessageBox::Ok)->click();
+    });
+    Run("confirm('really?')");
+    user.StartRepeating(10ms);
+    EXPECT_TRUE(WaitUntil([&] { return LookInto("answer") == "true"; }));
+    EXPECT_EQ(title, "127.0.0.1");
+    user.Stop();
+
+    Click();
+    EXPECT_EQ(LookInto("answer"), "true");
+    clock->Advance(25s);
+    page_->RunScript("for (;;);");
+    Click();
+    clock->Advance(14s);
+    Wait(100ms);
+    EXPECT_EQ(failures, 0);
+    clock->Advance(1s);
+    EXPECT_TRUE(WaitUntil([&] { return failures == 1; }));
 }
 
 TEST_F(DialogsTest, APageMayGoWhileItWaitsForAnAnswer) {

@@ -94,7 +94,7 @@ void CChildFrame::OnContentLoading() {
     WindowCapsRegistry::Instance().Forget(id_);
     CaptureStore::Instance().OnOwnerGone(id_, CaptureStore::OwnerGone::Navigated);
     EndLoadWatch();
-    if (!isRevealed_) revealFallback_.StartOnce(kTimeToLoad);
+    revealFallback_.StartOnce(kTimeToLoad);
 }
 
 void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
@@ -110,8 +110,23 @@ void CChildFrame::OnNavigationCompleted(const NavigationResult& result) {
     if (HasServerFailed(result)) return loadRetry_.StartOnce(kRetryPause);
     if (!result.IsSuccess() || isMissing) return;
     search_.OnFound();
+    InitializePage();
+}
+
+// Once in each document.
+void CChildFrame::InitializePage() {
     if (request_.initData.isEmpty()) return;
-    ExecuteScript("if(window.initPage)window.initPage(window._kelInitData||" + request_.initData + ");");
+    ExecuteScript(
+        "if(window.initPage&&!window._kelInitialized){window._kelInitialized=true;"
+        "window.initPage(window._kelInitData||" +
+        request_.initData + ");}");
+}
+
+// A single picture whose server says nothing would keep the page from its work for minutes.
+void CChildFrame::ShowAsItIs() {
+    isPageReady_ = true;
+    InitializePage();
+    OnPageDrawn();
 }
 
 // Not that of a link in the page.
@@ -121,7 +136,6 @@ bool CChildFrame::HasServerFailed(const NavigationResult& result) const {
     return hasFailed && page_->GetAddress() == loadedAddress_;
 }
 
-// Or the time for it is over.
 void CChildFrame::OnPageDrawn() {
     revealFallback_.Stop();
     page_->SetDrawnHandler({});

@@ -126,6 +126,8 @@ private:
     bool IsExternalPage() const;
     void OnNavigationCompleted(const NavigationResult& result);
     bool HasServerFailed(const NavigationResult& result) const;
+    void InitializePage();
+    void ShowAsItIs();
     void OnPageDrawn();
     bool LoadWithoutNext();
 
@@ -187,7 +189,7 @@ private:
     bool isDestroyed_ = false;
     bool isRevealed_ = false;
     bool isSuspended_ = false;
-    Timer revealFallback_{[this] { OnPageDrawn(); }};
+    Timer revealFallback_{[this] { ShowAsItIs(); }};
 
     // Of a note on the desktop
     bool isPostitHidden_ = false;  // by the user, with all others

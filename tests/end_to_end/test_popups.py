@@ -1,5 +1,9 @@
+import threading
+import time
+
 from fixture import EndToEndTest
 from processes import wait_until
+from trial.web import Answer
 
 ROOM = "이두리.*"  # the window's title begins with the name of the only other person in room r2
 
@@ -39,6 +43,23 @@ class Popups(EndToEndTest):
         page.wait_for("document.querySelector('#chats').lastElementChild.matches('.theirs')")
         self.desktop.click(window, -25, 18)
         self.wait_until_closed()
+
+    def test_work_while_a_picture_in_them_does_not_come(self):
+        picture = threading.Event()
+        self.addCleanup(picture.set)
+        self.organisation.web.serve("/static/qz/picture", lambda _: Answer(200 if picture.wait(60) else 404))
+        self.organisation.web.serve("/static/qz/slow.html", lambda _: Answer(
+            200, b"<title>0</title><img src='picture'><script>initPage = () => ++document.title;</script>", "text/html"))
+        self.page.run("WindowsBridge.postMessage(JSON.stringify("
+                      "{ action: 'openWindow', type: 'other', htmlFile: 'slow.html', displayName: 'slow' }))")
+        self.desktop.wait_for_window("slow")
+        page = self.keep(self.messenger.page("/slow.html"))
+        page.wait_for("document.title == 1")
+        self.assertEqual(page.run("document.readyState"), "interactive")
+        picture.set()
+        page.wait_for("document.readyState == 'complete'")
+        time.sleep(1)
+        self.assertEqual(page.run("document.title"), "1")
 
     def test_stay_where_the_user_puts_them(self):
         window, _ = self.open_room()

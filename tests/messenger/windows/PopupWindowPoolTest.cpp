@@ -61,6 +61,16 @@ TEST_F(PopupWindowPool, TellsAPageWhatItIsForWhenItIsThereAndNothingBefore) {
     EXPECT_EQ(pages[0]->posts, QStringList("{}"));
 }
 
+TEST_F(PopupWindowPool, WorksWithAPageThatNeverEndsLoading) {
+    CChildFrame& frame = Open(Room("r1"));
+    pages[0]->StartDocument();
+    clock.Advance(3s);
+    EXPECT_TRUE(frame.IsRevealed());
+    pool.PostToAll("{}");
+    EXPECT_EQ(pages[0]->posts, QStringList("{}"));
+    EXPECT_EQ(pages[0]->scripts.filter("initPage").size(), 1);
+}
+
 TEST_F(PopupWindowPool, PassesRequestsOnInTheNameOfTheirWindow) {
     const CChildFrame& first = Open(Room("r1"));
     const CChildFrame& second = Open(Room("r2"));

@@ -80,11 +80,8 @@ void CMainFrame::JoinDesktop() {
 void CMainFrame::EnterMainLayout() {
     if (std::exchange(isMainLayout_, true)) return;
     const std::optional<QRect> last = LoadBounds();
-    const QScreen& screen = last ? FindMonitor(*last) : *QGuiApplication::primaryScreen();
-    const QSize minimum = ClampSizeToMonitor(kMinimumMainSize, screen);
-    SetBounds(
-        last ? QRect(last->topLeft(), last->size().expandedTo(minimum)) : PlaceInTheMiddle(kMainSize, screen),
-        minimum);
+    SetBounds(last ? *last : PlaceInTheMiddle(kMainSize, *QGuiApplication::primaryScreen()),
+              kMinimumMainSize);
 }
 
 void CMainFrame::EnterLoginLayout() {

@@ -41,7 +41,7 @@ void CChildFrame::Repurpose(const PopupRequest& request) {
     // It stays where it was, unless its screen has been unplugged.
     setWindowState(windowState() & ~Qt::WindowMinimized);
     isReusable_ = isSuspended_ = isReissued_ = false;
-    if (request.placement || !IsRectOnAnyMonitor(GetBounds())) PlaceWindow();
+    request.placement || !IsRectOnAnyMonitor(GetBounds()) ? PlaceWindow() : SetMinimum(ParseMinSize());
     isReused_ = true;
     ShowWhenAlive();
 }

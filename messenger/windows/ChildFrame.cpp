@@ -28,14 +28,6 @@ WindowId MakeWindowId() {
     return ++last;
 }
 
-// The page knows how much room it needs.
-QSize ParseMinSize(const QString& initData) {
-    const Json::Value data = ParseJsonText(initData);
-    const int width = JsonGetInt(data, "minWidth");
-    const int height = JsonGetInt(data, "minHeight");
-    return {width > 0 ? width : kSmallest.width(), height > 0 ? height : kSmallest.height()};
-}
-
 }  // namespace
 
 CChildFrame::CChildFrame(CPopupWindowPool& pool, const PopupRequest& request)
@@ -58,15 +50,22 @@ void CChildFrame::TakeRequest(const PopupRequest& request) {
     PreparePage();
 }
 
+// The page knows how much room it needs.
+QSize CChildFrame::ParseMinSize() const {
+    const Json::Value data = ParseJsonText(request_.initData);
+    const int width = JsonGetInt(data, "minWidth");
+    const int height = JsonGetInt(data, "minHeight");
+    return {width > 0 ? width : kSmallest.width(), height > 0 ? height : kSmallest.height()};
+}
+
 void CChildFrame::PlaceWindow() {
     if (IsPostit()) return PlacePostit(*request_.placement);
     const std::optional<QRect> last = request_.placement ? request_.placement : LoadBounds();
     QRect place = last ? *last : PlaceInTheMiddle(request_.size, *QGuiApplication::primaryScreen());
-    const QScreen& screen = FindMonitor(place);
-    const QSize minimum = ClampSizeToMonitor(ParseMinSize(request_.initData), screen);
+    const QSize minimum = ParseMinSize();
     if (!request_.placement) {
         const QPoint middle = place.center();
-        place.setSize(ClampSizeToMonitor(place.size(), screen).expandedTo(minimum));
+        place.setSize(ClampSizeToMonitor(place.size().expandedTo(minimum), FindMonitor(place)));
         place.moveCenter(middle);
     }
     const auto others = static_cast<int>(pool_.ListWindowsOfType(identity_.first).size());

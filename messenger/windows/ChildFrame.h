@@ -107,6 +107,7 @@ protected:
 private:
     // ChildFrame.cpp
     void TakeRequest(const PopupRequest& request);
+    QSize ParseMinSize() const;
     void PlaceWindow();
     void ShowUnseen();
     void LeaveScreen(CaptureStore::OwnerGone reason);

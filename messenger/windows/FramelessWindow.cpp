@@ -51,7 +51,30 @@ void FramelessWindow::RememberGeometry() {
 }
 
 void FramelessWindow::SetBounds(const QRect& bounds, QSize minimum) {
-    ApplyBounds(bounds, minimum.grownBy(rim_), QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX));
+    minimum_ = minimum;
+    ApplyBounds(bounds, ClampSizeToMonitor(minimum, FindMonitor(bounds)).grownBy(rim_),
+                QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX));
+}
+
+void FramelessWindow::SetMinimum(QSize minimum) {
+    minimum_ = minimum;
+    if (!IsFixed()) setMinimumSize(ClampSizeToMonitor(minimum, *screen()).grownBy(rim_));
+}
+
+// The desktop wouldn't make a maximised window smaller than its minimum: it would lie under the panels.
+void FramelessWindow::FollowMonitor() {
+    disconnect(monitorWatch_);
+    monitorWatch_ =
+        connect(screen(), &QScreen::availableGeometryChanged, this, [this] { SetMinimum(minimum_); });
+    SetMinimum(minimum_);
+}
+
+bool FramelessWindow::event(QEvent* event) {
+    if (event->type() == QEvent::WinIdChange && windowHandle()) {
+        connect(windowHandle(), &QWindow::screenChanged, this, &FramelessWindow::FollowMonitor);
+        FollowMonitor();
+    }
+    return QWidget::event(event);
 }
 
 void FramelessWindow::SetFixedBounds(const QRect& bounds) {

@@ -27,6 +27,10 @@ public:
     void SetBounds(const QRect& bounds, QSize minimum);
     void SetFixedBounds(const QRect& bounds);
 
+    // The user can't make it smaller, unless its monitor has less room: then that counts, as long as it is
+    // there. Nothing happens to a window of fixed size.
+    void SetMinimum(QSize minimum);
+
     bool IsFixed() const { return minimumSize() == maximumSize(); }
     // By dragging its edges.
     bool IsResizable() const { return !IsFixed() && !FillsScreen(); }
@@ -49,6 +53,7 @@ protected:
     virtual void OnMoving(const PointerWatch::Step& /*step*/) {}
     virtual void OnExitSizeMove() {}
 
+    bool event(QEvent* event) override;
     bool eventFilter(QObject* window, QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void moveEvent(QMoveEvent*) override { RememberGeometry(); }
@@ -60,6 +65,7 @@ protected:
 private:
     bool FillsScreen() const { return isMaximized() || isFullScreen(); }
     void ApplyBounds(const QRect& bounds, QSize minimum, QSize maximum);
+    void FollowMonitor();
     void RememberGeometry();
     Qt::Edges FindEdges(QPoint point) const;
     enum class Drag { Move, Resize };
@@ -67,6 +73,8 @@ private:
     void BeginDrag();
 
     QMargins rim_;
+    QSize minimum_;  // as wanted
+    QMetaObject::Connection monitorWatch_;
     std::function<void()> whenRestored_;  // gives a minimised window its new bounds
 
     // The last two that the window had while it didn't fill the screen.

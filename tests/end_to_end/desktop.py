@@ -57,6 +57,13 @@ class Desktop:
         return subprocess.run(command, env=os.environ | self.environment, text=True, stdout=subprocess.PIPE,
                               stderr=subprocess.DEVNULL).stdout.strip()
 
+    def change_size(self, width, height):
+        """Of the one monitor, as when another takes its place."""
+        timing = f"0 {width} {width} {width} {width} {height} {height} {height} {height}"
+        self.run("xrandr", "--newmode", "other", *timing.split())
+        self.run("xrandr", "--addmode", "screen", "other")
+        self.run("xrandr", "--output", "screen", "--mode", "other")
+
     def visible_window(self, title):
         """The id of the window with exactly this title, "" while there is none or it is hidden or minimised."""
         return self.run("xdotool", "search", "--onlyvisible", "--name", f"^{title}$")

@@ -81,6 +81,20 @@ class Frame(EndToEndTest):
             self.desktop.run("xdotool", "mousemove_relative", "0", "60", "sleep", "0.1")
             self.assertEqual(self.place(), place)
 
+    def test_fits_the_small_monitor_that_is_left(self):
+        self.desktop = self.open_desktop()
+        _, page = self.open_window()
+        page.sign_in("hana")
+        page.wait_for_view("main")
+        self.desktop.click(self.window, 300, 15, times=2)
+        self.wait_until_maximized()
+        self.desktop.change_size(1366, 700)
+
+        def fits():
+            _, top, width, height = self.place()
+            return width == 1366 and top + height <= 700
+        wait_until(fits, "as large as the monitor")
+
     def test_follows_the_mouse_and_comes_back_to_its_place(self):
         self.move_resize_maximize_and_start_again(scale=1)
 

@@ -77,6 +77,16 @@ TEST_F(SuspendedPopups, ReopensEachWindowWhereItWasUnlessTheRequestHasAPlace) {
     EXPECT_EQ(right.GetBounds(), QRect(128, 138, 420, 420)) << "beside the other one";
 }
 
+TEST_F(SuspendedPopups, LendsAWindowAsLargeAsTheNextPageNeedsIt) {
+    Show(Room("r1")).close();
+    PopupRequest room = Room("r2");
+    room.initData = R"({"minWidth":600,"minHeight":500})";
+    CChildFrame& frame = Open(room);
+    EXPECT_EQ(pages.size(), 1);
+    EXPECT_EQ(frame.minimumSize(), QSize(600, 500).grownBy(kWindowRim));
+    EXPECT_EQ(frame.GetBounds().width(), 600);
+}
+
 TEST_F(SuspendedPopups, LendsOnlyWhatSuitsTheRequest) {
     const auto request = [](PopupWindowType type, const QString& key, const QString& page) {
         return PopupRequest{.type = type, .key = key, .page = page, .size = {400, 400}};

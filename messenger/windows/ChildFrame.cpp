@@ -73,6 +73,7 @@ void CChildFrame::PlaceWindow() {
     place.translate(step, step);
     // Where the user has put the window it stays, even if it lies half outside.
     SetBounds(place == last ? place : MoveRectIntoWorkArea(place), minimum);
+    placedAt_ = GetBounds();
 }
 
 void CChildFrame::ShowUnseen() {
@@ -105,8 +106,11 @@ std::optional<QRect> CChildFrame::LoadBounds() const {
     return bounds && IsRectOnAnyMonitor(*bounds) ? bounds : std::nullopt;
 }
 
-void CChildFrame::SaveBounds() const {
+// Only what the user has chosen: a further window would else begin a step further each time.
+void CChildFrame::SaveBounds() {
     if (!RemembersBounds() || !isRevealed_ || !isVisible() || isMinimized()) return;
+    if (GetBounds() == placedAt_) return;
+    placedAt_.reset();
     DBMgr::GetInstance().SetUserConfig(GetBoundsKey(), FormatBounds(GetBounds()));
 }
 

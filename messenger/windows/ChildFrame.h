@@ -114,7 +114,7 @@ private:
     QString GetBoundsKey() const;
     bool RemembersBounds() const;
     std::optional<QRect> LoadBounds() const;
-    void SaveBounds() const;
+    void SaveBounds();
     void NotifyClosed() const;
 
     // ChildFrame.Page.cpp
@@ -187,6 +187,7 @@ private:
     bool isPageReady_ = false;
     FrontendSearch search_;
 
+    std::optional<QRect> placedAt_;  // by the program, until the user has moved the window
     bool isDestroyed_ = false;
     bool isRevealed_ = false;
     bool isSuspended_ = false;

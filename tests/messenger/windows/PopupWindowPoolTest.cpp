@@ -104,8 +104,11 @@ TEST_F(PopupWindowPool, PutsAWindowWhereTheLastOneOfItsPageWasAndFurtherOnesBesi
     first.close();
 
     EXPECT_EQ(open("r2").GetBounds(), QRect(20, 30, 400, 400));
-    EXPECT_EQ(open("r3").GetBounds(), QRect(48, 58, 400, 400));
+    CChildFrame& beside = open("r3");
+    EXPECT_EQ(beside.GetBounds(), QRect(48, 58, 400, 400));
     EXPECT_EQ(pool.ListWindowsOfType(PopupWindowType::Chat), QStringList({"r2", "r3"}));
+    beside.close();
+    EXPECT_EQ(open("r3").GetBounds(), QRect(48, 58, 400, 400)) << "not a step further each time";
 }
 
 TEST_F(PopupWindowPool, ShowsOutsidePagesThatNobodyTrusts) {

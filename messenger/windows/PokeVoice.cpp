@@ -11,6 +11,7 @@ namespace {
 constexpr char kProgram[] = "espeak-ng";
 constexpr qsizetype kLongestText = 8192;
 constexpr int kLongestPhrase = 40;
+constexpr std::chrono::seconds kLongestSpeech(15);
 
 QString PickPokeVoicePhrase(CPokeVoice::Kind kind, int level, const QString& text) {
     static const QStringList pokes = {"아야!", "아파!", "왜 때려!", "그만 때려!", "으아악!"};
@@ -63,6 +64,7 @@ bool CPokeVoice::Speak(Kind kind, int level, const QString& text) {
     speech_.start(kProgram, {"-v", "ko", "--stdin"});
     speech_.write(phrase.toUtf8());
     speech_.closeWriteChannel();
+    limit_.StartOnce(kLongestSpeech);
     DebugLog(QString("[PokeVoice] 재생 kind=%1 level=%2 len=%3")
                  .arg(static_cast<int>(kind))
                  .arg(level)

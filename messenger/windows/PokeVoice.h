@@ -5,6 +5,8 @@
 #include <QProcess>
 #include <QString>
 
+#include "platform/Timer.h"
+
 class CPokeVoice {
 public:
     ~CPokeVoice() { Stop(); }
@@ -22,6 +24,7 @@ public:
 private:
     QProcess speech_;  // runs as long as the phrase is heard
     Kind currentKind_ = Kind::Poke;
+    Timer limit_{[this] { Stop(); }};  // a program that hangs would silence all later phrases
 };
 
 // What a colleague has written, as far as it can be read aloud: one line of at most 40 characters.

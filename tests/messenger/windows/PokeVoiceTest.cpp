@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/ManualClock.h"
 #include "tests/WaitUntil.h"
 #include "tests/messenger/windows/FakeProgram.h"
 
@@ -20,6 +21,7 @@ TEST(PokeVoice, ReadsOneShortLineOfWhatAColleagueHasWritten) {
 
 TEST(PokeVoice, IsInterruptedByASummonsAlone) {
     const FakeProgram espeak("espeak-ng", "cat; echo; exec sleep 100");
+    ManualClock clock;
     using Kind = CPokeVoice::Kind;
     CPokeVoice voice;
     const auto speak = [&](Kind kind, int level, const QString& text, const QString& heard) {
@@ -30,8 +32,9 @@ TEST(PokeVoice, IsInterruptedByASummonsAlone) {
     EXPECT_TRUE(speak(Kind::Summons, 9, "", "아야!\n살려줘어어!\n"));
     EXPECT_FALSE(voice.Speak(Kind::Poke, 5, ""));
     EXPECT_FALSE(voice.Speak(Kind::Summons, 5, ""));
-    voice.Stop();
-    EXPECT_TRUE(speak(Kind::Summons, 1, "이리 와", "아야!\n살려줘어어!\n이리 와\n"));
+    clock.Advance(std::chrono::seconds(15));
+    EXPECT_TRUE(speak(Kind::Summons, 1, "이리 와", "아야!\n살려줘어어!\n이리 와\n"))
+        << "the other one can only hang";
     EXPECT_EQ(espeak.GetArguments(), "-v ko --stdin");
 }
 

@@ -3,6 +3,7 @@
 // out can't, and the desktop doesn't move it: the main window still has the mouse.
 
 #include <QLayout>
+#include <algorithm>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -68,7 +69,10 @@ void CChildFrame::TellMainPage(const QString& function, const QString& arguments
 }
 
 void CChildFrame::BeginManualDrag(QPoint grabOffset) {
-    grabbedAt_ = grabOffset;
+    // A note's window may be smaller than what was grabbed in the main window.
+    const QSize size = GetBounds().size();
+    grabbedAt_ = QPoint(std::clamp(grabOffset.x(), 0, size.width() - 1),
+                        std::clamp(grabOffset.y(), 0, size.height() - 1));
     FollowPointer();
     manualDrag_.Start(*windowHandle());
     DebugLog("[DragOut] 수동 드래그 begin key=" + identity_.second);

@@ -24,6 +24,7 @@ constexpr char kPage[] = "notification.html";
 constexpr QSize kSize(400, 850);
 constexpr int kLowest = 200;
 constexpr int kStep = 4;  // such a height is a whole number of pixels at 125 % and 150 %, too
+constexpr double kFarthest = 1e6;
 constexpr QMargins kMargins(16, 16, 16, 16);             // to the edges of the screen
 constexpr std::chrono::milliseconds kMonitorPause(500);  // the desktop moves its panels, and some windows
 constexpr std::chrono::seconds kRetryPause(5);
@@ -51,9 +52,10 @@ std::vector<QRect> ReadRects(const Json::Value& rects, double pixelRatio) {
     std::vector<QRect> cards;
     if (!rects.isArray()) return cards;
     for (const Json::Value& rect : rects) {
-        const QPointF topLeft(JsonGetInt(rect, "left"), JsonGetInt(rect, "top"));
-        const QPointF bottomRight(JsonGetInt(rect, "right"), JsonGetInt(rect, "bottom"));
-        const QRectF card(topLeft / pixelRatio, bottomRight / pixelRatio);
+        const auto at = [&](const char* side) {
+            return std::clamp(JsonGetDouble(rect, side), -kFarthest, kFarthest) / pixelRatio;
+        };
+        const QRectF card(QPointF(at("left"), at("top")), QPointF(at("right"), at("bottom")));
         if (card.isValid()) cards.push_back(card.toAlignedRect());
     }
     return cards;

@@ -31,3 +31,11 @@ TEST_F(Drag, AWindowDraggedOutHangsOnTheMouseUntilTheButtonIsReleased) {
     EXPECT_EQ(getPlace(), QPoint(140, 220)) << "that is another drag";
     EXPECT_EQ(bridge.TakeHeard(), QStringList());
 }
+
+TEST_F(Drag, AWindowSmallerThanWhatWasGrabbedHangsOnTheMouseByItsEdge) {
+    CChildFrame& frame = Open(Room("r1"));
+    const QRect place = frame.GetBounds();
+    mouse.state = {{700, 600}, true};
+    frame.BeginManualDrag({place.width() + 100, 30});
+    EXPECT_EQ((frame.windowHandle()->geometry() - kWindowRim).topLeft(), QPoint(701 - place.width(), 570));
+}

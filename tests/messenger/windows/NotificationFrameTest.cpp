@@ -90,7 +90,7 @@ TEST_F(NotificationFrame, ShowsNothingOfItsWindowButTheCards) {
     const auto setRegions = [&](const char* rects) {
         page->SendMessage(QString(R"({"action":"setVisibleRegions","rects":%1})").arg(rects));
     };
-    setRegions(R"([{"left":0,"top":10,"right":50,"bottom":30},{"top":60,"right":50,"bottom":80},
+    setRegions(R"([{"left":0,"top":10.4,"right":49.5,"bottom":30},{"top":60,"right":50,"bottom":80},
                    {"left":9,"right":9,"bottom":9}])");
     EXPECT_TRUE(IsOnScreen());
     EXPECT_EQ(toast.mask(), QRegion(0, 10, 50, 20) + QRegion(0, 60, 50, 20));

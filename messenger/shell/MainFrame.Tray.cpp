@@ -26,7 +26,8 @@ void CMainFrame::AddTrayIcon() {
     trayMenu_.addAction("종료", [this] { RequestExit(); });
 
     const auto update = [=, this] {
-        const auto& [hasWindows, hasList] = trayMenuState_;
+        // A page may report its notes when the user has signed out already.
+        const auto [hasWindows, hasList] = isMainLayout_ ? trayMenuState_ : TrayMenuState();
         const bool isAnyOpen = !popups_.ListWindowsOfType(PopupWindowType::Postit).isEmpty();
         list->setVisible(hasList);
         for (QAction* action : {show, hide}) {

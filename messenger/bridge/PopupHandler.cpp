@@ -135,7 +135,8 @@ void CPopupHandler::closeWindow(const JsRequestContext&, const Json::Value& requ
 
 // With a title, a page of ours shows it above the outside one.
 void CPopupHandler::openUrl(const JsRequestContext&, const Json::Value& request) {
-    const QString url = JsonGetCString(request, "url").trimmed();
+    QString url = JsonGetCString(request, "url").trimmed();
+    if (url.startsWith("www.", Qt::CaseInsensitive)) url.prepend("https://");  // as people write links
     const QString scheme = QUrl(url).scheme();
     if (url.isEmpty()) return;
     if (!scheme.isEmpty() && scheme != "http" && scheme != "https")

@@ -106,6 +106,8 @@ TEST_F(Popups, ShowOutsidePagesFromTheWebOnly) {
          std::vector<std::tuple<QString, QString, QString, QString>>{
              {R"("url":"https://a.example/","key":"k")", "k", "https://a.example/", "a.example"},
              {R"("url":"HTTP://b.example/")", "HTTP://b.example/", "HTTP://b.example/", "b.example"},
+             {R"("url":"Www.d.example:8080/x")", "Www.d.example:8080/x", "https://Www.d.example:8080/x",
+              "www.d.example"},
              {R"("url":"https://c.example/","entityKey":"e","title":"C")", "e", "header.html",
               "c.example"}}) {
         Ask((R"({"action":"openUrl",)" + request + "}").toUtf8());

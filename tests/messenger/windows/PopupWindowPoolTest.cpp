@@ -141,6 +141,8 @@ TEST_F(PopupWindowPool, LeavesOutAVersionOnlyWhenTheServerLacksThePageItWasAsked
     pages[0]->address = address;
     pages[0]->CompleteNavigation({.httpStatus = 404});
     EXPECT_FALSE(pages[0]->address.path().contains("ver-9"));
+    pages[0]->CompleteNavigation({.httpStatus = 404});
+    EXPECT_EQ(GetEffectiveFrontendVersion(), "ver-9") << "the page is nowhere";
     ProvideConfig({});
 }
 

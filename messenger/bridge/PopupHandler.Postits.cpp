@@ -18,6 +18,8 @@ namespace {
 constexpr QSizeF kSmallestNote(140, 140);
 constexpr QSizeF kLargestNote(800, 900);
 
+constexpr std::chrono::milliseconds kRestorePause(100);
+
 bool HasNumbers(const Json::Value& request, const char* first, const char* second) {
     return JsonGetMember(request, first).isNumeric() && JsonGetMember(request, second).isNumeric();
 }
@@ -112,6 +114,7 @@ void CPopupHandler::getPoppedPostits(const JsRequestContext& context, const Json
     for (const QString& key : popups_.ListWindowsOfType(PopupWindowType::Postit)) {
         if (key.toLongLong() > 0) answer["ids"].append(Json::Int64(key.toLongLong()));
     }
+    for (const PostitWindow& note : awaitedPostits_) answer["ids"].append(Json::Int64(note.id));
     Answer(context, answer);
 }
 
@@ -128,25 +131,29 @@ void CPopupHandler::setPostitWindowsVisible(const JsRequestContext& context, con
 void CPopupHandler::RestorePostits() {
     if (!std::exchange(isPostitRestorePending_, false)) return;
     DeleteOldPostitSnapshotFiles();
-    LoadPostitSnapshots(GetSession(),
-                        [this](const std::vector<PostitWindow>& notes) { RestorePostitWindows(notes); });
+    LoadPostitSnapshots(GetSession(), [this](const std::vector<PostitWindow>& notes) {
+        awaitedPostits_.assign(notes.rbegin(), notes.rend());
+        std::erase_if(awaitedPostits_, [this](const PostitWindow& note) {
+            return popups_.FindWindow(PopupWindowType::Postit, QString::number(note.id));
+        });
+        DebugLog(QString("[Postit] 복원 %1건 (스냅샷 %2건)").arg(awaitedPostits_.size()).arg(notes.size()));
+        RestoreNextPostit();
+    });
 }
 
-void CPopupHandler::RestorePostitWindows(const std::vector<PostitWindow>& notes) {
-    const QStringList shown = popups_.ListWindowsOfType(PopupWindowType::Postit);
-    int restored = 0;
-    for (const auto& [id, bounds] : notes) {
-        if (shown.contains(QString::number(id))) continue;
-        const QSizeF note = QSizeF(bounds.size().shrunkBy(GetNoteShadow())) / GetZoomFactor();
-        Json::Value request;
-        request["type"] = "postit";
-        request["id"] = Json::Int64(id);
-        request["width"] = qRound(note.width());
-        request["height"] = qRound(note.height());
-        request["absX"] = bounds.x();
-        request["absY"] = bounds.y();
-        openWindow({.action = "openWindow"}, request);
-        ++restored;
-    }
-    DebugLog(QString("[Postit] 복원 %1건 (스냅샷 %2건)").arg(restored).arg(notes.size()));
+// Each takes a moment, in which no page gets an answer.
+void CPopupHandler::RestoreNextPostit() {
+    if (awaitedPostits_.empty()) return;
+    const auto [id, bounds] = awaitedPostits_.back();
+    awaitedPostits_.pop_back();
+    postitRestore_.StartOnce(kRestorePause);
+    const QSizeF note = QSizeF(bounds.size().shrunkBy(GetNoteShadow())) / GetZoomFactor();
+    Json::Value request;
+    request["type"] = "postit";
+    request["id"] = Json::Int64(id);
+    request["width"] = qRound(note.width());
+    request["height"] = qRound(note.height());
+    request["absX"] = bounds.x();
+    request["absY"] = bounds.y();
+    openWindow({.action = "openWindow"}, request);
 }

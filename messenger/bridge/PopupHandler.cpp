@@ -129,8 +129,11 @@ void CPopupHandler::focusWindow(const JsRequestContext&, const Json::Value& requ
 }
 
 void CPopupHandler::closeWindow(const JsRequestContext&, const Json::Value& request) {
-    popups_.CloseWindow(ParseWindowType(JsonGetCString(request, "windowType")),
-                        JsonGetCString(request, "entityKey"));
+    const PopupWindowType type = ParseWindowType(JsonGetCString(request, "windowType"));
+    const QString key = JsonGetCString(request, "entityKey");
+    popups_.CloseWindow(type, key);
+    if (type != PopupWindowType::Postit) return;
+    std::erase_if(awaitedPostits_, [&](const PostitWindow& note) { return QString::number(note.id) == key; });
 }
 
 // With a title, a page of ours shows it above the outside one.

@@ -8,11 +8,12 @@
 #include <vector>
 
 #include "messenger/page/ICommandHandler.h"
+#include "messenger/store/UserSettingDB.h"
+#include "platform/Timer.h"
 
 class CChannelSyncHandler;
 class CPopupWindowPool;
 class ServerSession;
-struct PostitWindow;
 
 class CPopupHandler final : public ICommandHandler {
 public:
@@ -45,7 +46,10 @@ public:
     void RestorePostits();
 
 private:
-    void OnReset() override { isPostitRestorePending_ = true; }
+    void OnReset() override {
+        isPostitRestorePending_ = true;
+        awaitedPostits_.clear();
+    }
 
     // Both go on with OpenWindow() when the store has answered.
     void FindRoomOfMembers(const JsRequestContext& context, const QString& typeName,
@@ -67,10 +71,12 @@ private:
 
     void OpenPostit(const JsRequestContext& context, const Json::Value& request, PopupRequest window);
     QRect FindPostitPlace(const JsRequestContext& context, const Json::Value& request, QSize size) const;
-    void RestorePostitWindows(const std::vector<PostitWindow>& notes);
+    void RestoreNextPostit();
 
     ServerSession& session_;
     CPopupWindowPool& popups_;
     CChannelSyncHandler& channelSync_;
     bool isPostitRestorePending_ = true;
+    std::vector<PostitWindow> awaitedPostits_;  // that come back, the next one last
+    Timer postitRestore_{[this] { RestoreNextPostit(); }};
 };

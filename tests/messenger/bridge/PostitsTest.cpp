@@ -55,6 +55,18 @@ TEST_F(Postits, ComeBackWithTheNextSignInWhereTheUserLeftThemUnlessHeHadClosedTh
     EXPECT_EQ(Find(5)->GetBounds(), place);
 }
 
+TEST_F(Postits, ComeBackOneAfterTheOther) {
+    for (const int id : {5, 6, 7}) Open(id);
+    SignInAgain();
+    EXPECT_TRUE(Find(5));
+    EXPECT_FALSE(Find(6));
+    EXPECT_EQ(GetShownIds(), "[5,7,6]") << "the page mustn't show them itself meanwhile";
+    Ask(R"({"action":"closeWindow","windowType":"postit","entityKey":"6"})");
+    clock.Advance(1s);
+    EXPECT_FALSE(Find(6));
+    EXPECT_TRUE(Find(7));
+}
+
 TEST_F(Postits, DoNotComeBackWhenTheyWereClosedWhileTheMouseHeldThem) {
     popups.SetSuspendOnCloseMode(true);
     Open(5).BeginManualDrag({});

@@ -1,4 +1,8 @@
+import threading
+import time
+
 from fixture import EndToEndTest
+from trial import pages
 
 
 class FrontEnd(EndToEndTest):
@@ -72,3 +76,20 @@ class FrontEnd(EndToEndTest):
         page.wait_for("document.querySelector('#start-notice').innerText.includes('다시 시도')")
         self.organisation.kel.start()
         page.wait_for_view("main")
+
+    def test_comes_back_after_a_script_that_never_ends(self):
+        desktop = self.open_desktop()
+        page = self.open_page(desktop)
+        page.wait_for_view("sign-in")
+        window = desktop.wait_for_window("MorvaneTalk")
+        is_loaded = threading.Event()
+
+        def serve(request):
+            is_loaded.set()
+            return pages.find(request.path)
+        self.organisation.web.serve("/static/qz/index.html", serve)
+        page.run("setTimeout(() => { for (;;); })")
+        time.sleep(1)
+        desktop.click(window, 200, 300)
+        self.assertTrue(is_loaded.wait(40))
+        self.keep(self.messenger.page()).wait_for_view("sign-in")

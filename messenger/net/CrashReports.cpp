@@ -72,9 +72,10 @@ void KeepOnly(const QByteArray& lines) {
     }
 }
 
-// Something in between may answer with a page for people.
-bool IsTaken(const CHttpResponse& response) {
-    return response.IsOk() && (response.body.isObject() || response.rawBody.empty());
+// Something in between may answer with a page for people. Not every server takes reports at all.
+bool IsDone(const CHttpResponse& response) {
+    return response.status == 404 ||
+           (response.IsOk() && (response.body.isObject() || response.rawBody.empty()));
 }
 
 }  // namespace
@@ -98,7 +99,7 @@ void CCrashReports::Send(const std::vector<CrashReport>& reports) {
 }
 
 void CCrashReports::OnAnswer(const QByteArray& line, const CHttpResponse& response) {
-    if (!IsTaken(response)) failedLines_ += line + '\n';
+    if (!IsDone(response)) failedLines_ += line + '\n';
     if (--waiting_ > 0) return;
     QThreadPool::globalInstance()->start([lines = failedLines_] { KeepOnly(lines); });
 }

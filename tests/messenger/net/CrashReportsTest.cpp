@@ -79,7 +79,7 @@ TEST_F(CrashReports, StayOnTheDiskUntilAllAreAnsweredAndThenThoseThatFailed) {
     EXPECT_EQ(ReadCrashBuffer(), "{\"n\":2}\n{\"n\":3}\n{\"n\":6}\n");
 
     ASSERT_THAT(Upload(), SizeIs(3));
-    for (int i = 0; i < 3; ++i) servers_.Answer(kReport, "{}");
+    for (const int status : {200, 404, 200}) servers_.Answer(kReport, "{}", status);  // it may take none
     EXPECT_EQ(ReadCrashBuffer(), "no file");
     EXPECT_THAT(Upload(), IsEmpty());
 }

@@ -17,16 +17,17 @@
 
 namespace {
 
-// Closing the question keeps them.
+// Only a "yes" deletes them.
 UserData AskAboutUserData() {
     QMessageBox question(QMessageBox::Question, AppSettings::Get().GetDisplayName() + " 제거",
                          "사용자 데이터(대화/쪽지)도 함께 삭제할까요?\n\n"
                          "[예]   모든 데이터 완전 삭제\n"
                          "[아니오] 앱만 제거, 데이터는 보존");
     question.setWindowFlag(Qt::WindowStaysOnTopHint);
-    QPushButton* yes = question.addButton("예", QMessageBox::YesRole);
-    question.setDefaultButton(yes);
-    question.setEscapeButton(question.addButton("아니오", QMessageBox::NoRole));
+    const QPushButton* yes = question.addButton("예", QMessageBox::YesRole);
+    QPushButton* no = question.addButton("아니오", QMessageBox::NoRole);
+    question.setDefaultButton(no);  // it may come while the user types somewhere else
+    question.setEscapeButton(no);
     question.exec();
     return question.clickedButton() == yes ? UserData::Delete : UserData::Keep;
 }

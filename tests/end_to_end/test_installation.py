@@ -56,20 +56,21 @@ class Removal(EndToEndTest):
         removal = self.start_messenger("--before-uninstall", desktop=self.desktop)
         return removal, self.desktop.wait_for_window("MorvaneTalk 제거")
 
-    def answer(self, removal, question, key):
-        self.desktop.run("xdotool", "windowactivate", "--sync", question, "key", key)
+    def answer(self, removal, question, *keys):
+        self.desktop.run("xdotool", "windowactivate", "--sync", question, "key", *keys)
         self.assertEqual(removal.process.wait(20), 0)
 
     def test_history_stays_readable_unless_the_user_deletes_it(self):
         self.assertEqual(self.in_session("setLocalPrefs", prefs={"kept": "1"}), {"ok": True})
-        self.answer(*self.ask_to_remove(), "Escape")
-        self.assertEqual(self.in_session("getLocalPrefs")["prefs"], {"kept": "1"})
-        self.answer(*self.ask_to_remove(), "Return")
+        for key in ("Escape", "Return"):  # somebody may be typing elsewhere
+            self.answer(*self.ask_to_remove(), key)
+            self.assertEqual(self.in_session("getLocalPrefs")["prefs"], {"kept": "1"})
+        self.answer(*self.ask_to_remove(), "Tab", "Return")
         self.assertFalse(self.data.exists())
         self.assertEqual(self.in_session("getLocalPrefs")["prefs"], {})
 
     def test_the_messenger_does_not_start_while_it_is_being_removed(self):
         removal, question = self.ask_to_remove()
         self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(20), 0)
-        self.answer(removal, question, "Return")
+        self.answer(removal, question, "Tab", "Return")
         self.assertFalse(self.data.exists())

@@ -154,6 +154,7 @@ void CWebView2Bridge::ConnectToSession() {
     httpClient.SetOnRefreshRefused([this] { ForceLogout("REST refresh 거부"); });
     httpClient.SetOnTokenChanged([this](const QString& token) { SyncTokenToMain(token); });
     DBMgr::GetInstance().SetOnDamage([this] { session_.RenewDamagedStore(); });
+    DBMgr::GetInstance().SetOnImported([this] { channelSync_->OnPrevDataImported(); });
     session_.GetRouter().SetOnAnswerLost([this] { autoSync_->OnAnswerLost(); });
     CSubscribeMgr::GetInstance().SetSubscriber(orgSync_.get());
     WindowCapsRegistry::Instance().SetChangedCallback([this] { burn_->SendCapsUpdate(); });
@@ -167,6 +168,7 @@ void CWebView2Bridge::LetGoOfSession() {
     session_.GetHttpClient().SetOnRefreshRefused({});
     session_.GetHttpClient().SetOnTokenChanged({});
     DBMgr::GetInstance().SetOnDamage({});
+    DBMgr::GetInstance().SetOnImported({});
     session_.GetRouter().SetOnAnswerLost({});
     CSubscribeMgr::GetInstance().SetSubscriber(nullptr);
     WindowCapsRegistry::Instance().SetChangedCallback({});

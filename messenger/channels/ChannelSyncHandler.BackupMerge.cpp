@@ -1,8 +1,9 @@
 // After each complete synchronisation of the chats, what moved-aside store files still hold comes back: what
-// the server has, too, is there by then.
+// the server has, too, is there by then. What an earlier program has left comes at any time.
 
 #include "messenger/channels/ChannelSyncHandler.h"
-#include "messenger/store/DbReply.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -29,4 +30,17 @@ void CChannelSyncHandler::OnBackupMergeDone(const BakMergeResult& result) {
     if (result.chats == 0) return;
     RaiseReady("chatReady");
     RaiseChannelReadyLater();
+}
+
+void CChannelSyncHandler::OnPrevDataImported() {
+    if (GetOwnUserId().isEmpty()) return;
+    AskStore<CChatDB>(
+        GetSession(), [](CChatDB& store) { return store.GetAllChannelsJson(); },
+        [this, revision = channelCache_.GetRevision()](Json::Value rooms) {
+            channelCache_.LoadFromArray(std::move(rooms), revision);
+            if (!channelListReady_) return;  // the pages will hear of all together
+            RaiseReady("messageReady");
+            RaiseReady("chatReady");
+            RaiseChannelReadyLater();
+        });
 }

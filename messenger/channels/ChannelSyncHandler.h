@@ -81,6 +81,9 @@ public:
     // those that the list lacks. Refused while a run is under way.
     void OnManualChatRepair(Done done);
 
+    // An earlier program's rooms and chats have been imported, perhaps those of this user (.BackupMerge.cpp).
+    void OnPrevDataImported();
+
     // ---- Around the sync engine (.SyncSeq.cpp)
 
     // It takes over: whatever the ordinary way has begun or planned ends.

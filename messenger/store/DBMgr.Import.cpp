@@ -16,15 +16,12 @@ using Files = std::vector<std::shared_ptr<PrevDataFile>>;
 
 // Each commit is a job of its own, for the lane has others to serve. They come by way of the UI thread: when
 // that waits for the end of all jobs, it waits for one commit.
-void ImportInSteps(Files files, const UiAnchor::Target& receiver) {
-    if (files.empty()) {
-        DBMgr::GetInstance().SetConfig(kIsImporting, {});
-        return;
-    }
-    PostDbJob(DBQueue::Lane::General, [files = std::move(files), receiver]() mutable {
+void ImportInSteps(Files files, const UiAnchor::Target& receiver, const std::function<void()>& onDone) {
+    if (files.empty()) return onDone();
+    PostDbJob(DBQueue::Lane::General, [files = std::move(files), receiver, onDone]() mutable {
         if (!files.back()->ImportNext()) files.pop_back();
-        PostToUi(receiver, [files = std::move(files), receiver]() mutable {
-            ImportInSteps(std::move(files), receiver);
+        PostToUi(receiver, [files = std::move(files), receiver, onDone]() mutable {
+            ImportInSteps(std::move(files), receiver, onDone);
         });
     });
 }
@@ -41,7 +38,10 @@ void DBMgr::ImportPrevData() {
         }
         if (files.empty()) return;
         SetConfig(kIsImporting, "1");
-        ImportInSteps(std::move(files), anchor_.GetTarget());
+        ImportInSteps(std::move(files), anchor_.GetTarget(), [this] {
+            SetConfig(kIsImporting, {});
+            if (onImported_) onImported_();
+        });
     });
 }
 

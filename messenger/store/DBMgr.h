@@ -105,8 +105,9 @@ public:
     BakMergeResult MergeBackups(const QString& userId, BakRescan rescan);
 
     // Takes over what an earlier program has left in the folder "prevData" (DBMgr.Import.cpp), for users who
-    // may never have signed in here. The files stay. UI thread.
+    // may never have signed in here. The files stay, and `onImported` is called at the end. UI thread.
     void ImportPrevData();
+    void SetOnImported(std::function<void()> onImported) { onImported_ = std::move(onImported); }
     // Once at the start: the program may have ended in the middle of it.
     void ResumePrevDataImport();
 
@@ -205,6 +206,7 @@ private:
     bool isConfigRead_ = false;  // the installation's, at least
     std::function<void()> onConfigReadable_;
     std::function<void()> onDamage_;
+    std::function<void()> onImported_;
 
     UiAnchor anchor_;
 };

@@ -45,6 +45,9 @@ class OldData(EndToEndTest):
         [common] = self.installation.home.glob(".config/**/common.db")
         folder = common.with_name("prevData")
         folder.mkdir()
-        (folder / "u1.sql").write_text(f"chat\tformer\t{room.code}\tu2\t{date}\t0\t1\t\t지난 메시지\n", encoding="utf-8")
+        (folder / "u1.sql").write_text(f"chat\tformer\t{room.code}\tu2\t{date}\t0\t1\t\t지난 메시지\n"
+                                       f"channels\t0\tu1,u2\tolder\t옛 방\t\t0\t{date}\tGROUP\t\n", encoding="utf-8")
         self.assertEqual(self.start_messenger("--import-prev-data").process.wait(processes.be_patient(10)), 0)
         processes.wait_until(lambda: "former" in self.read_chats(page, room), "the chat has come")
+        processes.wait_until(lambda: "older" in {listed["channelCode"] for listed in page.answer("getChannelList")["channels"]},
+                             "the room has come")

@@ -139,6 +139,18 @@ TEST_F(ChannelSync, LeavesTheRoomsThatARepairsListLacksAndDeletesNone) {
     EXPECT_EQ(handler->GetChannelMemberCount("b"), 0) << "pages don't list it";
 }
 
+TEST_F(ChannelSync, ShowsRoomsThatAreImportedWhileTheirUserIsSignedIn) {
+    Start();
+    SendAllPages();
+    TakeHeard();
+    GetChatDB().ImportChannelRow({"former", "옛 방", "", "GROUP", "100", "", "0", "0"});
+    handler->OnPrevDataImported();
+    SettleDbJobs();
+    EXPECT_TRUE(cache.Find("former"));
+    clock.Advance(1200ms);
+    EXPECT_THAT(TakeHeard(), ElementsAre("messageReady", "chatReady", "channelReady"));
+}
+
 TEST_F(ChannelSync, KeepsARoomThatWasMadeAfterTheWholeList) {
     GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"gone"}])"));
     Start();

@@ -11,6 +11,9 @@ QString FindRemoteProgram(const QString& messengerDir);
 // Makes it the program that opens its links, for as long as the needed program is there, if one is given.
 bool RegisterRemoteProgram(const QString& program, const QString& neededProgram);
 
+// Starts it without a window, to stand by for the user's own other devices. It ends when it isn't to do that.
+inline constexpr char kRemoteInTray[] = "--in-tray";
+
 // ---- What it keeps. Also whoever removes it has to know
 
 QString GetRemoteDataDir();                            // shared by all copies of the program

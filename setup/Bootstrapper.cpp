@@ -1,5 +1,6 @@
 #include "setup/Bootstrapper.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -9,6 +10,7 @@
 #include <QMessageBox>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QThread>
 #include <QUuid>
 #include <algorithm>
 #include <cerrno>
@@ -23,12 +25,18 @@
 #include "setup/Renames.h"
 #include "setup/UserSettings.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr char kMenuEntry[] = "MorvaneTalk.desktop";
 // Where there is the Debian package, the messenger's entries end with it.
 constexpr char kPackagedSetup[] = "/usr/lib/morvanetalk/MorvaneTalk-Setup.run";
 constexpr char kAside[] = "_uninst_";
+constexpr char kExtracted[] = "MorvaneTalk-Setup-";
+constexpr char kCannotRun[] = "설치 파일 실행에 실패했습니다.";
+
+constexpr auto kRemotesEnd = 5s;  // by itself, when it has started this
 
 class Bootstrapper {
 public:
@@ -41,48 +49,55 @@ private:
     bool IsInstalled() const;
     bool AskForReinstall() const;
     QString MakeAsideName() const;
+    int InstallAnew();
     QString ExtractPayload() const;
     void NoteRunningPrograms();
+    void EndPrograms();
     bool ClearInstallFolder();
     int MoveInstallFolderAside();
-    int RunUpdater(const QString& updater) const;
+    bool RunUpdater(const QString& updater) const;
     void RegisterPrograms() const;
     void StartPrograms() const;
-    void ShowError(const QString& text) const;
+    bool HasEnded(const QString& program, std::chrono::milliseconds patience = 0ms) const;
+    int Fail(const QString& text) const;  // the exit code
 
     const bool isSilent_;
     const Installation installation_ = Installation::GetDefault();
     // Not where temporary files lie: organisations may let no program start from there.
-    const QTemporaryDir extracted_{GetLocalAppDataDir() + "/MorvaneTalk-Setup-XXXXXX"};
+    const QTemporaryDir extracted_{GetLocalAppDataDir() + "/" + kExtracted + "XXXXXX"};
     // The new installation until it is ready, and then the old one.
     const QString aside_ = MakeAsideName();
     QStringList wereRunning_;  // file names: an update may have moved what runs
 };
 
 int Bootstrapper::Run() {
-    QLockFile onlyOne(installation_.folder + "-setup.lock");
-    if (!onlyOne.tryLock()) return 1;
-
     NoteRunningPrograms();  // the remote control ends by itself as soon as it has started this
-    CleanUninstallLeftovers();
-    if (IsInstalled() && !AskForReinstall()) return 0;
+    QLockFile onlyOne(installation_.folder + "-setup.lock");
+    const bool isOnlyOne = onlyOne.tryLock();
+    if (onlyOne.error() == QLockFile::LockFailedError) return 1;  // another one runs
+    if (isOnlyOne) {
+        CleanUninstallLeftovers();
+        if (IsInstalled() && !AskForReinstall()) return 0;
+    }
+    const int exitCode = isOnlyOne ? InstallAnew() : Fail(kCannotRun);  // the disk may be full
+    if (exitCode == 0 || isSilent_) StartPrograms();
+    return exitCode;
+}
 
+int Bootstrapper::InstallAnew() {
     const QString updater = ExtractPayload();
     if (updater.isEmpty()) {
-        ShowError("설치 파일 추출에 실패했습니다.\n\n다시 다운로드한 뒤 실행해주세요.");
-        return 1;
+        return Fail("설치 파일 추출에 실패했습니다.\n\n다시 다운로드한 뒤 실행해주세요.");
     }
     // The old installation stays in its place until the new one is ready: this may be killed at any moment.
-    const int exitCode = RunUpdater(updater);
-    if (exitCode != 0) ShowError("설치 파일 실행에 실패했습니다.");
-    if (exitCode != 0 || !ClearInstallFolder()) {
+    const bool isReady = RunUpdater(updater);
+    if (!isReady || !ClearInstallFolder()) {
         DeleteFolderTree(aside_);
-        return exitCode != 0 ? exitCode : 1;
+        return isReady ? 1 : Fail(kCannotRun);
     }
     RetireOldInstallation(aside_);
     ResetSessionLog(GetAppDataDir() + "/MorvaneTalk/app.ini");
     RegisterPrograms();
-    StartPrograms();
     return 0;
 }
 
@@ -91,6 +106,9 @@ void Bootstrapper::CleanUninstallLeftovers() {
     // Does nothing where there is a program. Else an updater was killed.
     QDir().rename(installation_.GetReplacedDir(), installation_.GetCurrentDir());
     const QDir root(GetLocalAppDataDir());
+    for (const QString& name : root.entryList({kExtracted + QString("*")}, QDir::Dirs)) {
+        if (root.filePath(name) != extracted_.path()) DeleteFolderTree(root.filePath(name));
+    }
     for (const QString& name : root.entryList({"MorvaneTalk" + QString(kAside) + "*"}, QDir::Dirs)) {
         const QString leftover = root.filePath(name);
         const bool isNeeded = installation_.GetCurrentVersion().isEmpty() &&
@@ -146,17 +164,16 @@ void Bootstrapper::NoteRunningPrograms() {
     }
 }
 
+void Bootstrapper::EndPrograms() {
+    NoteRunningPrograms();
+    EndProgramsIn(installation_.folder);
+}
+
 // False when the user, or a silent installation, gives up.
 bool Bootstrapper::ClearInstallFolder() {
-    if (isSilent_) {
-        NoteRunningPrograms();
-        EndProgramsIn(installation_.folder);
-    }
+    if (isSilent_) EndPrograms();
     while (const int error = MoveInstallFolderAside()) {
-        if (isSilent_) {
-            StartPrograms();
-            return false;
-        }
+        if (isSilent_) return false;
         const std::vector<FolderLocker> lockers = DropChildLockers(ListFolderLockers(installation_.folder));
         const auto answer =
             QMessageBox::critical(nullptr, "MorvaneTalk 설치 오류", BuildLockedFolderMessage(lockers, error),
@@ -174,12 +191,12 @@ int Bootstrapper::MoveInstallFolderAside() {
     return ExchangeFolders(installation_.folder, aside_, MakeAsideName()) ? 0 : errno;
 }
 
-int Bootstrapper::RunUpdater(const QString& updater) const {
+bool Bootstrapper::RunUpdater(const QString& updater) const {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedChannels);
     process.start(updater, {kInstall, GetProgramPath(), aside_});
-    const bool hasEnded = process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit;
-    return hasEnded ? process.exitCode() : 1;
+    return process.waitForFinished(-1) && process.exitStatus() == QProcess::NormalExit &&
+           process.exitCode() == 0;
 }
 
 void Bootstrapper::RegisterPrograms() const {
@@ -197,20 +214,41 @@ void Bootstrapper::RegisterPrograms() const {
     if (!remote.isEmpty()) RegisterRemoteProgram(remote, needed);
 }
 
-// Who installs the messenger wants to use it. A silent installation starts what has run.
+// Who installs the messenger wants to use it. Else what ran is to run again, also when a silent installation
+// has failed.
 void Bootstrapper::StartPrograms() const {
+    const QString messenger = installation_.GetProgram();
+    const QString remote = FindRemoteProgram(installation_.GetCurrentDir());
     if (!isSilent_) {
-        QProcess::startDetached(installation_.GetProgram(), {kFirstRun});
-        return;
+        QProcess::startDetached(messenger, {kFirstRun});
+    } else if (HasEnded(messenger)) {
+        QProcess::startDetached(messenger, {});
     }
-    for (const QString& program :
-         {installation_.GetProgram(), FindRemoteProgram(installation_.GetCurrentDir())}) {
-        if (wereRunning_.contains(QFileInfo(program).fileName())) QProcess::startDetached(program, {});
-    }
+    // Its user has closed it for this, and it may have waited for him in the tray.
+    const QStringList arguments = isSilent_ ? QStringList() : QStringList(kRemoteInTray);
+    if (HasEnded(remote, kRemotesEnd)) QProcess::startDetached(remote, arguments);
 }
 
-void Bootstrapper::ShowError(const QString& text) const {
+// Whether it ran when this began, and doesn't any more.
+bool Bootstrapper::HasEnded(const QString& program, std::chrono::milliseconds patience) const {
+    const QString name = QFileInfo(program).fileName();
+    const auto isRunning = [&] {
+        return std::ranges::any_of(ListFolderLockers(installation_.folder), [&](const FolderLocker& locker) {
+            return !locker.program.isEmpty() && locker.label == name;
+        });
+    };
+    if (!wereRunning_.contains(name)) return false;
+    const QDeadlineTimer deadline(patience);
+    while (isRunning()) {
+        if (deadline.hasExpired()) return false;
+        QThread::msleep(100);
+    }
+    return true;
+}
+
+int Bootstrapper::Fail(const QString& text) const {
     if (!isSilent_) QMessageBox::critical(nullptr, "MorvaneTalk 설치 오류", text);
+    return 1;
 }
 
 }  // namespace

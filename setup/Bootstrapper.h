@@ -5,5 +5,6 @@
 #include <QStringList>
 
 // Returns the exit code: 0 when the messenger is installed, or the user didn't want it after all. With
-// "/SILENT" nothing is shown: running programs of the old installation end, and start again with the new one.
+// "/SILENT" nothing is shown: running programs of the old installation end, and start again with the new one,
+// or with the old one when the installation fails.
 int RunBootstrapper(const QStringList& arguments);

@@ -116,16 +116,15 @@ bool RootView::AdmitServer(const std::string& address) {
 
 void RootView::OpenHome() {
     if (IsUiTest()) return ShowChooser();
-    if (ownDeviceParts_.startsInTray) {
-        hasShownWindow_ = true;
-        StandBy();
-        return HideInTray();
-    }
+    hasShownWindow_ = ownDeviceParts_.startsInTray;
     const QPointer<QWidget> blank = new QWidget;
     Show(TrayMode::None, blank, kTitle, WindowMode::Page);
     ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {
         if (stage_.GetScreen() != blank) return;  // a link has come meanwhile
+        const bool isUnseen = ownDeviceParts_.startsInTray && !window_.isVisible();
+        if (isUnseen && !wants) return QCoreApplication::quit();
         wants ? StandBy() : ShowChooser();
+        if (isUnseen) HideInTray();
     }));
 }
 

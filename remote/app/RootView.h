@@ -32,7 +32,8 @@ struct OwnDeviceParts {
     // Whether a start without a link is to do so at once. The answer may take a while.
     std::function<void(std::function<void(bool wants)> onAnswer)> wantsStandby;
 
-    bool startsInTray = false;  // standing by, and nobody has asked for the window
+    // Nobody has asked for the window: without anything to stand by for, the program ends.
+    bool startsInTray = false;
 };
 
 class RootView : public QObject {

@@ -6,6 +6,7 @@
 
 #include "platform/DetachedProgram.h"
 #include "platform/Folders.h"
+#include "platform/RemoteProgram.h"
 #include "platform/update/Installation.h"
 #include "remote/common/Log.h"
 #include "remote/runner/SingleInstanceOwner.h"
@@ -13,8 +14,6 @@
 namespace rc {
 
 namespace {
-
-constexpr char kInTray[] = "--in-tray";
 
 // Even when this program's own file has moved, or is gone.
 bool IsReplaced() {
@@ -34,7 +33,7 @@ bool HasNewerVersion() {
 
 bool StartNewerVersion(SingleInstanceOwner& owner, FirstWindow window) {
     owner.StopListening();  // else the other one would hand over to this one, and end
-    const QStringList arguments = window == FirstWindow::InTray ? QStringList(kInTray) : QStringList();
+    const QStringList arguments = window == FirstWindow::InTray ? QStringList(kRemoteInTray) : QStringList();
     if (StartDetached(GetProgramPath(), arguments)) return true;
     Log(LogLevel::Warn, "the version that has replaced this one can't be started");
     owner.Listen();
@@ -42,7 +41,7 @@ bool StartNewerVersion(SingleInstanceOwner& owner, FirstWindow window) {
 }
 
 FirstWindow GetFirstWindow() {
-    return QCoreApplication::arguments().contains(kInTray) ? FirstWindow::InTray : FirstWindow::Shown;
+    return QCoreApplication::arguments().contains(kRemoteInTray) ? FirstWindow::InTray : FirstWindow::Shown;
 }
 
 }  // namespace rc

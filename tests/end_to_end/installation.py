@@ -95,9 +95,12 @@ class Installation:
             return self.organisation.releases.publish(program, "1.1.0")
 
     def publish_next_setup(self):
-        """The same as a setup program."""
+        """The same as a setup program. Returns it."""
         with self.make_next_version() as program:
-            self.organisation.releases.publish_setup(self._build / "MorvaneTalk-Setup", program)
+            return self.organisation.releases.publish_setup(self._build / "MorvaneTalk-Setup", program)
+
+    def start_next_setup(self, *arguments, desktop):
+        return RunningProgram([self.publish_next_setup(), *arguments], self.environment(desktop), {})
 
     @contextlib.contextmanager
     def make_next_version(self):

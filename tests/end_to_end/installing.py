@@ -5,6 +5,7 @@ import filecmp
 import json
 import os
 import random
+import resource
 import shutil
 import signal
 import subprocess
@@ -23,6 +24,14 @@ BUILD = Path(os.environ["MORVANE_BUILD"]) / "bin"
 def lose_library(program):
     """It can't start any more: it needs one that this machine hasn't got."""
     program.write_bytes(program.read_bytes().replace(b"libplatform_update.so", b"libplatform_absent.so"))
+
+
+def end_disk_at(size):
+    """For the start of a program. A limit for the size of files: writing fails as at the end of the disk."""
+    def prepare():
+        signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
+        resource.setrlimit(resource.RLIMIT_FSIZE, (size, size))
+    return prepare
 
 
 class InstallingTest(unittest.TestCase):

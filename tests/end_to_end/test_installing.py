@@ -1,12 +1,14 @@
 """The setup program, run by itself, by the remote control and by people."""
 
+import os
 import shutil
+import signal
 import subprocess
 import time
 
 from desktop import Desktop
-from installing import BUILD, InstallingTest
-from processes import wait_until
+from installing import BUILD, InstallingTest, end_disk_at
+from processes import processes_with, wait_until
 
 
 class Setup(InstallingTest):
@@ -88,10 +90,12 @@ class Setup(InstallingTest):
         self.assertEqual(setup.wait(60), 0)
         self.wait_for_note("2.0 runs")
         self.assertEqual(self.assert_whole(), "2.0")
-        self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])
+        self.assertEqual([*self.installation.parent.glob("MorvaneTalk*")], [self.installation])
 
-    def make_setup_with_remote_control(self, version):
+    def make_setup_with_remote_control(self, version, can_start=True):
         program = self.make_program(version)
+        if not can_start:
+            (program / "Morvane-Talk").write_text("#!/bin/sh\nexit 3\n")
         remote = program / "qz_remote/qz_remote"
         remote.parent.mkdir()
         shutil.copy(BUILD / "self_updating", remote)
@@ -99,10 +103,9 @@ class Setup(InstallingTest):
 
     def install_and_start_remote_control(self):
         self.assertEqual(self.run_program(self.make_setup_with_remote_control("1.0"), "/SILENT"), 0)
-        remote = subprocess.Popen([self.installation / "current/qz_remote/qz_remote"], env=self.environment)
-        self.started.append(remote)
+        self.started.append(
+            subprocess.Popen([self.installation / "current/qz_remote/qz_remote"], env=self.environment))
         self.wait_for_note("runs")
-        return remote
 
     def test_a_silent_setup_starts_the_remote_control_again_also_from_before_an_update(self):
         self.install_and_start_remote_control()
@@ -113,12 +116,16 @@ class Setup(InstallingTest):
         self.wait_for_note("runs")
 
     def test_a_silent_setup_starts_the_remote_control_again_that_has_made_way_for_it(self):
-        remote = self.install_and_start_remote_control()
-        setup = subprocess.Popen([self.make_setup_with_remote_control("2.0"), "/SILENT"], env=self.environment)
-        wait_until(lambda: [*self.installation.parent.glob("MorvaneTalk-Setup-*/*")], "the new version is being unpacked")
-        remote.kill()
-        self.assertEqual(setup.wait(60), 0)
-        self.wait_for_note("runs")
+        """Also when it brings no new version."""
+        self.install_and_start_remote_control()
+        for version, can_start in (("2.0", False), ("3.0", True)):
+            new_setup = self.make_setup_with_remote_control(version, can_start)
+            setup = subprocess.Popen([new_setup, "/SILENT"], env=self.environment)
+            wait_until(lambda: [*self.installation.parent.glob("MorvaneTalk-Setup-*/*")], "the setup unpacks it")
+            for remote in processes_with(self.installation / "current/qz_remote/qz_remote"):
+                os.kill(remote, signal.SIGKILL)
+            self.assertEqual(setup.wait(60), 0 if can_start else 1)
+            self.wait_for_note("runs")
 
     def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
         self.install()
@@ -200,6 +207,14 @@ class Setup(InstallingTest):
         answer(in_the_way, "Return")
         self.assertEqual(setup.wait(20), 1)
 
+    def test_a_setup_says_that_it_has_no_room(self):
+        desktop = self.enterContext(Desktop())
+        setup = self.enterContext(subprocess.Popen(
+            [self.make_setup("1.0")], env=self.environment | desktop.environment, preexec_fn=end_disk_at(0)))
+        error = desktop.wait_for_window("MorvaneTalk 설치 오류")
+        desktop.run("xdotool", "windowactivate", "--sync", error, "key", "Return")
+        self.assertEqual(setup.wait(20), 1)
+
     def test_a_setup_that_was_killed_is_made_good_by_the_next_one(self):
         self.install()
         shutil.move(self.installation, f"{self.installation}_uninst_{{A}}")
@@ -226,4 +241,4 @@ class Setup(InstallingTest):
             self.kill_programs()
             self.assert_whole()
         self.assertEqual(self.run_program(setup, "/SILENT"), 0)
-        self.assertEqual([file.name for file in self.installation.parent.iterdir() if "_uninst_" in file.name], [])
+        self.assertEqual([*self.installation.parent.glob("MorvaneTalk*")], [self.installation])

@@ -1,12 +1,10 @@
 """An installed program brings itself up to date when it starts."""
 
 import random
-import resource
 import shutil
-import signal
 import time
 
-from installing import BUILD, InstallingTest, lose_library
+from installing import BUILD, InstallingTest, end_disk_at, lose_library
 from processes import wait_until
 from trial.releases import make_key
 from trial.web import Answer
@@ -101,16 +99,8 @@ class Updates(InstallingTest):
             self.kill_programs()
 
     def test_a_full_disk_leaves_the_old_version_running_and_no_rest(self):
-        """A limit for the size of files stands in for the end of the disk: writing fails in the same way."""
         self.install()
         package = self.publish("2.0")
-
-        def end_disk_at(size):
-            def prepare():
-                signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
-                resource.setrlimit(resource.RLIMIT_FSIZE, (size, size))
-            return prepare
-
         self.start(preexec_fn=end_disk_at(1 << 20))
         self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error ")
         self.kill_programs()

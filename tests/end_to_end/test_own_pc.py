@@ -18,6 +18,10 @@ class Waiting(OwnPcTest):
         processes.start(["gio", "launch", entry], env=self.installation.environment(self.desktop.environment)).wait()
         self.wait_for_pc()
 
+    def test_needs_no_program_in_the_tray_when_nobody_is_signed_in(self):
+        remote = self.start_remote("--in-tray", desktop=self.desktop)
+        self.assertEqual(remote.process.wait(processes.be_patient(10)), 0)
+
     def test_is_left_to_one_program_at_a_time(self):
         first = self.start_signed_in()
         self.installation.variables["DISPLAY"] = self.open_desktop().environment["DISPLAY"]

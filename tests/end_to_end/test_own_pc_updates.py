@@ -51,6 +51,27 @@ class Replaced(OwnPcTest):
         self.organisation.faults = {"remote control": "old version"}
         self.backend.connect(self.wait_for_pc())
 
+    def test_waits_again_in_the_tray_when_its_user_installs_anew(self):
+        self.installation.accept_updates()
+        remote = self.start_signed_in()
+        self.desktop.run("xdotool", "key", "alt+F4")
+        wait_until(lambda: not self.desktop.visible_window(WINDOW), "it is in the tray")
+
+        self.addCleanup(self.installation.stop)
+        setup = self.installation.start_next_setup(desktop=self.desktop.environment)
+        self.answer("MorvaneTalk 설치")
+        self.desktop.wait_for_window("MorvaneTalk 설치 오류")
+        self.assertEqual(remote.stop(), 0)
+        self.forget_pc()
+        self.answer("MorvaneTalk 설치 오류")
+        self.assertEqual(setup.process.wait(60), 0)
+        self.wait_for_pc(40)
+        self.assertFalse(self.desktop.visible_window(WINDOW))
+
+    def answer(self, question):
+        """With its first button."""
+        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window(question), "key", "Return")
+
     def exchange_versions(self):
         """As the updater does."""
         current = self.installation.program.parent

@@ -267,7 +267,7 @@ TEST_F(RootViewTest, StandsByInTheTrayWhenNobodyHasAskedForItsWindow) {
     runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success();
     rc::OwnDeviceParts ownDevice = {
         .makeController = [](rc::RemoteCore&) { return std::make_unique<FakeOwnDeviceController>(); },
-        .wantsStandby = [](const auto&) {},
+        .wantsStandby = [](const auto& onAnswer) { onAnswer(true); },
         .startsInTray = true};
     root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
     runner_.WaitForCall("windowHidden");

@@ -113,6 +113,7 @@ void SingleInstance::Receive(QLocalSocket& sender) {
     if (!stream.commitTransaction()) return;  // the rest is still to come
 
     sender.putChar(kTaken);
+    sender.flush();  // the message may be this program's end
     sender.disconnectFromServer();
     if (receiver_) {
         receiver_(message);

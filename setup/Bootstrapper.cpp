@@ -18,6 +18,7 @@
 #include "platform/DesktopEntries.h"
 #include "platform/Folders.h"
 #include "platform/RemoteProgram.h"
+#include "platform/SingleInstance.h"
 #include "platform/update/Installation.h"
 #include "platform/update/Package.h"
 #include "platform/update/Signature.h"
@@ -36,7 +37,8 @@ constexpr char kAside[] = "_uninst_";
 constexpr char kExtracted[] = "MorvaneTalk-Setup-";
 constexpr char kCannotRun[] = "설치 파일 실행에 실패했습니다.";
 
-constexpr auto kRemotesEnd = 5s;  // by itself, when it has started this
+constexpr auto kMessengersEnd = 12s;  // it keeps its user's login, which a server may be renewing
+constexpr auto kRemotesEnd = 5s;      // by itself, when it has started this
 
 class Bootstrapper {
 public:
@@ -166,6 +168,10 @@ void Bootstrapper::NoteRunningPrograms() {
 
 void Bootstrapper::EndPrograms() {
     NoteRunningPrograms();
+    if (wereRunning_.contains(QFileInfo(installation_.GetProgram()).fileName())) {
+        SingleInstance messenger(GetAppDataDir() + "/MorvaneTalk");
+        if (messenger.HandOver(kMakeWay, 1s)) messenger.KeepOthersOut(kMessengersEnd);
+    }
     EndProgramsIn(installation_.folder);
 }
 

@@ -188,6 +188,10 @@ void CWebView2Bridge::OnAppStart() {
     update_->OnAppStart();
 }
 
+void CWebView2Bridge::MakeWay() {
+    update_->MakeWay();
+}
+
 void CWebView2Bridge::OnAppExit() {
     popups_.DestroyAll();  // while the stores still take where they were
     toast_.Shutdown();

@@ -86,6 +86,9 @@ public:
     // The first page is there: looks for new versions of the program from now on.
     void OnAppStart();
 
+    // Keeps the login for the next start, and ends the program: a setup program exchanges it.
+    void MakeWay();
+
     // First step of the program's end: closes the other windows, and stops whatever could still begin work or
     // reach the server.
     void OnAppExit();

@@ -28,6 +28,9 @@ public:
     // A later start of the program handed over the URL that it was started with.
     void OnCopyData(const QString& url);
 
+    // A setup program wants to exchange this one.
+    void MakeWay() { view_.GetBridge().MakeWay(); }
+
     // A later start of the program asks for the window.
     void OnShowMainWnd() { ShowAndActivateWindow(); }
 

@@ -212,6 +212,7 @@ void CMorvaneTalkApp::CreateMainFrame() {
     CatchExitSignals([this] { mainFrame_->RequestExit(); });
     instance_->SetReceiver([this](const QString& url) {
         if (url == kImportPrevData) return DBMgr::GetInstance().ImportPrevData();
+        if (url == kMakeWay) return mainFrame_->MakeWay();
         if (!url.isEmpty()) mainFrame_->OnCopyData(url);
         mainFrame_->OnShowMainWnd();
     });

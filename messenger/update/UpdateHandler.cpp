@@ -154,6 +154,14 @@ void CUpdateHandler::applyUpdate(const JsRequestContext&, const Json::Value&) {
     });
 }
 
+void CUpdateHandler::MakeWay() {
+    loginHandoff_.keep([this, handler = anchor_.GetTarget()](const QString&) {
+        PostToUi(handler, [this] {
+            if (IMainWindow* window = bridge_->GetMainWindow()) window->RequestExit();
+        });
+    });
+}
+
 void CUpdateHandler::Restart(const QString& resumeArgument) {
     handoffPatience_.Stop();
     UpdateTrace(QString("ApplyUpdate: login handoff=%1").arg(!resumeArgument.isEmpty()));

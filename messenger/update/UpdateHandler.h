@@ -45,6 +45,9 @@ public:
     // The first page is there: from now on it looks for new versions every 20 minutes.
     void OnAppStart();
 
+    // A setup program exchanges this one, and starts the new one itself.
+    void MakeWay();
+
     // Named like their actions. The first two are answered by pushes.
     void checkForUpdate(const JsRequestContext& context, const Json::Value& request);
     void applyUpdate(const JsRequestContext& context, const Json::Value& request);

@@ -47,6 +47,10 @@ bool RunHook(const QString& program, const char* hook);
 // A release may need libraries that nobody has installed yet.
 bool CanStart(const QString& programDir);
 
+// What a setup program hands to the messenger that runs, before it exchanges it: the messenger keeps its
+// user's login for the next start, and ends.
+inline constexpr char kMakeWay[] = "--make-way";
+
 // What the updater is started for, as its first argument.
 inline constexpr char kApplyUpdate[] = "apply";  // the program's own arguments follow
 inline constexpr char kInstall[] = "install";    // the package follows, and the folder

@@ -59,6 +59,9 @@ int main(int argc, char** argv) {
     const QString successor = FindSuccessor();
     if (!successor.isEmpty()) return QProcess::startDetached(successor, arguments) ? 0 : 1;
     if (Update(arguments)) return 0;
+    instance.SetReceiver([](const QString& message) {
+        if (message == kMakeWay) QCoreApplication::quit();
+    });
     Note((version + " runs " + arguments.join(' ')).trimmed());
     return QCoreApplication::exec();
 }

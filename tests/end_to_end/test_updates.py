@@ -114,6 +114,16 @@ class Updates(EndToEndTest):
         fetched = [request for request in self.organisation.heard if request.endswith(package.name)]
         self.assertEqual(len(fetched), 1)
 
+    def test_a_silent_setup_keeps_its_user_signed_in(self):
+        messenger = self.start_messenger(desktop=self.desktop)
+        page = self.page_of(messenger, "1.0.0")
+        self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        page.ask("SetCredential", userId="hana", autoLogin=False)
+        setup = self.installation.start_next_setup("/SILENT", desktop=self.desktop.environment)
+        self.assertEqual(messenger.process.wait(be_patient(60)), 0)
+        self.assertEqual(setup.process.wait(be_patient(20)), 0)
+        self.page_of(setup, "1.1.0").wait_for_view("main")
+
     def test_a_link_that_is_clicked_meanwhile_reaches_the_new_version_and_signs_nobody_out(self):
         messenger = self.start_messenger(desktop=self.desktop)
         page = self.page_of(messenger, "1.0.0")

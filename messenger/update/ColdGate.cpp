@@ -112,13 +112,17 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
     const bool isAskedFor = start_ == Start::ForUpdate;
     if (isAskedFor) QFile::remove(GetFailureNote(program_.folder));
     const bool mayUpdate = !TellOfFailedUpdate();
-    const bool mayApply = mayUpdate && found.pending && !HasFailedLately(found.pending->version);
-    if (mayApply && Apply(found.pending, getArguments, beforeRestart)) return true;
-
     const std::optional<VersionPolicy> policy = GetPolicy();
     const QString latest = policy ? QString::fromStdString(policy->latestVersion) : QString();
     const bool isBehind = policy && policy->HasNewerThan(program_.version);
     const bool isSupported = !policy || policy->Supports(program_.version);
+
+    // What is downloaded needs no server, but one that answers may hold it back by now.
+    const bool mayApply = mayUpdate && found.pending &&
+                          (latest.isEmpty() || IsVersionAtLeast(latest, found.pending->version)) &&
+                          !HasFailedLately(found.pending->version);
+    if (mayApply && Apply(found.pending, getArguments, beforeRestart)) return true;
+
     const bool needsUpdate = isBehind && mayUpdate && (!isSupported || !HasFailedLately(latest));
     UpdateTrace(QString("ColdGate: needUpdate=%1 (current<latest? %2, skipGuard=%3)")
                     .arg(needsUpdate)
@@ -186,7 +190,9 @@ bool ColdGate::Apply(const std::optional<Release>& release, const RestartArgumen
             program_.makeManager(config_->updateUrl)->WaitExitThenApply(*release, arguments);
         });
     if (!isApplied) {
-        if (release) WriteVersion(GetFailureNote(program_.folder), release->version);
+        // A damaged package is gone by now, and fetched anew.
+        const bool isWhole = release && program_.makeManager(config_->updateUrl)->GetPendingRestart();
+        if (isWhole) WriteVersion(GetFailureNote(program_.folder), release->version);
         UpdateTrace("ColdGate: update FAILED -> fall through to min gate");
         return false;
     }

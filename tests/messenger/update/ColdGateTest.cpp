@@ -118,6 +118,19 @@ TEST_F(Gate, DoesNotTryAReleaseThatCannotStartHereAtEachStart) {
     EXPECT_EQ(releases.done, QStringList("check 1.5.0"));
 }
 
+TEST_F(Gate, LeavesADownloadedReleaseAloneThatIsHeldBackAndFetchesADamagedOneAnew) {
+    releases.pending = {"1.5.0", "p"};
+    SetPolicy(R"({"latestVersion":"1.4.2"})");
+    EXPECT_FALSE(Decide());
+    EXPECT_EQ(releases.done, QStringList());
+
+    SetPolicy(R"({"latestVersion":"1.5.0"})");
+    releases.error = "it is damaged";
+    ColdGate gate(ColdGate::Start::Ordinary, {folder, "1.4.2", FakeUpdateManager::MakeFactory(releases)});
+    EXPECT_FALSE(gate.Decide([] { return QStringList(); }, [this] { releases.pending.reset(); }));
+    EXPECT_EQ(releases.done, QStringList({"apply 1.5.0", "check 1.5.0"}));
+}
+
 TEST_F(Gate, EndsAVersionThatIsNotSupportedAndCannotBeUpdated) {
     releases.offered = {"1.5.0", "p"};
     releases.error = "the disk is full";

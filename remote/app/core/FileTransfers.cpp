@@ -77,6 +77,7 @@ QString DescribeOutcome(const std::string& outcome) {
         const char* text;
     };
     static constexpr Ending kEndings[] = {
+        {"일부 실패", "도착하지 않은 파일이 있을 수 있어요."},
         {"상대가 거부함", "상대방이 받지 않았어요."},
         {"거부(busy)", "상대방이 다른 파일을 받고 있어요."},
         {"거부(", "상대방 PC가 파일을 받을 수 없어요."},

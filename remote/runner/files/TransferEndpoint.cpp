@@ -122,8 +122,16 @@ void TransferEndpoint::OfferNextChosen() {
     while (isReady_ && !chosen_.empty() && !engine_.IsSending()) {
         const Chosen next = std::move(chosen_.front());
         chosen_.pop_front();
-        OfferFiles(next.paths, next.mode);
+        if (OfferFiles(next.paths, next.mode) == Send::Refused) hasOneFailed_ = !chosen_.empty();
     }
+}
+
+// Nobody can read that a set has failed when the next one follows at once: the last one tells it.
+std::string TransferEndpoint::SumUp(const std::string& outcome) {
+    if (outcome.empty()) return outcome;
+    const bool hasFailed = outcome != "전송 완료" && outcome != "userCancelled";
+    const bool hadOneFailed = std::exchange(hasOneFailed_, !chosen_.empty() && (hasOneFailed_ || hasFailed));
+    return chosen_.empty() && hadOneFailed ? "일부 실패" : outcome;
 }
 
 TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, const std::string& mode) {
@@ -222,15 +230,16 @@ void TransferEndpoint::OnTransferEvent(const TransferEvent& event) {
     const bool isOnItsWay = event.done > 0 && event.done < event.total && event.outcome.empty();
     if (isOnItsWay && TickMs() < lastProgressMs_ + kProgressPauseMs) return;
     if (isOnItsWay) lastProgressMs_ = TickMs();
+    const bool isSent = event.direction == TransferEvent::Direction::Send;
     onEvent_({{"kind", "progress"},
               {"token", event.token},
               {"seq", event.seq},
               {"transferId", event.transferId},
-              {"direction", event.direction == TransferEvent::Direction::Send ? "send" : "receive"},
+              {"direction", isSent ? "send" : "receive"},
               {"mode", event.mode},
               {"done", event.done},
               {"total", event.total},
-              {"outcome", event.outcome}});
+              {"outcome", isSent ? SumUp(event.outcome) : event.outcome}});
 }
 
 // ---- Delivering

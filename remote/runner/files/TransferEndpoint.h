@@ -51,7 +51,8 @@ public:
     // To be called once a second.
     void Tick();
 
-    // What the user has chosen. Several sets go out one after the other.
+    // What the user has chosen. Several sets go out one after the other, and the last one's outcome
+    // tells when another has failed.
     void SendFiles(const QStringList& paths, const std::string& mode);
     void RespondFileAsk(int64_t askId, bool accept);
     void CancelTransfer();
@@ -67,6 +68,7 @@ private:
     Send OfferFiles(const QStringList& paths, const std::string& mode);
     Send RefuseToSend(const char* reason);
     void OfferNextChosen();
+    std::string SumUp(const std::string& outcome);
     Send OfferCopied(const QStringList& paths);
     Send AskOutgoing(const QStringList& paths);
 
@@ -93,6 +95,7 @@ private:
         std::string mode;
     };
     std::deque<Chosen> chosen_;  // and still to be offered
+    bool hasOneFailed_ = false;  // of those before them
 
     // What the user is asked. An answer for another question does nothing.
     struct Ask {

@@ -296,6 +296,27 @@ TEST_F(ViewerFileClientTest, SendsAllThatIsChosenEvenWhileNobodyTakesWhatWasCopi
     EXPECT_TRUE(WaitUntil([&] { return ListAll(DownloadsFolder()) == QStringList{"1", "2", "3"}; }));
 }
 
+// The news of it is gone as soon as the next one is under way.
+TEST_F(ViewerFileClientTest, TellsAtTheEndOfSeveralSetsThatOneHasFailed) {
+    for (const bool isDeclined : {true, false}) {
+        JoinedChannels line;
+        Participant host(line, JoinedChannels::Host, clipboard_);
+        Participant viewer(line, JoinedChannels::Viewer, clipboard_);
+        viewer.accepts = false;
+        ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+        for (const char* name : {"1", "2", "3"}) host.client.SendFiles({MakeFile(name, "x")});
+        ASSERT_TRUE(WaitUntil([&] { return viewer.ask.IsObject(); }));
+        viewer.accepts = true;
+        if (!isDeclined) QFile::remove(source_.filePath("2"));
+        viewer.client.RespondFileAsk(viewer.ask.GetInt("askId"), !isDeclined);
+        ASSERT_TRUE(WaitUntil([&] { return host.outcomes.size() + host.errors.size() == 3; }));
+        EXPECT_EQ(host.outcomes.back(), "일부 실패");
+        host.client.SendFiles({MakeFile("4", "x")});
+        ASSERT_TRUE(WaitUntil([&] { return host.outcomes.size() + host.errors.size() == 4; }));
+        EXPECT_EQ(host.outcomes.back(), "전송 완료");
+    }
+}
+
 TEST_F(ViewerFileClientTest, OffersWhatIsCopiedOnceAndPutsItOnTheOtherClipboard) {
     FakeClipboard hostClipboard;
     clipboard_.WriteFiles({MakeFile("before", "x")});

@@ -95,6 +95,7 @@ QString DescribeOutcome(const std::string& outcome) {
         {"상대 중단", "상대방 쪽에서 전송이 멈췄어요."},
         {"userCancelled", "취소했어요."},
         {"acceptTimeout", "상대방이 대답하지 않아서 그만뒀어요."},
+        {"연결 끊김(확인 전)", "연결이 끊겨서 파일이 도착했는지 알 수 없어요."},
         {"연결 끊김", "연결이 끊겨서 멈췄어요."},
         {"idleTimeout", "전송이 더 나아가지 않아서 그만뒀어요."},
     };

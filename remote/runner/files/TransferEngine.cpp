@@ -336,7 +336,7 @@ void TransferEngine::OnConnectionLost() {
     // The end of a set that is sent may have been lost, too, and the news that one is saved.
     SendAborted(lastSendId_, kReason);
     if (saved_) ConfirmDelivery();
-    if (send_) EndSend(kOutcome);
+    if (send_) EndSend(send_->isSent ? "연결 끊김(확인 전)" : kOutcome);
     if (!receive_) return;
     SendCancel(receive_->offer.transferId, kReason);
     EndReceive(kOutcome);

@@ -170,6 +170,13 @@ TEST_F(TransferEngineTest, IsDoneWhenTheOtherEndHasSavedTheFiles) {
     }
 }
 
+TEST_F(TransferEngineTest, DoesntSayThatASetHasStoppedWhichTheOtherEndMayHaveSaved) {
+    engine_.BuildOffer(MakeSet(1), "explicit", "");
+    Hear(RC_FILE_ANSWER, {{"transferId", kFirstSent}, {"accept", true}, {"confirms", true}});
+    engine_.OnConnectionLost();
+    EXPECT_EQ(host_.outcomes, "연결 끊김(확인 전)");
+}
+
 TEST_F(TransferEngineTest, IsDoneWhenAllHasLeftThisPcForAnOlderVersion) {
     engine_.BuildOffer(MakeSet(1), "explicit", "");
     Hear(RC_FILE_ANSWER, {{"transferId", kFirstSent}, {"accept", true}});

@@ -91,8 +91,8 @@ FileProgressBar::FileProgressBar(FileTransferBus& bus)
         setVisible(bus_.current.Get().has_value());
     });
     bus_.error.Listen(this, [this] {
-        if (!bus_.current.Get() || bus_.error.Get().isEmpty()) return;
-        notice_.StartOnce(5s);
+        notice_.Stop();
+        if (bus_.current.Get() && !bus_.error.Get().isEmpty()) notice_.StartOnce(5s);
         Refresh();
     });
     Refresh();

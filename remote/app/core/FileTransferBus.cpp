@@ -35,7 +35,7 @@ void FileTransferBus::Handle(const rcjson::Value& event) {
         if (const std::optional<FileProgress> progress = FileProgress::Decode(event)) Merge(*progress);
     } else if (kind == "channel") {
         const bool isReady = event.GetBool("ready");
-        if (!isReady) ResetTransfers();
+        isReady ? error.Set({}) : ResetTransfers();  // it may say that nothing can be sent
         ready.Set(isReady);
     } else if (kind == "error") {
         if (transfers_.empty()) current.Set({});  // a former one would hide the error

@@ -83,6 +83,14 @@ TEST_F(FileTransferBusTest, HidesNoErrorBehindATransferThatIsOver) {
     EXPECT_EQ(bus_.error.Get(), "전송 상한(256MB)을 넘습니다");
 }
 
+TEST_F(FileTransferBusTest, SaysNoMoreThatNothingCanBeSentOnceTheLineIsBack) {
+    bus_.Handle(Object{{"kind", "channel"}, {"ready", false}});
+    bus_.Handle(Object{{"kind", "error"}, {"reason", "notReady"}});
+    EXPECT_NE(bus_.error.Get(), "");
+    bus_.Handle(Object{{"kind", "channel"}, {"ready", true}});
+    EXPECT_EQ(bus_.error.Get(), "");
+}
+
 TEST(FileTransfers, WriteSizesShort) {
     for (const auto& [bytes, text] : std::vector<std::pair<int64_t, QString>>{{1023, "1023 B"},
                                                                               {1024, "1.0 KB"},

@@ -14,8 +14,8 @@ constexpr char kCapabilities[] =
     "retention.local retention.local.counts prefs.local chat.collection chat.peek capture.area window.panel "
     "push.all.direct notify.attention chat.search.filter";
 
-// Those that aren't there yet. Whoever builds one takes its name out here; it stays in the list above.
-constexpr char kDisabledCapabilities[] = "push.all.direct";
+// Those that pages mustn't use for now. They stay in the list above.
+constexpr char kDisabledCapabilities[] = "";
 
 QStringList SplitNames(const QString& list) {
     static const QRegularExpression separators("[ \t]+");

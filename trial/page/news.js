@@ -25,7 +25,8 @@ onPush(['ReadChatEvent'], ({ channelCode, readUserId }) => {
   tell('showNotification', { type: 'chat', id: channelCode, state: 'cleared' });
 });
 
-onPush(['notificationClicked'], ({ id }) => {
-  tell('focusMainWindow');
-  openRoom(id);
+onPush(['notificationClicked'], ({id}) => {
+    if (isPanel()) return;
+    tell('focusMainWindow');
+    openRoom(id);
 });

@@ -10,6 +10,11 @@ TEST(ShellCapabilities, AreFoundAsWholeWordsOnly) {
     EXPECT_FALSE(HasCapabilityWord(list, ""));
 }
 
+// Or the front end passes pushes on to the popups once more.
+TEST(ShellCapabilities, SayThatEveryWindowHearsOfPushes) {
+    EXPECT_TRUE(HasCapabilityWord(GetShellCapabilities(), "push.all.direct"));
+}
+
 TEST(ShellCapabilities, AreAnnouncedWithTheExtraOnesAtTheEndUnlessDisabled) {
     const QString script = BuildShellCapabilitiesScript(" \textra.one  capture.area extra.two ");
     EXPECT_EQ(script.contains("capture.area"), !IsShellCapabilityDisabled("capture.area"));

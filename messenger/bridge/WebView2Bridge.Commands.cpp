@@ -214,6 +214,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"saveAs", ofSession(CommandOf(files_.get(), &CFileHandler::saveAs))},
         {"saveImageFile", ofSession(CommandOf(files_.get(), &CFileHandler::saveImageFile))},
         {"openFile", ofSession(CommandOf(files_.get(), &CFileHandler::openFile))},
+        {"previewFile", ofSession(CommandOf(files_.get(), &CFileHandler::openFile))},
         {"openFileLocation", ofSession(CommandOf(files_.get(), &CFileHandler::openFileLocation))},
         {"checkFileExists", ofSession(CommandOf(files_.get(), &CFileHandler::checkFileExists))},
         {"relocateFiles", ofSession(CommandOf(files_.get(), &CFileHandler::relocateFiles))},

@@ -28,6 +28,11 @@ TEST_F(BridgeTest, RejectsAnActionThatItDoesNotKnow) {
         QStringList(R"(_k9Reject({"action":"","errorCode":-404,"errorMessage":"Unhandled action: "}))"));
 }
 
+TEST_F(BridgeTest, KnowsAPreviewAsWell) {
+    EXPECT_EQ(CallsAfter(R"({"action":"previewFile"})"),
+              QStringList(R"(_previewFileReject({"errorCode":-1,"errorMessage":"not connected"}))"));
+}
+
 TEST_F(BridgeTest, IgnoresWhatIsNoRequest) {
     for (const char* text : {"", "null", "[]", "\"getAppInfo\"", "1", "{\"action\":"}) {
         EXPECT_EQ(CallsAfter(text), QStringList()) << text;

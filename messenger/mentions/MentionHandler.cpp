@@ -109,30 +109,35 @@ void CMentionHandler::AskStores(const JsRequestContext& context, Work work, Comp
 
 // ---- Keeping the index in step
 
-// In a job, for it waits while somebody writes. The next session's listener takes the place of this one. What
+// In a job, for it waits while somebody writes. The next session's listeners take the place of these. What
 // this lane writes there is the indexer's: acknowledgements that fail would make it run for ever.
 void CMentionHandler::InstallDirtyListeners() {
-    const auto onRowChanged = [this, receiver = GetSession(),
-                               weakSession = std::weak_ptr(session_)](std::string_view table) {
-        if (table != "qzIndexDirty" && table != "qzIndexMemberDirty") return;
-        const std::shared_ptr<Session> session = weakSession.lock();
-        if (!session || !session->isAlive || session->isChangeNoted.exchange(true)) return;
-        PostToUi(receiver, [this] {
-            session_->isChangeNoted = false;
-            ScheduleDrain();
-        });
-    };
-    PostDbJob(DBQueue::Lane::Assist, [onRowChanged] {
-        const auto onOthersChange = [onRowChanged,
-                                     lane = std::this_thread::get_id()](std::string_view table) {
-            if (std::this_thread::get_id() != lane) onRowChanged(table);
+    const auto listenTo = [this, receiver = GetSession(),
+                           weakSession = std::weak_ptr(session_)]<typename Store>(Store* store) {
+        if (!store) return;
+        const auto isChangeNoted = std::make_shared<std::atomic<bool>>(false);
+        // On a busy disk the row that we hear of is committed much later: only then it can be indexed.
+        const auto onCommitted = [=, this] {
+            Store* const changed = DBMgr::GetInstance().Get<Store>();
+            if (!changed) return;
+            const auto lock = changed->LockStore();
+            *isChangeNoted = false;
+            PostToUi(receiver, [this] { ScheduleDrain(); });
         };
+        store->SetChangeListener(
+            kDirtyListener, [=, lane = std::this_thread::get_id()](std::string_view table) {
+                const bool isQueue = table == "qzIndexDirty" || table == "qzIndexMemberDirty";
+                if (!isQueue || std::this_thread::get_id() == lane) return;
+                const std::shared_ptr<Session> session = weakSession.lock();
+                if (!session || !session->isAlive || isChangeNoted->exchange(true)) return;
+                PostDbJob(Store::kLane, onCommitted);
+            });
+    };
+    PostDbJob(DBQueue::Lane::Assist, [listenTo] {
         // Also while the index can't be opened: the next change tries again.
         DBMgr& stores = DBMgr::GetInstance();
-        for (Database* store :
-             std::initializer_list<Database*>{stores.Get<CChatDB>(), stores.Get<CMessageDB>()}) {
-            if (store) store->SetChangeListener(kDirtyListener, onOthersChange);
-        }
+        listenTo(stores.Get<CChatDB>());
+        listenTo(stores.Get<CMessageDB>());
     });
 }
 

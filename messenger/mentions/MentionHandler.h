@@ -63,9 +63,7 @@ private:
         const std::string generation;  // names it to the pages
         CLocalIndexer indexer{userId};
 
-        // Any thread:
-        std::atomic<bool> isAlive = true;         // else its jobs have nothing to do
-        std::atomic<bool> isChangeNoted = false;  // the UI thread is about to hear of a change
+        std::atomic<bool> isAlive = true;  // else its jobs have nothing to do; any thread
 
         bool isDraining = false;
         bool isRerunWanted = false;  // something has changed meanwhile

@@ -1,3 +1,5 @@
+import os
+
 from fixture import EndToEndTest
 from processes import wait_until
 from trial.colleagues import mention
@@ -102,6 +104,18 @@ class Finding(EndToEndTest):
             page.wait_for("""(document.querySelector('#mentions-tab').click(),
                               document.querySelector('#mention-lines .line') != null)""")
             self.assertTrue(page.run("document.querySelector('#unread-mentions').hidden"))
+
+    def test_a_mention_is_seen_soon_also_on_a_busy_disk(self):
+        busy = self.folder / "busy"
+        self.installation.variables |= {
+            "LD_PRELOAD": f"{os.environ['MORVANE_BUILD']}/lib/libslow_disk.so", "BUSY_DISK": str(busy),
+            "ASAN_OPTIONS": "verify_asan_link_order=0"}
+        page, room = self.open_page(), self.organisation.rooms.by_code["r1"]
+        page.wait_for("document.querySelector('#mention-lines .hint') != null")
+        busy.touch()
+        self.organisation.rooms.send(room, "u2", "@김하나 확인 부탁드려요", additional=mention("u1"))
+        page.wait_for("document.querySelector('#unread-mentions').innerText == '1'", 2 * SOON)
+        busy.unlink()
 
     def test_whoever_is_mentioned_hears_of_it(self):
         page, room = self.open_page(), self.organisation.rooms.by_code["r1"]

@@ -1,6 +1,8 @@
 // How changes of chats and notes reach the index, and the pages.
 
 #include <QDir>
+#include <future>
+#include <thread>
 
 #include "tests/messenger/mentions/MentionFixture.h"
 
@@ -39,6 +41,23 @@ TEST_F(MentionDrain, TellsThePagesOnceHowManyMentionsAreLeft) {
     AddChat("R1", 20, "no mention");
     EXPECT_THAT(HeardAfter(10s), IsEmpty());
     EXPECT_EQ(CountDirty(), 0);
+}
+
+TEST_F(MentionDrain, WaitsForAChangeThatABusyDiskHoldsUp) {
+    LogIn();
+    HeardAfter(10s);
+    std::promise<void> isWritten;
+    std::thread writer([&] {
+        Chats().RunInTransaction([&] {
+            MentionMe(10);
+            isWritten.set_value();
+            std::this_thread::sleep_for(300ms);
+            return true;
+        });
+    });
+    isWritten.get_future().wait();
+    EXPECT_THAT(HeardAfter(500ms), ElementsAre(UnreadEvent(1)));
+    writer.join();
 }
 
 TEST_F(MentionDrain, WaitsForChangesToStopButNotForLong) {

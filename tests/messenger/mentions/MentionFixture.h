@@ -39,7 +39,7 @@ protected:
         chat["contents"] = contents;
         Json::Value chats;
         chats.append(chat);
-        EXPECT_TRUE(Chats().RunInTransaction([&] { return Chats().UpsertChatsJson(chats, "me") == 1; }));
+        EXPECT_TRUE(Chats().RunAtomically([&] { return Chats().UpsertChatsJson(chats, "me") == 1; }));
     }
     static void MentionMe(int time, const std::string& token = "t1") {
         AddChat("R1", time, "@me 확인 바랍니다",

@@ -194,8 +194,9 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
     if (!bringsUs) return;
 
     CountAsListed(channelCode);
-    LookUpStoredRoom(channelCode, [this, channelCode](bool isStored) {
-        isStored ? FetchRosterOf(channelCode) : FetchPushedRoom(channelCode);
+    LookUpStoredRoom(channelCode, [=, this, isWhole = body.isMember("additional")](bool isStored) {
+        if (isStored) FetchRosterOf(channelCode);
+        if (!isStored || !isWhole) FetchPushedRoom(channelCode);  // or its pins would be missing
     });
 }
 

@@ -2,6 +2,7 @@
 #include "messenger/net/KelCommands.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -97,6 +98,17 @@ TEST_F(ChannelPushes, BringTheUserBackIntoARoomWithoutItsOldChats) {
     Answer("GetChannelInfo", R"({"channelCode":"new","channelMemberList":[{"userId":"lee"}]})");
     EXPECT_EQ(CachedMembers("new"), "lee me ");
     EXPECT_EQ(GetStoredRooms(), "new r ");
+}
+
+TEST_F(ChannelPushes, FetchWhatIsPinnedInARoomThatTakesTheUserBack) {
+    Push(KelPush::AddChannelMemberEvent, R"({"channelCode":"r","registDate":50,"users":["me"]})");
+    const std::string room =
+        R"({"channel":{"channelCode":"r","memberCount":1,"channelMemberList":[{"userId":"me"}],
+                                 "additional":{"pinnedMessages":["c2"]}}})";
+    for (int request = 0; request < 2; ++request) Answer("GetChannelInfo", room);
+    EXPECT_EQ(JsonToUtf8(Cached("r", "additional")), R"({"pinnedMessages":["c2"]})");
+    EXPECT_EQ(Stored("additional"), R"({"pinnedMessages":["c2"]} )");
+    EXPECT_THAT(TakeHeard(), Contains(StartsWith("MakeChannelEvent")));
 }
 
 TEST_F(ChannelPushes, TakePeopleOutOfARoom) {

@@ -2,6 +2,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/common/Text.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/page/PageHttp.h"
@@ -16,6 +17,10 @@ constexpr int kPage = 200;
 // Counts in the store whether the stream of issues had begun when that of projects hadn't: the server may
 // have refused the one and not the other.
 constexpr char kIssuesAhead[] = "issuesAhead";
+
+// When the stream of issues began, for the first time: what happened before that in a project that the user
+// has joined since, it doesn't bring.
+constexpr char kIssuesBegun[] = "issuesBegun";
 
 // The answers of a server that has nothing further, though it says so.
 bool IsLastPage(const SyncPage& page, int64_t cursor) {
@@ -74,7 +79,7 @@ OrdinarySync::Box CProjectSync::MakeThreadBox() {
 }
 
 // In a first synchronisation the user joins all his projects, and the stream of issues brings theirs, unless
-// it is ahead.
+// it is ahead, or had begun before.
 OrdinarySync::Stored CProjectSync::ApplyProjects(CProjectDB& store, const Json::Value& events,
                                                  OrdinarySync::Receive receive) {
     const std::string ownUserId = GetCurrentUserId().toStdString();
@@ -84,10 +89,12 @@ OrdinarySync::Stored CProjectSync::ApplyProjects(CProjectDB& store, const Json::
     const auto outcome = store.ApplyProjectEvents(
         events, ownUserId, isPush ? CProjectDB::Members::Keep : CProjectDB::Members::Prune);
     const bool isBehind = receive != OrdinarySync::Receive::AllAnew || store.GetSyncVersion(kIssuesAhead) > 0;
-    if (isBehind) {
-        for (const std::string& projectCode : outcome.joinedProjects) store.MarkIssuesPending(projectCode);
-    }
-    return [this, issuesChanged = outcome.issuesChanged, hasJoined = !outcome.joinedProjects.empty()] {
+    const std::vector<std::string> incomplete =
+        isBehind ? outcome.joinedProjects
+                 : store.ListProjectsJoinedSince(store.GetSyncVersion(kIssuesBegun), ownUserId);
+    for (const std::string& projectCode : incomplete) store.MarkIssuesPending(projectCode);
+    const bool hasJoined = !outcome.joinedProjects.empty() || !incomplete.empty();
+    return [this, issuesChanged = outcome.issuesChanged, hasJoined] {
         if (GetOwnUserId().isEmpty()) return;
         if (issuesChanged) RaiseReady("issue");
         if (hasJoined) FetchJoinedIssues();
@@ -121,9 +128,10 @@ void CProjectSync::RaiseReady(const std::string& name) const {
 }
 
 void CProjectSync::SyncAll() {
-    PostStoreJob<CProjectDB>([](CProjectDB& store) {
-        const bool areAhead = store.GetSyncVersion("project") == 0 && store.GetSyncVersion("issue") > 0;
-        if (areAhead) store.SetSyncVersion(1, kIssuesAhead);
+    PostStoreJob<CProjectDB>([now = ServerNowMs()](CProjectDB& store) {
+        if (store.GetSyncVersion("project") > 0) return;
+        if (store.GetSyncVersion("issue") > 0) store.SetSyncVersion(1, kIssuesAhead);
+        store.SetSyncVersion(now, kIssuesBegun);
     });
     PostDbJob(CProjectDB::kLane, ForgetGoneChats);
     for (OrdinarySync* stream : {&projects_, &issues_, &threads_, &calendar_}) stream->Run();

@@ -127,6 +127,13 @@ void CProjectDB::ClearIssuesPending(std::string_view projectCode) {
     Write("DELETE FROM sync_version WHERE key=?", MarkOf(projectCode));
 }
 
+std::vector<std::string> CProjectDB::ListProjectsJoinedSince(int64_t date, std::string_view userId) {
+    SqlStatement query =
+        PrepareQuery("SELECT projectCode FROM projectMembers WHERE createdDate > ? AND userId = ?");
+    query.BindAll(date, userId);
+    return ReadCodes(std::move(query));
+}
+
 std::vector<std::string> CProjectDB::ListIssuesPending() {
     return ReadCodes(PrepareQuery(QueryMarked("code IN (SELECT projectCode FROM projects)")));
 }

@@ -58,6 +58,7 @@ public:
     // doesn't bring them. The mark of one that has gone waits until he comes back, and isn't listed.
     void MarkIssuesPending(std::string_view projectCode);
     void ClearIssuesPending(std::string_view projectCode);
+    std::vector<std::string> ListProjectsJoinedSince(int64_t date, std::string_view userId);
     std::vector<std::string> ListIssuesPending();
 
     // ---- Issues (ProjectDB.Issues.cpp). "assigneeUserIds" is an array, or missing.

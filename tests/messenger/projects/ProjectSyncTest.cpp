@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/ServerClock.h"
 #include "tests/messenger/projects/ProjectFixture.h"
 
 using testing::ElementsAre;
@@ -124,6 +125,22 @@ TEST_F(ProjectFixture, FetchesTheOlderIssuesOfAProjectThatTheUserHasJoined) {
 TEST_F(ProjectFixture, FetchesNoIssuesForTheProjectsOfAFirstSynchronisation) {
     Synchronise((R"({"lastEventId": 5, "events": [)" + std::string(kJoining) + "]}").c_str());
     EXPECT_THAT(store().ListIssuesPending(), IsEmpty());
+    EXPECT_FALSE(servers.IsWaiting("GetIssues"));
+}
+
+TEST_F(ProjectFixture, FetchesThemAlsoWhenTheUserJoinsDuringTheFirstSynchronisation) {
+    const std::string joinedNow = std::to_string(ServerNowMs() + 1);
+    projects.SyncAll();
+    SettleDbJobs();
+    Answer("SyncIssue", "{}");
+    Answer("SyncProject", R"({"lastEventId": 5, "events": [
+        {"eventType": "CREATE_PROJECT", "project": {"projectCode": "p1"},
+         "members": [{"projectCode": "p1", "userId": "kim", "createdDate": 1}]},
+        {"eventType": "ADD_MEMBER", "userId": "kim", "project": {"projectCode": "p2"},
+         "members": [{"projectCode": "p2", "userId": "kim", "createdDate": )" +
+                              joinedNow + "}]}]}");
+    Answer("GetIssues", kOlderIssues);
+    EXPECT_THAT(ListTitles("p2"), ElementsAre("지난 이슈"));
     EXPECT_FALSE(servers.IsWaiting("GetIssues"));
 }
 

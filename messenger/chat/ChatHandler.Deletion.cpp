@@ -44,7 +44,7 @@ struct CChatHandler::LocalDeletion {
         isStored = store.RunInTransaction([&] {
             const int token = store.GetBatchToken();
             const bool wasLast = store.IsNewestChat(channelCode, chatCode);
-            store.DeleteChat(channelCode, chatCode);
+            store.DeleteChatHere(channelCode, chatCode);
             if (wasLast) lastChat = store.RefreshLastChat(channelCode);
             return store.IsTransactionStillOpen(token);
         });

@@ -193,10 +193,14 @@ int BackupMerge::MergeBackupRows(const std::string& table, const std::string& ch
 }
 
 std::string BackupMerge::MergeDeletions(const DeletionLog& log) {
-    MergeBackupTable(log.table, log.isDeletion);
-    std::string condition = "EXISTS (SELECT 1 FROM main." + log.table + " WHERE " + log.isDeletion;
-    for (const std::string& column : log.keyColumns) condition += " AND " + column + " = b." + column;
-    return condition + ")";
+    std::string isLogged = "EXISTS (SELECT 1 FROM main." + log.table + " WHERE " + log.isDeletion;
+    for (const std::string& column : log.keyColumns) isLogged += " AND " + column + " = b." + column;
+    // Each file has counted down from 0 by itself.
+    const std::string isNoted = "(b.eventId < 0 AND " + isLogged + " AND eventId < 0))";
+    const std::string lowest = "(SELECT MIN(COALESCE(MIN(eventId), 0), 0) FROM main." + log.table + ")";
+    MergeBackupTable(log.table, log.isDeletion + " AND NOT " + isNoted,
+                     {"eventId", "b.eventId + iif(b.eventId < 0, " + lowest + ", 0)"});
+    return isLogged + ")";
 }
 
 // When one of them can't be read, all others.

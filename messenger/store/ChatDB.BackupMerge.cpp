@@ -2,6 +2,7 @@
 
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/BackupMerge.h"
 #include "messenger/store/ChatSql.h"
 
@@ -24,6 +25,11 @@ std::string IsSinceJoining(const std::string& date) {
 const std::string kIsDeletedWithoutTrace =
     "EXISTS (SELECT 1 FROM main.chatEvents WHERE command = 'DEL' AND channelCode = b.channelCode AND "
     "chatCode = b.chatCode AND eventId < 0)";
+
+// Noted with a date: the user has deleted it on this machine alone. Without one, a list of the server's
+// lacked the chat, which may come again.
+const std::string kSelectDeletedHere =
+    "SELECT channelCode, chatCode FROM chatEvents WHERE eventId < 0 AND command = 'DEL' AND sendDate > 0";
 
 // Neither does what has disappeared: the server still has what may be read.
 const std::string kMayComeBack = kRoomIsThere + " AND NOT COALESCE(" + kIsBurnChatSql + ", 0) AND NOT " +
@@ -77,6 +83,32 @@ void CChatDB::NoteDeletion(std::string_view channelCode, std::string_view chatCo
     kDeletions.Note(*this, {channelCode, chatCode});
 }
 
+void CChatDB::DeleteChatHere(std::string_view channelCode, std::string_view chatCode) {
+    Write(
+        "INSERT INTO chatEvents (eventId, command, channelCode, chatCode, sendDate) SELECT "
+        "MIN(COALESCE(MIN(eventId), 0), 0) - 1, 'DEL', ?, ?, ? FROM chatEvents",
+        channelCode, chatCode, ServerNowMs());
+    DeleteChat(channelCode, chatCode);
+}
+
+std::set<ChatKey> CChatDB::GetChatsDeletedHere() {
+    const std::optional<QueryRows> rows = Query(kSelectDeletedHere);
+    if (!rows) NoteWriteFailure();
+    std::set<ChatKey> chats;
+    for (const std::vector<std::string>& row : rows.value_or(QueryRows())) chats.emplace(row[0], row[1]);
+    return chats;
+}
+
+int CChatDB::DeleteAgain() {
+    static const std::string kDelete =
+        "DELETE FROM chats WHERE (channelCode, chatCode) IN (" + kSelectDeletedHere + ")";
+    const int deleted = Write(kDelete);
+    if (deleted <= 0) return 0;
+    RequestCheckpoint();
+    RecomputeAllLastChats();
+    return deleted;
+}
+
 int CChatDB::MergeBackupFile(const QString& file, const std::string& ownUserId) {
     BackupMerge merge(*this, file, ownUserId);
     const int pinnedRooms = MergeBackupPinnedDates(merge);
@@ -87,6 +119,7 @@ int CChatDB::MergeBackupFile(const QString& file, const std::string& ownUserId) 
     const std::string isDeleted = merge.MergeDeletions(kDeletions);
     const int chats = merge.MergeBackupTable(
         "chats", kMayComeBack, {"state", "CASE WHEN " + isDeleted + " THEN -1 ELSE b.state END"});
+    const int deletedAgain = DeleteAgain();
     DebugLog(QString("[BakMerge] chats +%1 · 읽음위치 %2 · 퇴장멤버 +%3 · 상단고정 +%4 · localPins +%5 ← %6")
                  .arg(chats)
                  .arg(offsets)
@@ -94,5 +127,5 @@ int CChatDB::MergeBackupFile(const QString& file, const std::string& ownUserId) 
                  .arg(pinnedRooms)
                  .arg(localPins)
                  .arg(file));
-    return pinnedRooms + localPins + members + offsets + chats;
+    return pinnedRooms + localPins + members + offsets + chats + deletedAgain;
 }

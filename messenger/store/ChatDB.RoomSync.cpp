@@ -235,8 +235,8 @@ void CChatDB::ApplyPushedChat(const Json::Value& chat, const std::string& channe
 
     Json::Value chats;
     chats.append(chat);
-    UpsertChatsJson(chats, userId);
-    SetLastChatIfNewer(channelCode, sendDate, ChatPreviewText(chat));
+    const bool isShown = UpsertChatsJson(chats, userId) > 0;
+    if (isShown) SetLastChatIfNewer(channelCode, sendDate, ChatPreviewText(chat));
     const std::string sender = JsonGetString(chat, "sendUserId");
     if (!sender.empty() && sendDate > 0) UpsertChannelOffset(channelCode, sender, sendDate);
     changes.chatsChanged = true;

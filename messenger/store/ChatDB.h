@@ -9,9 +9,9 @@
 // result counts its failures (Database::GetBatchToken), so that whoever applies a batch can still give it up.
 //
 // A topic a file, in the order of the declarations: ChatDB.cpp (the file and its schema), then
-// ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Members.cpp, .Roster.cpp, .Unread.cpp,
-// .Events.cpp, .RoomSync.cpp, .Search.cpp, .Collection.cpp, .Index.cpp, .Retention.cpp, .BackupMerge.cpp and
-// .Import.cpp.
+// ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Members.cpp, .Roster.cpp,
+// .Unread.cpp, .Events.cpp, .RoomSync.cpp, .Search.cpp, .Collection.cpp, .Index.cpp, .Retention.cpp,
+// .BackupMerge.cpp and .Import.cpp.
 #pragma once
 
 #include <json/value.h>
@@ -169,6 +169,9 @@ public:
     void MarkChatDeleted(std::string_view channelCode, std::string_view chatCode);
     // Removes the row. When it was the newest chat, call RefreshLastChat() after it.
     void DeleteChat(std::string_view channelCode, std::string_view chatCode);
+    // The same for the user, on this machine alone: the server goes on sending the chat, and it stays away.
+    void DeleteChatHere(std::string_view channelCode, std::string_view chatCode);
+    std::set<ChatKey> GetChatsDeletedHere();
     bool IsNewestChat(std::string_view channelCode, std::string_view chatCode);
 
     int64_t GetChatSendDate(std::string_view channelCode,
@@ -386,7 +389,7 @@ public:
 
     // ---- What a moved-aside file still holds (ChatDB.BackupMerge.cpp)
 
-    // The number of rows that have come back. Throws as BackupMerge does.
+    // The number of rows that have come back, or gone again. Throws as BackupMerge does.
     int MergeBackupFile(const QString& file, const std::string& ownUserId);
 
     // ---- What a previous program kept (ChatDB.Import.cpp). All texts, as its file has them. What is stored
@@ -417,6 +420,8 @@ private:
     void IndexDeletions();
     // A moved-aside file may have it, too.
     void NoteDeletion(std::string_view channelCode, std::string_view chatCode);
+    // What the server has sent once more before such a file could say that the user has deleted it here.
+    int DeleteAgain();
 
     // Rooms. What the server says of a room's "additional", for its column, with the pins that only this
     // machine knows. An empty one leaves the column alone, but for the mark of an import.

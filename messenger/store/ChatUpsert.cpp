@@ -70,6 +70,7 @@ BurnColumns::BurnColumns(const CChatDB::BurnDeadlines& deadlines)
 ChatUpsert::ChatUpsert(CChatDB& store, std::string_view userId)
     : store_(store),
       windows_(store, userId),
+      deletedHere_(store.GetChatsDeletedHere()),
       insert_(store.Prepare(kInsert)),
       replace_(store.Prepare(kReplace)) {}
 
@@ -77,6 +78,7 @@ bool ChatUpsert::Write(const Json::Value& chat) {
     const std::string channelCode = JsonTextMember(chat, "channelCode");
     const std::string chatCode = JsonTextMember(chat, "chatCode");
     if (channelCode.empty() || chatCode.empty()) return false;
+    if (deletedHere_.contains({channelCode, chatCode})) return false;
     if (!windows_.Admits(channelCode, JsonNumberMember(chat, "sendDate"))) return false;
     const bool isDeleted = JsonNumberMember(chat, "state") == kChatDeleted;
     const bool disappears = IsBurnChat(ChatTypeFromJson(chat));

@@ -2,12 +2,14 @@
 // prepares its statements once, and looks once how long the user has been a member of each room.
 //
 // A chat that comes again replaces the stored one. But a stored disappearing chat doesn't come back once it
-// is erased, can't be turned into an ordinary one, and keeps the contents that a copy withholds.
+// is erased, can't be turned into an ordinary one, and keeps the contents that a copy withholds. Nor does one
+// that the user has deleted on this machine alone.
 #pragma once
 
 #include <json/value.h>
 
 #include <optional>
+#include <set>
 #include <string_view>
 
 #include "messenger/store/ChatDB.h"
@@ -16,9 +18,9 @@ class ChatUpsert {
 public:
     ChatUpsert(CChatDB& store, std::string_view userId);
 
-    // Whether the chat was written. Passed over are chats that the user may not see (with a user id), chats
-    // without a code, and disappearing chats that have been deleted: those are erased. A failure counts in
-    // the batch token.
+    // Whether the chat was written. Passed over are chats that the user may not see (with a user id) or has
+    // deleted here, chats without a code, and disappearing chats that have been deleted: those are erased. A
+    // failure counts in the batch token.
     bool Write(const Json::Value& chat);
 
 private:
@@ -26,6 +28,7 @@ private:
 
     CChatDB& store_;
     MembershipWindowCache windows_;
+    const std::set<ChatKey> deletedHere_;
     SqlStatement insert_;
     SqlStatement replace_;
 };

@@ -111,6 +111,34 @@ class WhileAway:
         pins = page.answer("getChannel", channelCode=ROOM)["additional"]["pinnedMessages"]
         self.assertEqual([pin["chatCode"] for pin in pins], [theirs[-2]["chatCode"]])
 
+    def test_what_the_user_has_deleted_on_this_pc_alone_stays_away(self):
+        rooms, room = self.organisation.rooms, self.organisation.rooms.by_code[ROOM]
+        messenger = self.start_messenger()
+        page = self.sign_in_and_catch_up(messenger)
+
+        def receive(contents):
+            """The server sends it together with whatever it would send again."""
+            chat = rooms.send(room, "u2", contents)
+            processes.wait_until(lambda: chat["chatCode"] in self.list_chats(page), f"{contents!r} arrives")
+            return chat["chatCode"]
+
+        deleted = receive("잘못 보낸 글")
+        page.answer("deleteChatLocal", channelCode=ROOM, chatCode=deleted)
+        self.organisation.kel.stop()
+        processes.wait_until(lambda: page.run("document.querySelector('#connection').dataset.state == 'down'"), "no line")
+        self.organisation.kel.start()
+        receive("다시 연결된 뒤의 글")
+        self.assertNotIn(deleted, self.list_chats(page))
+
+        self.assertEqual(messenger.stop(), 0)
+        page = self.sign_in_and_catch_up(self.start_messenger())
+        self.assertNotIn(deleted, self.list_chats(page))
+        self.assertTrue(page.answer("repairSync", domains=["chat"])["domains"]["chat"])
+        self.assertNotIn(deleted, self.list_chats(page))
+
+    def list_chats(self, page):
+        return [chat["chatCode"] for chat in page.answer("getChatList", channelCode=ROOM)["chats"]]
+
 
 class WhileAwayTheOrdinaryWay(WhileAway, EndToEndTest):
     pass

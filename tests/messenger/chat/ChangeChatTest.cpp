@@ -93,6 +93,13 @@ TEST_F(ChangeChat, DeletesHereAloneAndShowsTheChatBefore) {
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
 }
 
+TEST_F(ChangeChat, ShowsNoChatAgainThatIsDeletedHere) {
+    Ask(&CChatHandler::deleteChatLocal, R"({"channelCode":"r","chatCode":"c2"})");
+    PushChat("c2", 200);
+    EXPECT_EQ(StoredChats(), "c1=c1 ");
+    EXPECT_EQ(StoredRoom("r"), "c1 @100 unread 0");
+}
+
 TEST_F(ChangeChat, ShowsAChatThatComesWhileTheLastOneIsDeletedHere) {
     chats.deleteChatLocal({}, ParseJsonUtf8(R"({"channelCode":"r","chatCode":"c2"})"));
     PushChat("c3", 300);

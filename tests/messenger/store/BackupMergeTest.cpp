@@ -148,6 +148,19 @@ TEST_F(ChatMerge, BringsBackNothingThatTheUserHasDeletedHereAlone) {
     EXPECT_EQ(Select("chatCode", "chats"), "3 ");
 }
 
+// Both files have counted what was deleted without the server's knowledge by themselves.
+TEST_F(ChatMerge, TakesOverWhatTheUserHasDeletedBeforeAlsoFromTheServersNewCopy) {
+    AddChats(*former, 4);
+    AddChats(*present, 4);
+    for (const char* chat : {"1", "2"}) former->DeleteChatHere("a", chat);
+    present->DeleteChatHere("a", "3");
+    const QString file = CloseFormer();
+    EXPECT_EQ(present->MergeBackupFile(file, "kim"), 2);
+    EXPECT_EQ(Select("chatCode", "chats"), "4 ");
+    EXPECT_EQ(present->MergeBackupFile(file, "kim"), 0);
+    EXPECT_EQ(present->GetChatsDeletedHere().size(), 3u);
+}
+
 TEST_F(ChatMerge, FillsInWhatRoomsLack) {
     for (CChatDB* store : {&*former, &*present}) {
         store->Exec("INSERT INTO channels (channelCode) VALUES ('a'), ('b');");

@@ -45,6 +45,21 @@ TEST_F(ChatDBUpdatesTest, TakesWhatIsDeletedOutOfTheLogToo) {
     }
 }
 
+TEST_F(ChatDBUpdatesTest, KeepsAwayWhatTheUserHasDeletedHereAndTakesBackWhatAListOfTheServersLacked) {
+    const Json::Value chats = ParseJsonUtf8(R"([{"channelCode":"room","chatCode":"1","sendDate":1},
+                                                {"channelCode":"room","chatCode":"2","sendDate":2},
+                                                {"channelCode":"room","chatCode":"3","sendDate":3}])");
+    store->UpsertChatsJson(chats, "kim");
+    store->InsertChatEventIfAbsent(7, "DEL", "room", "2", "lee", 2);  // of whose tombstone the user is tired
+    store->DeleteChatHere("room", "1");
+    store->DeleteChatHere("room", "2");
+    store->DeleteChat("room", "3");
+    EXPECT_EQ(store->UpsertChatsJson(chats, "kim"), 1);
+    EXPECT_EQ(Select("chatCode", "chats"), "3 ");
+    store->DeleteChatHere("room", "3");
+    EXPECT_EQ(store->UpsertChatsJson(chats, "kim"), 0);
+}
+
 TEST_F(ChatDBUpdatesTest, ChangesOnlyWhatTheObjectHas) {
     struct Case {
         const char* change;

@@ -4,6 +4,7 @@
 
 #include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/GoneChats.h"
 
 void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
     UpsertMemberRow(channelCode, userId, {registDate, 0});
@@ -30,6 +31,7 @@ void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId
     SetMemberWindow(channelCode, userId, {left, left});
     ResetRoomHistory(channelCode, left + 1);
     SetPinnedDate(channelCode, 0);
+    NoteLeftRoom(*this, channelCode);
 }
 
 void CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {
@@ -78,6 +80,7 @@ bool CChatDB::ApplyOwnMemberRow(std::string_view channelCode, std::string_view u
     // What a direct room lost when the user left it doesn't come back.
     if (stored && isDirect) row.registDate = std::max(row.registDate, stored->registDate);
     UpsertMemberRow(channelCode, userId, row);
+    if (!row.IsActive()) NoteLeftRoom(*this, channelCode);
     return false;
 }
 

@@ -237,6 +237,7 @@ void CChatDB::DeleteChannelCascade(std::string_view channelCode) {
         for (const char* table : {"channels", "channelMembers", "chats", "channelOffsets"}) {
             Write(std::string("DELETE FROM ") + table + " WHERE channelCode=?", channelCode);
         }
+        NoteLeftRoom(*this, channelCode);
         return true;
     });
     done ? RequestCheckpoint() : NoteWriteFailure();

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "messenger/common/Json.h"
+#include "messenger/common/ProcessState.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/DBMgr.h"
@@ -16,7 +17,7 @@
 
 namespace {
 
-constexpr char kQueue[] = "qzGoneChats";  // (seq, room, chat)
+constexpr char kQueue[] = "qzGoneChats";  // (seq, room, chat); without a chat it is the whole room
 constexpr int kBatch = 400;
 
 constexpr char kInstall[] = R"(
@@ -25,11 +26,12 @@ constexpr char kInstall[] = R"(
     CREATE TRIGGER IF NOT EXISTS qzGoneChats_ad AFTER DELETE ON chats
         BEGIN INSERT INTO qzGoneChats (k1, k2) VALUES (old.channelCode, old.chatCode); END)";
 
-// What chats.db says of the chats in the queue by now. Some have come back: a room that is received anew,
-// say.
+// What chats.db says of the chats and rooms in the queue by now. Some have come back: a room that is received
+// anew, say.
 struct Fates {
     std::set<std::string> gone;
     std::map<std::string, int64_t> disappearing;  // with their type
+    std::set<std::string> leftRooms;
 };
 
 // No value when they couldn't be read.
@@ -37,11 +39,20 @@ std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>&
     std::vector<ChatKey> chatKeys;
     Fates fates;
     for (const IndexDirtyKey& key : keys) {
+        if (key.k2.empty()) {
+            fates.leftRooms.insert(key.k1);
+            continue;
+        }
         chatKeys.emplace_back(key.k1, key.k2);
         fates.gone.insert(key.k2);
     }
     const auto stored = chats.GetChatsByKeys(chatKeys);
-    if (!stored) return {};
+    const auto memberships = chats.GetMembershipWindows(GetCurrentUserId().toStdString(),
+                                                        {fates.leftRooms.begin(), fates.leftRooms.end()});
+    if (!stored || !memberships) return {};
+    for (const Json::Value& own : *memberships) {
+        if (own["unregistDate"] == 0) fates.leftRooms.erase(own["channelCode"].asString());
+    }
     for (const Json::Value& chat : *stored) {
         if (chat["state"] == kChatDeleted) continue;
         const std::string chatCode = chat["chatCode"].asString();
@@ -52,6 +63,12 @@ std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>&
     return fates;
 }
 
+void AddToQueue(CChatDB& store, std::string_view channelCode, std::string_view chatCode) {
+    const int noted =
+        store.ExecBound("INSERT INTO qzGoneChats (k1, k2) VALUES (?, ?)", channelCode, chatCode);
+    if (noted < 0) store.NoteWriteFailure();
+}
+
 bool ClearThreads(CProjectDB& projects, const Fates& fates) {
     return projects.RunInTransaction([&] {
         const int token = projects.GetBatchToken();
@@ -59,6 +76,7 @@ bool ClearThreads(CProjectDB& projects, const Fates& fates) {
         for (const auto& [chatCode, chatType] : fates.disappearing) {
             projects.MarkChatThreadsDisappearing(chatCode, chatType);
         }
+        for (const std::string& channelCode : fates.leftRooms) projects.DeleteChatThreadsOfRoom(channelCode);
         return projects.IsTransactionStillOpen(token);
     });
 }
@@ -99,9 +117,11 @@ void InstallGoneChats(CChatDB& store) {
 }
 
 void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view chatCode) {
-    const int noted =
-        store.ExecBound("INSERT INTO qzGoneChats (k1, k2) VALUES (?, ?)", channelCode, chatCode);
-    if (noted < 0) store.NoteWriteFailure();
+    AddToQueue(store, channelCode, chatCode);
+}
+
+void NoteLeftRoom(CChatDB& store, std::string_view channelCode) {
+    AddToQueue(store, channelCode, {});
 }
 
 Json::Value CompleteThreadEvents(Json::Value events) {

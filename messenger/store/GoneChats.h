@@ -22,6 +22,9 @@ void ForgetGoneChats();
 // not know what it is. A trigger would have to look at every chat that is stored.
 void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view chatCode);
 
+// The user has left the room, or it is gone: its threads go as well, with what was said there.
+void NoteLeftRoom(CChatDB& store, std::string_view channelCode);
+
 // Events of threads with what chats.db knows of their chats: it may know better that one is deleted or
 // disappears, and then its text isn't to be stored. Any thread.
 Json::Value CompleteThreadEvents(Json::Value events);

@@ -207,3 +207,10 @@ void CProjectDB::DeleteChatThreadsOfChat(std::string_view chatCode) {
                    "DELETE FROM chatThreads WHERE chatCode=?1"},
                   chatCode);
 }
+
+void CProjectDB::DeleteChatThreadsOfRoom(std::string_view channelCode) {
+    RunAtomically({"DELETE FROM threadComments WHERE threadCode IN (SELECT threadCode FROM chatThreads WHERE "
+                   "channelCode=?1)",
+                   "DELETE FROM chatThreads WHERE channelCode=?1"},
+                  channelCode);
+}

@@ -110,6 +110,7 @@ public:
 
     void DeleteChatThreadCascade(std::string_view threadCode);
     void DeleteChatThreadsOfChat(std::string_view chatCode);
+    void DeleteChatThreadsOfRoom(std::string_view channelCode);
 
     // ---- Comments (ProjectDB.Comments.cpp)
 

@@ -50,7 +50,6 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
     const std::vector<std::function<void()>> roads = {
         [] { Chats().MarkChatDeleted("r", "c1"); },
         [] { Chats().DeleteChat("r", "c1"); },
-        [] { Chats().DeleteChannelCascade("r"); },
         [] { Chats().UpdateChatFromJson("r", "c1", ParseJsonUtf8(R"({"state": -1})")); },
         [] {
             Chats().UpsertChatsJson(
@@ -77,6 +76,32 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
         roads[road]();
         EXPECT_EQ(Texts(), "c1= ") << road;
         EXPECT_FALSE(store().CheckpointIfRequested()) << road;  // it has left the log, too
+    }
+}
+
+TEST_F(GoneChats, TakeTheirThreadsAlongWhenTheUserLeavesTheRoom) {
+    const std::vector<std::function<void()>> roads = {
+        [] { Chats().DeleteChannelCascade("r"); }, [] { Chats().UpsertMember("r", "kim", 200); },
+        [] {
+            Chats().ApplyChannelEvents(ParseJsonUtf8(R"([{"eventType": "REMOVE_MEMBER", "channelCode": "r",
+                                   "channelMembers": [{"userId": "kim", "unregistDate": 200}]}])"),
+                                       "kim");
+        }};
+    for (size_t road = 0; road < roads.size(); ++road) {
+        Chats().AddMember("r", "kim", 1);
+        OpenThread("c1");
+        store().UpsertThreadComment(
+            ParseJsonUtf8(R"([{"commentId": 1, "threadCode": "t-c1", "contents": "비밀"}])"));
+        Chats().RunInTransaction([&] {
+            roads[road]();
+            Chats().AddMember("r", "kim", 1);  // an old event: he is back since
+            return true;
+        });
+        SettleDbJobs();
+        EXPECT_EQ(store().GetThreadCommentsJson("t-c1").size(), 1u) << road;
+        roads[road]();
+        EXPECT_EQ(Texts(), "") << road;
+        EXPECT_EQ(store().GetThreadCommentsJson("t-c1").size(), 0u) << road;
     }
 }
 

@@ -39,6 +39,7 @@ void CBurnHandler::OnSessionStart() {
 }
 
 void CBurnHandler::OnConnectionLost() {
+    capsRepetition_.Reset();
     if (connection_) SetPromoted(false);
     connection_ = nullptr;
 }
@@ -85,32 +86,33 @@ void CBurnHandler::SendCapsUpdate() {
     if (wanted) body["caps"].append(kBurnCaps);
     connection_->capsInFlight = true;  // before the request: its error may come at once
     const UiAnchor::Target connection = connection_->life.GetTarget();
-    router_->SendRaw(
+    router_->Send<CRestJsonResponse>(
         KelCommand::CapsUpdate, body,
         WhileAlive(connection,
-                   [=, this](const Json::Value& reply) {
+                   [=, this](const CRestJsonResponse& reply) {
                        const bool granted =
-                           IsErrorCodeZero(reply) && HasBurnCaps(JsonGetMember(reply, "caps"));
+                           wanted && reply.IsOk() && HasBurnCaps(JsonGetMember(reply.raw, "caps"));
                        if (wanted && !granted) {
                            DebugLog(QString("[Burn] CapsUpdate 승격 실패 errorCode=%1 — 이 연결은 무cap")
-                                        .arg(GetJsonErrorCode(reply)));
+                                        .arg(reply.code));
+                           connection_->refused = true;
                        }
-                       OnCapsUpdated(wanted, granted);
+                       capsRepetition_.Reset();
+                       OnCapsUpdated(granted);
                    }),
         WhileAlive(connection, [=, this](int code, const QString& message) {
             if (wanted) {
-                DebugLog(QString("[Burn] CapsUpdate 전송 실패 err=%1 %2 — 이 연결은 무cap")
-                             .arg(code)
-                             .arg(message));
+                DebugLog(
+                    QString("[Burn] CapsUpdate 전송 실패 err=%1 %2 — 잠시 뒤 다시").arg(code).arg(message));
+                capsRepetition_.Schedule();
             }
-            OnCapsUpdated(wanted, false);
+            OnCapsUpdated(false);
         }));
 }
 
-void CBurnHandler::OnCapsUpdated(bool wanted, bool granted) {
+void CBurnHandler::OnCapsUpdated(bool granted) {
     connection_->capsInFlight = false;
-    if (wanted && !granted) connection_->refused = true;
-    SetPromoted(wanted && granted);
+    SetPromoted(granted);
     if (std::exchange(connection_->capsAgain, false)) SendCapsUpdate();
 }
 

@@ -13,6 +13,7 @@
 #include <string>
 
 #include "messenger/page/ICommandHandler.h"
+#include "platform/RetryTimer.h"
 #include "platform/Timer.h"
 
 struct OpenedChats;
@@ -51,7 +52,7 @@ protected:
 
 private:
     // ---- Whether the server sends this connection what disappears
-    void OnCapsUpdated(bool wanted, bool granted);
+    void OnCapsUpdated(bool granted);
     void SetPromoted(bool promoted);
 
     // ---- Deadlines
@@ -74,6 +75,7 @@ private:
         bool capsAgain = false;  // something has changed meanwhile
     };
     std::unique_ptr<Connection> connection_;  // null while there is none
+    RetryTimer capsRepetition_{[this] { SendCapsUpdate(); }};
 
     bool isActive_ = false;  // from the first connection to the sign-out
     bool nextReadInFlight_ = false;

@@ -135,6 +135,15 @@ TEST_F(BurnHandler, AsksAServerThatRefusesOnceForEachConnection) {
     EXPECT_FALSE(TellsRestServer());
 }
 
+TEST_F(BurnHandler, AsksAgainWhenItGetsNoAnswer) {
+    Declare(kMainWindow, R"(["burn1"])");
+    burn.OnSessionStart();
+    Wait(130s);                          // the line looks for what is late once a minute
+    servers.Answer("CapsUpdate", "{}");  // to the first, which nobody waits for any more
+    while (servers.IsWaiting("CapsUpdate")) servers.Answer("CapsUpdate", kGranted);
+    EXPECT_TRUE(TellsRestServer());
+}
+
 TEST_F(BurnHandler, GoesOnWhenTheLineFailsInTheMomentOfAsking) {
     servers.LoseConnection();
     Declare(kMainWindow, R"(["burn1"])");

@@ -32,7 +32,7 @@ def join(organisation):
     serve("togglereaction", changes.react, "reaction")
     serve("togglevote", changes.vote, "option")
     serve("closevote", changes.close_vote)
-    serve("pinmessage", changes.pin)
+    serve("pinmessage", changes.pin, "contents")
     serve("unpinmessage", changes.unpin)
     serve("modchat", changes.edit, "contents")
     serve("deletechat", changes.delete)
@@ -65,8 +65,9 @@ class ChatChanges:
             check_sender(chat, user_id)
             return self._change(room, chat, user_id, VOTE_CLOSED, vote=find_open_vote(chat) | {"closed": True})
 
-    def pin(self, room, chat, user_id):
-        pin = {"chatCode": chat["chatCode"], "contents": chat["contents"], "userId": user_id, "pinnedDate": now_ms()}
+    def pin(self, room, chat, user_id, contents):
+        """Whoever pins it says what everybody reads there."""
+        pin = {"chatCode": chat["chatCode"], "contents": contents, "userId": user_id, "pinnedDate": now_ms()}
         return self._change_pins(room, chat, user_id, PINNED, [pin])
 
     def unpin(self, room, chat, user_id):

@@ -48,6 +48,16 @@ int64_t GetChatSendDate(const Json::Value& push) {
                  : 0;
 }
 
+// The server may go on naming chats that are gone, with their texts.
+void CleanPins(Json::Value& push) {
+    CChatDB* store = DBMgr::GetInstance().Get<CChatDB>();
+    if (!store) return;
+    Json::Value& room = JsonGetMember(push, "vo").isObject() ? push["vo"] : push;
+    const std::string channelCode = JsonGetString(room, "channelCode");
+    store->CleanPins(channelCode, room);
+    if (room.isMember("additional")) store->CleanPins(channelCode, room["additional"]);
+}
+
 // Whether each push arrives is checked with the server.
 void CountPush(int commandCode, const Json::Value& push) {
     SyncCacheV3Tracker& tracker = GetSyncCacheV3Tracker();
@@ -87,6 +97,7 @@ Json::Value CServerPushes::CompletePush(int commandCode, Json::Value push) {
     const std::string senderName = parts_.people.GetUserName(JsonGetString(push, "sendUserId"));
     if (!senderName.empty() && !push.isMember("sendUserName")) push["sendUserName"] = senderName;
 
+    CleanPins(push);
     const std::string ownId = GetCurrentUserId().toStdString();
     const bool concernsMe = !ownId.empty() && HasUser(JsonGetMember(push, "users"), ownId);
     switch (commandCode) {

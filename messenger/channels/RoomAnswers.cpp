@@ -45,7 +45,8 @@ Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts
     entry["lastChatState"] = JsonGetInt(lastChat, "lastChatState");
     entry["lastChatDate"] = JsonGetInt64(lastChat, "lastChatDate", JsonGetInt64(room, "lastChatDate"));
     entry["unreadCount"] = JsonGetInt(room, "unreadCount");
-    const Json::Value& additional = JsonGetMember(room, "additional");
+    const Json::Value& cleaned = Find(facts.cleanedAdditionals, channelCode);
+    const Json::Value& additional = cleaned.isNull() ? JsonGetMember(room, "additional") : cleaned;
     entry["additional"] = additional.isObject() ? additional : Json::Value(Json::objectValue);
     SetState(entry, Find(facts.states, channelCode));
     entry["pinnedDate"] = Find(facts.pinnedDates, channelCode);
@@ -132,8 +133,10 @@ StoredRoomFacts ReadStoredRoomFacts(CChatDB& store, const KnownRooms& known) {
     }
     if (!known.ownUserId.empty()) facts.leaveDates = store.GetMembershipsOfUser(known.ownUserId);
     for (const auto& [channelCode, room] : known.rooms) {
-        if (!JsonGetString(*room, "channelType").empty()) continue;
         const std::string code = channelCode.toStdString();
+        Json::Value additional = JsonGetMember(*room, "additional");
+        if (store.CleanPins(code, additional)) facts.cleanedAdditionals[code] = std::move(additional);
+        if (!JsonGetString(*room, "channelType").empty()) continue;
         const auto type = store.GetChannelField(code, CChatDB::ChannelField::ChannelType);
         if (type) facts.types[code] = *type;
     }
@@ -180,6 +183,7 @@ std::optional<Json::Value> DescribeRoom(CChatDB& store, const KnownRooms& known,
     for (const char* member : {"additional", "lastChatDate", "lastChatContents"}) {
         if (record.isMember(member)) room[member] = record[member];
     }
+    if (room.isMember("additional")) store.CleanPins(channelCode, room["additional"]);
     room["unreadCount"] = store.CountUnread(channelCode, known.ownUserId);
     SetLastChat(room);
     SetState(room, ParseIntOrZero(QString::fromStdString(

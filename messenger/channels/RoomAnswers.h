@@ -32,6 +32,8 @@ struct StoredRoomFacts {
     std::map<std::string, Json::Value> lastChats;  // those that the user may see
     std::map<std::string, int64_t> leaveDates;     // the user's own
     std::map<std::string, std::string> types;      // of the rooms that have none in memory, for the log
+    // Of the rooms where memory still has pins of chats that are gone since.
+    std::map<std::string, Json::Value> cleanedAdditionals;
 };
 StoredRoomFacts ReadStoredRoomFacts(CChatDB& store, const KnownRooms& known);
 

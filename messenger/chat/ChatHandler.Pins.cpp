@@ -17,11 +17,8 @@ bool IsForUserAlone(const Json::Value& request) {
     return JsonGetString(request, "scope") == "me";
 }
 
-// A pin may be the chat's code alone.
 auto IsPinOf(const std::string& chatCode) {
-    return [=](const Json::Value& pin) {
-        return (pin.isString() ? pin.asString() : JsonGetString(pin, "chatCode")) == chatCode;
-    };
+    return [=](const Json::Value& pin) { return ChatCodeOfPin(pin) == chatCode; };
 }
 
 }  // namespace
@@ -35,13 +32,8 @@ void CChatHandler::pinMessage(const JsRequestContext& context, const Json::Value
     pin["chatCode"] = JsonGetString(request, "chatCode");
     pin["contents"] = JsonGetString(request, "contents");
     pin["pinnedDate"] = Json::Int64(QDateTime::currentMSecsSinceEpoch());
-    ChangeLocalPins(context, channelCode, [=](CChatDB& store, Json::Value& pins) mutable {
-        const std::string chatCode = pin["chatCode"].asString();
-        if (std::any_of(pins.begin(), pins.end(), IsPinOf(chatCode))) return;
-        // The text of a disappearing chat must not outlive it.
-        const bool disappears = IsBurnChat(store.GetChatType(channelCode, chatCode).value_or(0));
-        if (disappears) pin["contents"] = kBurnPlaceholderText;
-        pins.append(pin);
+    ChangeLocalPins(context, channelCode, [pin](Json::Value& pins) {
+        if (std::none_of(pins.begin(), pins.end(), IsPinOf(pin["chatCode"].asString()))) pins.append(pin);
     });
 }
 
@@ -50,7 +42,7 @@ void CChatHandler::unpinMessage(const JsRequestContext& context, const Json::Val
         return ChangePins(context, KelCommand::UnpinMessage, BuildForwardedRequest(request));
     }
     const auto isPin = IsPinOf(JsonGetString(request, "chatCode"));
-    ChangeLocalPins(context, JsonGetString(request, "channelCode"), [isPin](CChatDB&, Json::Value& pins) {
+    ChangeLocalPins(context, JsonGetString(request, "channelCode"), [isPin](Json::Value& pins) {
         Json::Value rest = Json::arrayValue;
         for (const Json::Value& pin : pins) {
             if (!isPin(pin)) rest.append(pin);
@@ -61,26 +53,49 @@ void CChatHandler::unpinMessage(const JsRequestContext& context, const Json::Val
 
 void CChatHandler::ChangePins(const JsRequestContext& context, uint16_t command, Json::Value body) {
     body.removeMember("scope");
-    ChangeInTurn(context, command, body, [=, this](const Json::Value& reply) {
-        if (reply.isMember("pinnedMessages")) {
-            Json::Value push;
-            push["channelCode"] = JsonGetString(body, "channelCode");
-            push["pinnedMessages"] = reply["pinnedMessages"];
-            channels_.OnPush(KelPush::PinEvent, push);
-        }
-        AfterStoreJobs<CChatDB>(GetSession(), [=, this] { Answer(context, reply); });
-    });
+    const std::string channelCode = JsonGetString(body, "channelCode");
+    AskStore<CChatDB>(
+        GetSession(),
+        [channelCode, chatCode = JsonGetString(body, "chatCode")](CChatDB& store) {
+            return IsBurnChat(store.GetChatType(channelCode, chatCode).value_or(0));
+        },
+        [=, this](bool disappears) mutable {
+            // The text must not outlive the chat, neither here nor with the others.
+            if (disappears && command == KelCommand::PinMessage) body["contents"] = kBurnPlaceholderText;
+            ChangeInTurn(context, command, body, [=, this](const Json::Value& reply) {
+                AnswerWithPins(context, channelCode, reply);
+            });
+        });
 }
 
-void CChatHandler::ChangeLocalPins(const JsRequestContext& context, const std::string& channelCode,
-                                   std::function<void(CChatDB& store, Json::Value& pins)> change) {
+void CChatHandler::AnswerWithPins(const JsRequestContext& context, const std::string& channelCode,
+                                  const Json::Value& reply) {
+    if (reply.isMember("pinnedMessages")) {
+        Json::Value push;
+        push["channelCode"] = channelCode;
+        push["pinnedMessages"] = reply["pinnedMessages"];
+        channels_.OnPush(KelPush::PinEvent, push);
+    }
     AskStore<CChatDB>(
         GetSession(),
         [=](CChatDB& store) {
-            const Json::Value additional = store.GetChannelAdditional(channelCode);
-            Json::Value pins = JsonGetMember(additional, "localPins");
+            Json::Value answer = reply;
+            store.CleanPins(channelCode, answer);
+            return answer;
+        },
+        [=, this](const Json::Value& answer) { Answer(context, answer.isNull() ? reply : answer); });
+}
+
+void CChatHandler::ChangeLocalPins(const JsRequestContext& context, const std::string& channelCode,
+                                   std::function<void(Json::Value& pins)> change) {
+    AskStore<CChatDB>(
+        GetSession(),
+        [=](CChatDB& store) {
+            Json::Value additional = store.GetChannelAdditional(channelCode);
+            Json::Value& pins = additional["localPins"];
             if (!pins.isArray()) pins = Json::arrayValue;
-            change(store, pins);
+            change(pins);
+            store.CleanPins(channelCode, additional);
             return store.SetChannelAdditionalMember(channelCode, "localPins", pins) ? pins : Json::Value();
         },
         [=, this](const Json::Value& pins) {

@@ -154,8 +154,10 @@ private:
 
     // ---- Pins (.Pins.cpp)
     void ChangePins(const JsRequestContext& context, uint16_t command, Json::Value body);
+    void AnswerWithPins(const JsRequestContext& context, const std::string& channelCode,
+                        const Json::Value& reply);
     void ChangeLocalPins(const JsRequestContext& context, const std::string& channelCode,
-                         std::function<void(CChatDB& store, Json::Value& pins)> change);
+                         std::function<void(Json::Value& pins)> change);
 
     // ---- For all
     // For a change in a room, after the one before: an answer may be the whole new state. Refuses the page's

@@ -155,20 +155,22 @@ int CChatDB::UpsertChannelJson(const Json::Value& channels) {
 
 std::string CChatDB::CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional) {
     std::string text = additional.isObject() ? JsonToUtf8(additional) : JsonValueToText(additional);
-    SqlStatement query = Prepare("SELECT additional FROM channels WHERE channelCode=?");
-    if (!query.BindAll(channelCode).NextRow()) return text;
-    Json::Value stored = ParseJsonObjectText(query.GetText(0));
+    Json::Value stored = GetChannelAdditional(channelCode);
     if (text.empty()) {
         if (!stored.isMember("isImported")) return text;
         for (const char* mark : {"isImported", "legacyArchive"}) stored.removeMember(mark);
         return JsonToUtf8(stored);
     }
+    Json::Value merged = additional.isObject() ? additional : ParseJsonUtf8(text);
+    if (!merged.isObject()) return text;
+    // The server may have more of a deleted chat than its tombstone.
+    bool isChanged = CleanPins(channelCode, merged);
     const Json::Value& pins = JsonGetMember(stored, "localPins");
-    if (!pins.isArray() || pins.empty()) return text;
-    Json::Value merged = ParseJsonUtf8(text);
-    if (!merged.isObject() || merged.isMember("localPins")) return text;
-    merged["localPins"] = pins;
-    return JsonToUtf8(merged);
+    if (pins.isArray() && !pins.empty() && !merged.isMember("localPins")) {
+        merged["localPins"] = pins;
+        isChanged = true;
+    }
+    return isChanged ? JsonToUtf8(merged) : text;
 }
 
 std::optional<std::string> CChatDB::GetChannelField(std::string_view channelCode, ChannelField field) {

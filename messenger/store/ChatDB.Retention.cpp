@@ -2,6 +2,7 @@
 
 #include "messenger/store/ChatDB.h"
 #include "messenger/common/Json.h"
+#include "messenger/store/ChatJson.h"
 #include "messenger/store/ChatSql.h"
 #include "messenger/store/StoreJson.h"
 
@@ -15,9 +16,7 @@ int RemovePins(Json::Value& additional, const std::set<std::string>& chatCodes) 
         if (!pins.isArray()) continue;
         Json::Value kept = Json::arrayValue;
         for (const Json::Value& pin : pins) {
-            const bool isDeleted =
-                chatCodes.contains(pin.isString() ? pin.asString() : JsonTextMember(pin, "chatCode"));
-            isDeleted ? void(++removed) : void(kept.append(pin));
+            chatCodes.contains(ChatCodeOfPin(pin)) ? void(++removed) : void(kept.append(pin));
         }
         additional[member] = kept;
     }

@@ -19,6 +19,7 @@ void CChatDB::MarkChatDeleted(std::string_view channelCode, std::string_view cha
 void CChatDB::DeleteChat(std::string_view channelCode, std::string_view chatCode) {
     Write("DELETE FROM chats WHERE channelCode=? AND chatCode=?", channelCode, chatCode);
     NoteDeletion(channelCode, chatCode);
+    CleanStoredPins(channelCode, chatCode);
     RequestCheckpoint();
 }
 
@@ -168,6 +169,7 @@ bool CChatDB::SetChannelAdditionalMember(std::string_view channelCode, const std
     const auto lock = LockStore();
     Json::Value additional = GetChannelAdditional(channelCode);
     additional[member] = value;
+    CleanPins(channelCode, additional);
     return UpdateChannelColumns(channelCode, {{"additional", JsonToCompactText(additional)}});
 }
 

@@ -9,7 +9,7 @@
 // result counts its failures (Database::GetBatchToken), so that whoever applies a batch can still give it up.
 //
 // A topic a file, in the order of the declarations: ChatDB.cpp (the file and its schema), then
-// ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Members.cpp, .Roster.cpp,
+// ChatDB.Chats.cpp, .Burn.cpp, .Channels.cpp, .Updates.cpp, .Pins.cpp, .Members.cpp, .Roster.cpp,
 // .Unread.cpp, .Events.cpp, .RoomSync.cpp, .Search.cpp, .Collection.cpp, .Index.cpp, .Retention.cpp,
 // .BackupMerge.cpp and .Import.cpp.
 #pragma once
@@ -233,6 +233,17 @@ public:
     std::map<std::string, int64_t> GetAllPinnedDates();
     int CountPinnedChannels();
 
+    // ---- Chats at the top of a room (ChatDB.Pins.cpp)
+    //
+    // A room's "additional" has them with their texts: those that everybody sees in "pinnedMessages", the
+    // user's own in "localPins".
+
+    // Takes the pins of deleted chats out of such an object, and the texts of those that disappear. Whether
+    // there was something to take out.
+    bool CleanPins(std::string_view channelCode, Json::Value& additional);
+    // The same in the stored room, for whoever has deleted this chat or learned that it disappears.
+    void CleanStoredPins(std::string_view channelCode, std::string_view chatCode);
+
     // ---- Who is in a room (ChatDB.Members.cpp)
     //
     // The own user's row decides which chats are kept (MembershipWindow.h). Own joins and leaves therefore
@@ -424,7 +435,8 @@ private:
     int DeleteAgain();
 
     // Rooms. What the server says of a room's "additional", for its column, with the pins that only this
-    // machine knows. An empty one leaves the column alone, but for the mark of an import.
+    // machine knows, and without those that it knows to be gone. An empty one leaves the column alone, but for
+    // the mark of an import.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);
 
     // Members.

@@ -26,6 +26,10 @@ std::string ChatPreviewText(const Json::Value& chat) {
     return JsonNumberMember(chat, "state") == kChatDeleted ? "" : kBurnPlaceholderText;
 }
 
+std::string ChatCodeOfPin(const Json::Value& pin) {
+    return pin.isString() ? pin.asString() : JsonTextMember(pin, "chatCode");
+}
+
 std::string ChannelCodeOfEvent(const Json::Value& event) {
     const std::string channelCode = JsonGetString(JsonGetMember(event, "channel"), "channelCode");
     return channelCode.empty() ? JsonTextMember(event, "channelCode") : channelCode;

@@ -36,6 +36,9 @@ int64_t ChatTypeFromJson(const Json::Value& chat);
 // What a room list shows of a chat object.
 std::string ChatPreviewText(const Json::Value& chat);
 
+// What a room's pins name. One may be the chat's code alone.
+std::string ChatCodeOfPin(const Json::Value& pin);
+
 // The room that a room event is about, and one of the members that it lists.
 std::string ChannelCodeOfEvent(const Json::Value& event);
 MemberRow MemberRowFromJson(const Json::Value& member);

@@ -83,7 +83,10 @@ bool ChatUpsert::Write(const Json::Value& chat) {
     const bool isDeleted = JsonNumberMember(chat, "state") == kChatDeleted;
     const bool disappears = IsBurnChat(ChatTypeFromJson(chat));
     if (isDeleted && disappears) {
-        if (!store_.RedactChat(channelCode, chatCode)) NoteGoneChat(store_, channelCode, chatCode);
+        if (store_.RedactChat(channelCode, chatCode)) return false;
+        // It may be pinned though it isn't there.
+        if (!store_.GetChatType(channelCode, chatCode)) store_.DeleteChat(channelCode, chatCode);
+        NoteGoneChat(store_, channelCode, chatCode);
         return false;
     }
 

@@ -118,6 +118,7 @@ void InstallGoneChats(CChatDB& store) {
 
 void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view chatCode) {
     AddToQueue(store, channelCode, chatCode);
+    store.CleanStoredPins(channelCode, chatCode);
 }
 
 void NoteLeftRoom(CChatDB& store, std::string_view channelCode) {

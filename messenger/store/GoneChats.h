@@ -18,8 +18,8 @@ void InstallGoneChats(CChatDB& store);
 // Project lane: works off what is written down.
 void ForgetGoneChats();
 
-// For whoever has marked a chat as deleted, stored or not, and for a new one that disappears: its thread may
-// not know what it is. A trigger would have to look at every chat that is stored.
+// For whoever has marked a chat as deleted, stored or not, and for a new one that disappears: its thread and
+// its pin may not know what it is. A trigger would have to look at every chat that is stored.
 void NoteGoneChat(CChatDB& store, std::string_view channelCode, std::string_view chatCode);
 
 // The user has left the room, or it is gone: its threads go as well, with what was said there.

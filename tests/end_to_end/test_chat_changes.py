@@ -99,7 +99,7 @@ class WhileAway:
         changes.react(room, theirs[-2], "u2", "👍")
         changes.vote(room, vote, "u2", 1)
         changes.close_vote(room, vote, "u2")
-        changes.pin(room, theirs[-2], "u2")
+        changes.pin(room, theirs[-2], "u2", theirs[-2]["contents"])
         changes.delete(room, theirs[-3], "u2")
 
         page = self.sign_in_and_catch_up(self.start_messenger())

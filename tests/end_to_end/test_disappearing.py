@@ -115,6 +115,22 @@ class Disappearing(EndToEndTest):
         with self.pause(messenger):
             self.assertEqual(self.find_on_disk(), [])
 
+    def test_no_pin_outlives_it(self):
+        messenger, page = self.start("hana")
+        self.receive(page, 5)
+        chat = self.room.chats[-1]
+        page.answer("pinMessage", channelCode="r2", chatCode=chat["chatCode"], contents=TEXT)
+        self.assertNotIn(TEXT, str(self.room.additional))
+        self.organisation.chat_changes.pin(self.room, chat, "u2", TEXT)  # as other programs do
+        page.wait_for("document.querySelector('#pins button') != null")
+        self.assertNotIn(TEXT, page.run("document.querySelector('#pins').innerText"))
+        self.wait_until_gone(page)
+        page.answer("repairSync", domains=["chat"])
+        self.assertNotIn(TEXT, str([page.answer("getChannelList"), page.answer("getChannel", channelCode="r2")]))
+        self.assertNotIn(TEXT, page.run("document.body.innerText"))
+        with self.pause(messenger):
+            self.assertEqual(self.find_on_disk(), [])
+
     def test_a_window_that_cannot_show_it_never_receives_it(self):
         messenger, page = self.start("hana")
         page.click("#open-notes")

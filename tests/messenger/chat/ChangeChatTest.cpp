@@ -207,8 +207,17 @@ TEST_F(ChangeChat, PinsNoTextThatDisappears) {
     Push(KelPush::SendChatEvent,
          R"({"channelCode":"r","chatCode":"c3","chatType":32769,"contents":"비밀","sendDate":300})");
     Ask(&CChatHandler::pinMessage, R"({"channelCode":"r","chatCode":"c3","scope":"me","contents":"비밀"})");
-    const Json::Value pins = Store().GetChannelAdditional("r")["localPins"];
-    EXPECT_EQ(pins[0]["contents"], "🔥 자동 삭제 메시지");
+    Ask(&CChatHandler::pinMessage, R"({"channelCode":"r","chatCode":"c3","contents":"비밀"})");
+    EXPECT_EQ(servers.GetWaiting("PinMessage")["contents"], "🔥 자동 삭제 메시지");
+    TakeHeard();
+    // Somebody else has pinned another one, with its text.
+    Push(KelPush::SendChatEvent, R"({"channelCode":"r","chatCode":"c4","chatType":32769,"sendDate":400})");
+    Answer("PinMessage", R"({"pinnedMessages":[{"chatCode":"c4","contents":"비밀"}]})");
+    const std::string room = JsonToUtf8(Store().GetChannelAdditional("r"));
+    for (const std::string& text : {room, TakeHeard().at(0)}) {
+        EXPECT_THAT(text, testing::HasSubstr("🔥 자동 삭제 메시지"));
+        EXPECT_THAT(text, testing::Not(testing::HasSubstr("비밀")));
+    }
 }
 
 TEST_F(ChangeChat, StoresAnEditThatTheServerTookAndTellsTheWindows) {

@@ -1,5 +1,6 @@
 #include "setup/Updater.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QMessageBox>
@@ -86,17 +87,19 @@ int Uninstall(const Installation& installation) {
     }
     RunHook(installation.GetProgram(), kBeforeUninstall);
     RemoveDesktopEntriesOf(installation.folder);  // of a program that can't start, too
-    if (GetAppDataDir() != GetLocalAppDataDir()) {
-        const bool isDone = remove(installation.folder);
-        const QString known = Installation::GetDefault().folder;
-        if (!QFile::exists(known)) QFile::remove(known);  // the link that has led here
-        return isDone ? 0 : 1;
-    }
-    // The user keeps both kinds of data in one place, and the chats lie here, too.
+    const bool isApart = GetAppDataDir() != GetLocalAppDataDir();
+    if (isApart && DeleteFolderTree(installation.folder)) return 0;
+    if (isApart && !isWhole) return 1;
+    // The chats lie here, too, where the user keeps both kinds of data in one place; and behind a link there
+    // may be all that is on another disk.
     bool isDone = QFile::remove(installation.GetUpdater());
     for (const QString& folder : {installation.GetCurrentDir(), installation.GetNextDir(),
                                   installation.GetReplacedDir(), installation.GetPackagesDir()}) {
         isDone = remove(folder) && isDone;
     }
+    const QFileInfo known(Installation::GetDefault().folder);
+    const bool hasLedHere = known.isSymLink() && known.canonicalFilePath() == installation.folder;
+    if (hasLedHere) QFile::remove(known.filePath());
+    QDir().rmdir(installation.folder);  // if it is empty
     return isDone ? 0 : 1;
 }

@@ -61,7 +61,8 @@ void RemoveTraces(Keyring& keyring, UserData userData) {
     const QString folder = GetLocalAppDataDir() + "/" + GetInstanceName();
     const bool hasRemoteProgram = FindLinkProgram("qzremote").startsWith(folder + "/");
     RemoveDesktopEntriesOf(folder);
-    for (const char* webData : {"/WebView2", "/WebView2_Debug"}) DeleteFolderTree(folder + webData);
+    // Also where the folder is a link to another disk.
+    for (const char* webData : {"/WebView2", "/WebView2_Debug", "/thumbs"}) RemoveTree(folder + webData);
     RemoveEngineFolder();
     if (userData == UserData::Delete) DeleteFolderTree(GetAppDataDir() + "/" + GetInstanceName());
 

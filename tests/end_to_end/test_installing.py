@@ -79,6 +79,16 @@ class Setup(InstallingTest):
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertFalse(disk.exists() or self.installation.is_symlink())
 
+    def test_removing_an_installation_behind_a_link_leaves_what_else_lies_there(self):
+        self.install()
+        disk = self.home / "disk"
+        self.installation.rename(disk)
+        self.installation.symlink_to(disk)
+        (disk / "photos").mkdir()
+        self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
+        self.assertEqual([file.name for file in disk.iterdir()], ["photos"])
+        self.assertFalse(self.installation.is_symlink())
+
     def test_a_silent_setup_exchanges_a_running_program_and_starts_it_again(self):
         self.install()
         self.start()

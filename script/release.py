@@ -51,6 +51,14 @@ def public_key(key):
     return base64.b64encode(run("openssl", "pkey", "-in", key, "-pubout", "-outform", "DER")[-32:]).decode()
 
 
+def read_json(file, default):
+    """People may have edited it, with an editor that puts a byte order mark before it."""
+    try:
+        return json.loads(file.read_text("utf-8-sig")) if file.exists() else default
+    except ValueError as error:
+        raise Refusal(f"{file} can't be read: {error}") from error
+
+
 def read_store_key(app_ini):
     """As the messenger reads it: in any case of letters, and the first one counts."""
     section = ""
@@ -63,12 +71,17 @@ def read_store_key(app_ini):
     return ""
 
 
+def order(version):
+    return [int(number) for number in version.split(".")]
+
+
 def check_against_last_release(organisation, releases, version):
     """What an update must never do to people who have the messenger already."""
     if not releases:
         return
-    if version in [release["version"] for release in releases]:
-        raise Refusal(f"There is a release {version} already: raise the project's VERSION in CMakeLists.txt.")
+    newest = max((release["version"] for release in releases), key=order)
+    if order(version) <= order(newest):
+        raise Refusal(f"There is a release {newest} already: raise the project's VERSION in CMakeLists.txt above that.")
     with zipfile.ZipFile(organisation / "releases" / releases[-1]["file"]) as last:
         last_key = read_store_key(last.read("lib/app/app.ini"))
         known_key = json.loads(last.read("lib/app/update.json"))["publicKey"]
@@ -91,7 +104,7 @@ def add_settings(organisation, program, key):
         shutil.copy(organisation / "launcher.png", program)
     if (organisation / "Skins").exists():
         shutil.copytree(organisation / "Skins", program / "Skins", dirs_exist_ok=True)
-    settings = json.loads((organisation / "update.json").read_text("utf-8")) | {"publicKey": public_key(key)}
+    settings = read_json(organisation / "update.json", {}) | {"publicKey": public_key(key)}
     if settings.get("updateUrl") and not settings.get("policyUrl"):
         settings["policyUrl"] = f"{settings['updateUrl'].rstrip('/')}/{POLICY}"
     (program / "update.json").write_text(json.dumps(settings, indent=4), "utf-8")
@@ -173,10 +186,6 @@ def list_new_packages(last, new):
         return {needed.split()[0] for needed in run("dpkg-deb", "--field", package, "Depends").decode().split(",")}
 
     return sorted(list_needed(new) - list_needed(last)) if last.exists() else []
-
-
-def read_json(file, default):
-    return json.loads(file.read_text("utf-8")) if file.exists() else default
 
 
 def release(organisation, work):

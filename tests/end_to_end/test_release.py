@@ -6,7 +6,7 @@ import unittest
 import zipfile
 from pathlib import Path
 
-from script.release import Refusal, check_against_last_release, public_key
+from script.release import Refusal, check_against_last_release, public_key, read_json
 from trial.releases import make_key
 
 
@@ -31,9 +31,18 @@ class ReleaseTest(unittest.TestCase):
         for new_ini in (ini.replace("abc", "abd"), ini.replace("Key", ";Key").replace("second", "abcd"), ""):
             with self.subTest(new_ini), self.assertRaisesRegex(Refusal, "store key"):
                 self.check(ini, new_ini)
-        with self.assertRaisesRegex(Refusal, "VERSION"):
-            self.check(ini, ini, "1.0")
+        for version in ("1.0", "0.10"):
+            with self.subTest(version), self.assertRaisesRegex(Refusal, "VERSION"):
+                self.check(ini, ini, version)
 
         make_key(self.organisation / "signing-key.pem")
         with self.assertRaisesRegex(Refusal, "signing-key.pem"):
             self.check(ini, ini)
+
+    def test_a_file_that_people_edit_is_read_or_named(self):
+        edited = self.organisation / "releases/version.json"
+        edited.write_text('{"latestVersion": "1.0"}', "utf-8-sig")
+        self.assertEqual(read_json(edited, {}), {"latestVersion": "1.0"})
+        edited.write_text('{"latestVersion": "1.0",}')
+        with self.assertRaisesRegex(Refusal, "releases/version.json"):
+            read_json(edited, {})

@@ -54,6 +54,10 @@ class Window(EndToEndTest):
             self.desktop.click(self.open_menu(self.find_icon()), 30, -32)
             wait_until(lambda: self.desktop.place_of(self.window)[2] < 450, "the small window for signing in")
 
+            page.answer("setTrayMenuState", v=1, userId="u1", items={"memoWindows": True, "memoList": True})
+            menu = self.open_menu(self.find_icon())
+            self.assertLess(self.desktop.place_of(menu)[3], 110, "there are no notes for nobody")
+
     def test_hides_and_shows_the_notes_by_the_tray_menu(self):
         self.open_window()
         icon = self.find_icon()

@@ -105,15 +105,18 @@ class Finding(EndToEndTest):
                               document.querySelector('#mention-lines .line') != null)""")
             self.assertTrue(page.run("document.querySelector('#unread-mentions').hidden"))
 
-    def test_a_mention_is_seen_soon_also_on_a_busy_disk(self):
+    def test_mentions_go_with_their_room_also_on_a_busy_disk(self):
         busy = self.folder / "busy"
         self.installation.variables |= {
             "LD_PRELOAD": f"{os.environ['MORVANE_BUILD']}/lib/libslow_disk.so", "BUSY_DISK": str(busy),
             "ASAN_OPTIONS": "verify_asan_link_order=0"}
-        page, room = self.open_page(), self.organisation.rooms.by_code["r1"]
+        page, rooms = self.open_page(), self.organisation.rooms
         page.wait_for("document.querySelector('#mention-lines .hint') != null")
+        for code in ("r1", "r3"):
+            rooms.send(rooms.by_code[code], "u2", "@김하나 확인 부탁드려요", additional=mention("u1"))
+        page.wait_for("document.querySelector('#unread-mentions').innerText == '2'", SOON)
         busy.touch()
-        self.organisation.rooms.send(room, "u2", "@김하나 확인 부탁드려요", additional=mention("u1"))
+        rooms.remove_member(rooms.by_code["r1"], "u2", "u1")
         page.wait_for("document.querySelector('#unread-mentions').innerText == '1'", 2 * SOON)
         busy.unlink()
 

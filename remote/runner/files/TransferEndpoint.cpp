@@ -145,8 +145,8 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
 
 TransferEndpoint::Send TransferEndpoint::OfferCopied(const QStringList& paths) {
     if (!isReady_ || engine_.IsSending()) return Send::Busy;
-    if (!config_.mayAskToSendCopied) return OfferFiles(paths, "clipboard");
-    return config_.mayAskToSendCopied() ? AskOutgoing(paths) : Send::Busy;
+    if (!config_.mayAsk) return OfferFiles(paths, "clipboard");
+    return MayAsk() ? AskOutgoing(paths) : Send::Busy;
 }
 
 // A newer set takes the place of one that the user hasn't answered yet.
@@ -176,6 +176,13 @@ void TransferEndpoint::CancelTransfer() {
     channel_->Post([this] {
         engine_.CancelSend("userCancelled");
         engine_.CancelReceive("userCancelled");
+    });
+}
+
+void TransferEndpoint::ForgetPeer() {
+    channel_->Post([this] {
+        engine_.OnConnectionLost();
+        Close(outgoingAsk_);
     });
 }
 

@@ -33,9 +33,9 @@ public:
         std::string logPrefix{};   // "[file] "
         std::string senderName{};  // in its offers
 
-        // Who shows his PC is asked before files that he copies go out, and not before somebody is there to
-        // have them. Any thread. Without it they are offered at once.
-        std::function<bool()> mayAskToSendCopied{};
+        // Who shows his PC is asked before files that he copies go out, and nothing at all before he has let
+        // somebody in. Any thread. Without it they are offered at once.
+        std::function<bool()> mayAsk{};
     };
     // The events are those of ViewerFileClient::EventSink.
     using OnEvent = std::function<void(const rcjson::Object& event)>;
@@ -57,6 +57,9 @@ public:
     void RespondFileAsk(int64_t askId, bool accept);
     void CancelTransfer();
 
+    // Whoever was at the other end has left. What the user has allowed him isn't for the next one.
+    void ForgetPeer();
+
     // Breaks off what runs. What then is left to do takes a moment: the destructor does it.
     void RequestStop();
 
@@ -75,6 +78,7 @@ private:
     // What the engine asks for.
     void SendFrame(uint16_t command, std::string body, uint32_t id) override;
     size_t GetWaitingBytes() override { return channel_->GetWaitingBytes(); }
+    bool MayAsk() override { return !config_.mayAsk || config_.mayAsk(); }
     void AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) override;
     void CloseAsk() override;
     void OnTransferEvent(const TransferEvent& event) override;

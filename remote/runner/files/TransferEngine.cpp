@@ -195,7 +195,7 @@ void TransferEngine::OnOffer(const rcjson::Value& message) {
 // Never right after another question: a click that was meant for that one would answer this one, and a sender
 // that offers and withdraws all the time would keep the screens busy.
 void TransferEngine::AskIncoming() {
-    if (receive_->isAsked || TickMs() < nextQuestionMs_) return;
+    if (receive_->isAsked || TickMs() < nextQuestionMs_ || !host_.MayAsk()) return;
     receive_->isAsked = true;
     const TransferOffer offer = receive_->offer;  // an answer that comes at once may end the receive
     Log("파일 수신 제안", offer.transferId, "항목=" + std::to_string(offer.entryCount));

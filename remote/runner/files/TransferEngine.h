@@ -57,7 +57,8 @@ public:
     void WithdrawCopied();
 
     // The file channel has lost its connection, and with it a part of what was under way. The other side,
-    // whose own connection may have held, learns of it when this one is back.
+    // whose own connection may have held, learns of it when this one is back. Or it is the other side that
+    // has gone.
     void OnConnectionLost();
 
     // Once a second: ends what has stood still for a minute, and asks what had to wait.

@@ -59,6 +59,9 @@ public:
     // What of it hasn't left this PC yet.
     virtual size_t GetWaitingBytes() = 0;
 
+    // Whether the user may be asked now. An offer waits until then.
+    virtual bool MayAsk() = 0;
+
     // Asks the user. The answer counts once, now or later, and only for this offer. When nobody needs it any
     // more, CloseAsk() is called.
     virtual void AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) = 0;

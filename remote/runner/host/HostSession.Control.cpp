@@ -159,6 +159,7 @@ void HostSession::OnViewerLeft() {
     StateName();
     ReportWaiting();
     clipboard_.Pause();
+    files_->ForgetPeer();
     if (!HasFeature(kControllerRelease)) {
         return Log(LogLevel::Warn, "제어 viewer 이탈 입력 해제 미협상 — 기존 세션 동작 유지");
     }

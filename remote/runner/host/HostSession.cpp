@@ -54,7 +54,7 @@ HostSession::HostSession(Surroundings surroundings, Terms terms)
                                          .generation = surroundings_.counters.transferScope,
                                          .logPrefix = "[file] ",
                                          .senderName = terms_.session.participantId,
-                                         .mayAskToSendCopied = [this] { return IsActive(); }},
+                                         .mayAsk = [this] { return IsActive(); }},
         [this](const rcjson::Object& event) { OnFileEvent(event); });
     shared_.holdForSource = terms_.holdForSource;
     if (surroundings_.publisher) InstallPublisherHandlers();

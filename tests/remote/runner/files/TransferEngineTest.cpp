@@ -29,6 +29,7 @@ public:
         }
     }
     size_t GetWaitingBytes() override { return waitingBytes; }
+    bool MayAsk() override { return true; }
     void AskIncoming(const TransferOffer&, std::function<void(bool)> answer) override {
         onAnswer = std::move(answer);
         isAsked = true;

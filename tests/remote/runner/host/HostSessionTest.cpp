@@ -374,6 +374,38 @@ TEST_F(HostSessionTest, AsksBeforeCopiedFilesGoToTheViewer) {
     EXPECT_FALSE(WaitForFileEvent("channel").GetBool("ready"));
 }
 
+TEST_F(HostSessionTest, KeepsFilesThatOneViewerMayHaveFromTheNext) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("계획.txt");
+    ReplaceFile(file, "비밀");
+    Start(HostMode::Guest);
+    viewer_->Join();
+    ASSERT_TRUE(WaitForLastReport("awaitingApproval"));
+    session_->ApproveGuest();
+    ASSERT_TRUE(WaitForFileEvent("channel").GetBool("ready"));
+    Wait(200ms);  // what lies there now isn't offered
+    clipboard_.WriteFiles({file});
+    session_->RespondFileAsk(WaitForFileEvent("ask").GetInt("askId"), true);
+    const auto getOffers = [&] { return viewer_->GetMessages(rcfile::RC_FILE_OFFER); };
+    ASSERT_TRUE(WaitUntil([&] { return !getOffers().empty(); }));
+
+    viewer_->Tell("lastViewerLeft");
+    viewer_->Tell("participantJoined");
+    ASSERT_TRUE(WaitForLastReport("awaitingApproval"));
+    rcjson::Object offer = getOffers().front().AsObject();
+    viewer_->SendOfFiles(rcfile::RC_FILE_ANSWER,
+                         rcjson::Object{{"transferId", offer["transferId"]}, {"accept", true}});
+    offer["transferId"] = 1;
+    viewer_->SendOfFiles(rcfile::RC_FILE_OFFER, offer);
+    Wait(1500ms);
+    for (const rcjson::Value& end : viewer_->GetMessages(rcfile::RC_FILE_END)) {
+        EXPECT_EQ(end.GetString("status"), "aborted");
+    }
+    EXPECT_EQ(CountFileEvents("ask"), 1) << "before the yes";
+    session_->ApproveGuest();
+    EXPECT_TRUE(WaitUntil([&] { return CountFileEvents("ask") == 2; }));
+}
+
 TEST_F(HostSessionTest, LetsTheUserChooseAnewWhileTheCaptureBegins) {
     Start(HostMode::Host, true);
     viewer_->Join();

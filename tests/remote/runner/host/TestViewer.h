@@ -50,6 +50,8 @@ public:
         ctrl_->SendJson(command, id, body);
     }
 
+    void SendOfFiles(uint16_t command, const rcjson::Value& body) { file_->SendJson(command, 7, body); }
+
     void SendBytes(uint16_t command, const std::string& body) { ctrl_->SendFrame(command, 7, body); }
 
     // The bodies of the host's messages of this kind.

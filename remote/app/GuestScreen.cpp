@@ -101,6 +101,7 @@ void GuestScreen::OnCoreState() {
     if (!isRunning_ && !isAboutUpdate) return;
     status_ = status;
     if (isApproved_ && status_.state == CoreState::Waiting) ForgetApproval();  // somebody else may come
+    if (status_.state == CoreState::Connected) isApproved_ = true;
     MaybeApprove();
     if (isRunning_ && status_.HasEnded()) OnEnd();
     Refresh();
@@ -147,7 +148,7 @@ GuestCard GuestScreen::ChooseCard() const {
 
 // The same card stays as it is: the mouse may be over it, or somebody types in it.
 void GuestScreen::Refresh() {
-    autoAccept_->setEnabled(!isApproved_ && status_.state != CoreState::Connected);
+    autoAccept_->setEnabled(!isApproved_);
     GuestCard card = ChooseCard();
     if (card == card_) return;
     card_ = std::move(card);

@@ -146,7 +146,14 @@ TEST_F(GuestScreenTest, ApprovesOnceWhenTheUserHasSaidSoBefore) {
     runner_.TellState("awaitingApproval");
     EXPECT_TRUE(FindButton("연결 허용"));
     EXPECT_FALSE(runner_.calls.contains("approveGuest"));
+    runner_.TellState("connected");
+    runner_.TellState("waiting", "연결 끊김 — 재접속 시도");
     GetSwitch()->click();
+    runner_.TellState("connected");
+    runner_.TellState("waiting", "상대방이 나갔어요. 다시 들어올 수 있어요.");
+    EXPECT_FALSE(GetSwitch()->isChecked()) << "it was for whoever has left, however he was let in";
+    GetSwitch()->click();
+    runner_.TellState("awaitingApproval");
     runner_.WaitForCall("approveGuest");
     runner_.TellState("ended", "peerEnded");
     EXPECT_FALSE(GetSwitch()->isChecked()) << "it is for one connection";

@@ -292,7 +292,10 @@ void HostSession::DoPeriodicDuties() {
 
 // Whoever comes after the session token has run out may need it, and by then nothing would open it.
 void HostSession::KeepMediaWithinReach() {
-    if (terms_.mode == HostMode::OwnDevice || TickMs() < tokenDeadlineMs_ - kTokenReserveMs) return;
+    const int64_t left = tokenDeadlineMs_ - TickMs();
+    if (terms_.mode == HostMode::OwnDevice || left > kTokenReserveMs) return;
+    // A token that runs out on the way would end the session, which live video could do without this channel.
+    if (left <= 0 || !ctrl_->IsConnected()) return;
     {
         const std::lock_guard guard(lock_);
         if (shared_.selection) return;

@@ -387,6 +387,22 @@ TEST_F(PublishedSessionTest, HasAWayForEitherPictureAfterALongWait) {
     }
 }
 
+TEST_F(PublishedSessionTest, WaitsOnWhenTheLineWasAwayAsTheTokenRanOut) {
+    ManualClock clock;
+    StartAlone(HostMode::Guest);
+    viewer_.GetLine().Drop();
+    Wait(100ms);
+    for (const auto time : {570s, 60s}) {
+        clock.Advance(time);
+        Wait(100ms);
+        EXPECT_FALSE(viewer_.GetMediaLine().IsThere(JoinedChannels::Host));
+    }
+    viewer_.GetLine().Restore();
+    Join(kPeerVideo);
+    session_->ApproveGuest();
+    EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 1; }));
+}
+
 TEST_F(PublishedSessionTest, ShowsEverythingThroughARelayThatWantsNoWebRtc) {
     Start(HostMode::Guest, {});
     session_->ApproveGuest();

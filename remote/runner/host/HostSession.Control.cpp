@@ -127,6 +127,7 @@ void HostSession::NegotiateFeatures(const rcjson::Value& message) {
 void HostSession::OnSessionEvent(const rcjson::Value& body) {
     const std::string event = body.GetString("event");
     const bool hasJoined = event == "participantJoined";
+    if (event == "lastViewerLeft" || (hasJoined && MayHaveLeftUnheard())) OnViewerLeft();
     if (hasJoined || event == "hostRejoined") {
         // Whoever is there now may have seen nothing yet, an offer of live video included.
         const std::lock_guard guard(lock_);
@@ -136,13 +137,18 @@ void HostSession::OnSessionEvent(const rcjson::Value& body) {
     }
     if (hasJoined) OnViewerThere();
     if (hasJoined && HasSelection(body)) NegotiateFeatures(body);
-    if (event == "lastViewerLeft") OnViewerLeft();
     if (event == "sessionEnding") EndSession(EndReason::PeerEnded);
+}
+
+bool HostSession::MayHaveLeftUnheard() {
+    const std::lock_guard guard(lock_);
+    return shared_.mayHaveLeftUnheard;
 }
 
 void HostSession::OnViewerThere() {
     {
         const std::lock_guard guard(lock_);
+        shared_.mayHaveLeftUnheard = false;
         if (!std::exchange(shared_.viewerLeftMs, {})) return;
     }
     StateName();
@@ -193,7 +199,10 @@ void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool
     {
         const std::lock_guard guard(lock_);
         (isCtrl ? shared_.ctrlConnected : shared_.mediaConnected) = connected;
-        if (isCtrl && !connected) shared_.offer = {};
+        if (isCtrl && !connected) {
+            shared_.offer = {};
+            shared_.mayHaveLeftUnheard = shared_.IsViewerThere();
+        }
     }
     if (connected) {
         Log(LogLevel::Info, "[%s] 연결됨 session=%s", name, TruncateForLog(terms_.session.sessionId).c_str());

@@ -152,8 +152,9 @@ private:
         bool mediaConnected = false;
         std::optional<int64_t> viewerLeftMs{};  // and nobody has come since
         bool IsViewerThere() const { return selection && !viewerLeftMs; }
-        bool guestApproved = false;  // whoever is there now
-        bool active = false;         // the viewer may see the screen now
+        bool mayHaveLeftUnheard = false;  // our line was away, and he has said nothing since
+        bool guestApproved = false;       // whoever is there now
+        bool active = false;              // the viewer may see the screen now
 
         bool endAnnounced = false;  // the relay knows already
         EndReason endReason = EndReason::Local;
@@ -233,6 +234,7 @@ private:
     void OnCtrlStatus(const RelayChannel& channel, bool connected, bool final, const std::string& message);
     void NegotiateFeatures(const rcjson::Value& message);
     void OnSessionEvent(const rcjson::Value& body);
+    bool MayHaveLeftUnheard();
     void OnViewerThere();
     void OnViewerLeft();
     void OnChannelRotation(const rcjson::Value& body);

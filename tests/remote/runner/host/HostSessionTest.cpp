@@ -165,6 +165,25 @@ TEST_F(HostSessionTest, AsksAboutWhoeverComesAfterTheLastOneHasLeft) {
     }
 }
 
+// While this PC's own line is away, nobody can tell it that he has left.
+TEST_F(HostSessionTest, AsksAboutWhoeverJoinsAfterTheLineWasAway) {
+    Start(HostMode::Guest);
+    viewer_->Join();
+    ASSERT_TRUE(WaitForLastReport("awaitingApproval"));
+    session_->ApproveGuest();
+    for (const bool hasSpoken : {true, false}) {
+        ASSERT_TRUE(WaitForLastReport("connected"));
+        viewer_->GetLine().Drop();
+        ASSERT_TRUE(WaitForLastReport("waiting 연결 끊김 — 재접속 시도"));
+        viewer_->GetLine().Restore();
+        ASSERT_TRUE(WaitForLastReport("connected"));
+        if (hasSpoken) viewer_->Send(RC_REQUEST_IDR, rcjson::Object());
+        viewer_->Tell("participantJoined");
+        Wait(200ms);
+        EXPECT_TRUE(WaitForLastReport(hasSpoken ? "connected" : "awaitingApproval"));
+    }
+}
+
 TEST_F(HostSessionTest, ShowsWhatWasChosenWhileNobodyWasThere) {
     Start(HostMode::Guest);
     viewer_->Join();

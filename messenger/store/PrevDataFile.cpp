@@ -7,6 +7,8 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/Text.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/store/MembershipWindow.h"
+#include "messenger/store/StoreJson.h"
 
 namespace {
 
@@ -35,8 +37,11 @@ std::vector<std::string> SplitRecord(std::string_view line) {
     return fields;
 }
 
-void ImportRecord(CChatDB& store, const std::vector<std::string>& f) {
+void ImportRecord(CChatDB& store, const std::string& userId, const std::vector<std::string>& f) {
     if (f[0] == kChat) {
+        // What the user's leaving has deleted doesn't come back.
+        const std::optional<MembershipWindow> window = store.GetMemberWindow(f[2], userId);
+        if (window && !window->Contains(LeadingNumber(f[4]))) return;
         store.ImportChatRow({.chatCode = f[1],
                              .channelCode = f[2],
                              .sendUserId = f[3],
@@ -61,7 +66,7 @@ void ImportRecord(CChatDB& store, const std::vector<std::string>& f) {
                             .state = f[1]});
 }
 
-void ImportRecord(CMessageDB& store, const std::vector<std::string>& f) {
+void ImportRecord(CMessageDB& store, const std::string&, const std::vector<std::string>& f) {
     store.ImportPrevDataMessage({.receivers = f[1],
                                  .messageCode = f[2],
                                  .sendUserId = f[3],
@@ -126,7 +131,7 @@ bool PrevDataFile::StoreRecords(std::unique_ptr<Store>& own, const std::vector<F
         store = own.get();
     }
     return store && store->RunInTransaction([&] {
-        for (const Fields& record : records) ImportRecord(*store, record);
+        for (const Fields& record : records) ImportRecord(*store, userId_.toStdString(), record);
         return true;
     });
 }

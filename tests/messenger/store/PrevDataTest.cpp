@@ -71,6 +71,19 @@ TEST_F(PrevData, ArrivesForSomebodyWhoHasNeverSignedIn) {
               "n1plainformatted\n4 ");
 }
 
+TEST_F(PrevData, BringsBackNoChatsOfARoomThatItsUserHasLeft) {
+    Leave("kim",
+          "channels\t0\tkim,lee\ta\t\t\t0\t5\tGROUP\t\n"
+          "chat\tc1\ta\tlee\t5\t0\t1\t{}\ttext\n");
+    SignIn("kim");
+    for (const char* chats : {"1 ", "0 "}) {
+        stores.ImportPrevData();
+        SettleDbJobs();
+        EXPECT_EQ(Select("count(*)", "chats"), chats);
+        stores.Get<CChatDB>()->UpsertMember("a", "kim", 10);
+    }
+}
+
 TEST_F(PrevData, ArrivesWholeWhenTheProgramEndsInTheMiddle) {
     constexpr int kChats = 2000;
     QByteArray records;

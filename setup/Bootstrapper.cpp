@@ -37,8 +37,9 @@ constexpr char kAside[] = "_uninst_";
 constexpr char kExtracted[] = "MorvaneTalk-Setup-";
 constexpr char kCannotRun[] = "설치 파일 실행에 실패했습니다.";
 
-constexpr auto kMessengersEnd = 12s;  // it keeps its user's login, which a server may be renewing
-constexpr auto kRemotesEnd = 5s;      // by itself, when it has started this
+constexpr auto kMessengersAnswer = 5s;  // it may be busy, and so is the disk
+constexpr auto kMessengersEnd = 12s;    // it keeps its user's login, which a server may be renewing
+constexpr auto kLateEnd = 5s;           // of a program that ends already
 
 class Bootstrapper {
 public:
@@ -53,6 +54,7 @@ private:
     QString MakeAsideName() const;
     int InstallAnew();
     QString ExtractPayload() const;
+    QString GetMessengerName() const { return QFileInfo(installation_.GetProgram()).fileName(); }
     void NoteRunningPrograms();
     void EndPrograms();
     bool ClearInstallFolder();
@@ -60,7 +62,7 @@ private:
     bool RunUpdater(const QString& updater) const;
     void RegisterPrograms() const;
     void StartPrograms() const;
-    bool HasEnded(const QString& program, std::chrono::milliseconds patience = 0ms) const;
+    bool HasEnded(const QString& program) const;
     int Fail(const QString& text) const;  // the exit code
 
     const bool isSilent_;
@@ -69,11 +71,13 @@ private:
     const QTemporaryDir extracted_{GetLocalAppDataDir() + "/" + kExtracted + "XXXXXX"};
     // The new installation until it is ready, and then the old one.
     const QString aside_ = MakeAsideName();
-    QStringList wereRunning_;  // file names: an update may have moved what runs
+    // What is to run again. File names: an update may have moved what runs.
+    QStringList wereRunning_;
 };
 
 int Bootstrapper::Run() {
     NoteRunningPrograms();  // the remote control ends by itself as soon as it has started this
+    wereRunning_.removeAll(GetMessengerName());  // whoever closes it meanwhile doesn't want it back
     QLockFile onlyOne(installation_.folder + "-setup.lock");
     const bool isOnlyOne = onlyOne.tryLock();
     if (onlyOne.error() == QLockFile::LockFailedError) return 1;  // another one runs
@@ -168,9 +172,9 @@ void Bootstrapper::NoteRunningPrograms() {
 
 void Bootstrapper::EndPrograms() {
     NoteRunningPrograms();
-    if (wereRunning_.contains(QFileInfo(installation_.GetProgram()).fileName())) {
+    if (wereRunning_.contains(GetMessengerName())) {
         SingleInstance messenger(GetAppDataDir() + "/MorvaneTalk");
-        if (messenger.HandOver(kMakeWay, 1s)) messenger.KeepOthersOut(kMessengersEnd);
+        if (messenger.HandOver(kMakeWay, kMessengersAnswer)) messenger.KeepOthersOut(kMessengersEnd);
     }
     EndProgramsIn(installation_.folder);
 }
@@ -232,11 +236,11 @@ void Bootstrapper::StartPrograms() const {
     }
     // Its user has closed it for this, and it may have waited for him in the tray.
     const QStringList arguments = isSilent_ ? QStringList() : QStringList(kRemoteInTray);
-    if (HasEnded(remote, kRemotesEnd)) QProcess::startDetached(remote, arguments);
+    if (HasEnded(remote)) QProcess::startDetached(remote, arguments);
 }
 
-// Whether it ran when this began, and doesn't any more.
-bool Bootstrapper::HasEnded(const QString& program, std::chrono::milliseconds patience) const {
+// Whether it ran, and doesn't any more.
+bool Bootstrapper::HasEnded(const QString& program) const {
     const QString name = QFileInfo(program).fileName();
     const auto isRunning = [&] {
         return std::ranges::any_of(ListFolderLockers(installation_.folder), [&](const FolderLocker& locker) {
@@ -244,7 +248,7 @@ bool Bootstrapper::HasEnded(const QString& program, std::chrono::milliseconds pa
         });
     };
     if (!wereRunning_.contains(name)) return false;
-    const QDeadlineTimer deadline(patience);
+    const QDeadlineTimer deadline(kLateEnd);
     while (isRunning()) {
         if (deadline.hasExpired()) return false;
         QThread::msleep(100);

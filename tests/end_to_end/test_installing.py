@@ -137,6 +137,17 @@ class Setup(InstallingTest):
             self.assertEqual(setup.wait(60), 0 if can_start else 1)
             self.wait_for_note("runs")
 
+    def test_a_silent_setup_leaves_a_messenger_alone_that_its_user_closes_meanwhile(self):
+        self.install()
+        self.start()
+        self.wait_for_note("1.0 runs")
+        setup = subprocess.Popen([self.make_setup("2.0"), "/SILENT"], env=self.environment)
+        wait_until(lambda: [*self.installation.parent.glob("MorvaneTalk-Setup-*/*")], "the setup unpacks it")
+        for messenger in processes_with(self.installation / "current/Morvane-Talk"):
+            os.kill(messenger, signal.SIGKILL)
+        self.assertEqual(setup.wait(60), 0)
+        self.assertEqual((self.assert_whole(), self.list_programs()), ("2.0", []))
+
     def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
         self.install()
         stored = [self.installation / name for name in ("WebView2/Default/login", "update.log")]

@@ -46,9 +46,12 @@ std::optional<Fates> ReadFates(CChatDB& chats, const std::vector<IndexDirtyKey>&
         chatKeys.emplace_back(key.k1, key.k2);
         fates.gone.insert(key.k2);
     }
+    const std::string ownUserId = GetCurrentUserId().toStdString();
+    // Has signed out: he may be back in them, and the next sign-in looks again.
+    if (ownUserId.empty() && !fates.leftRooms.empty()) return {};
     const auto stored = chats.GetChatsByKeys(chatKeys);
-    const auto memberships = chats.GetMembershipWindows(GetCurrentUserId().toStdString(),
-                                                        {fates.leftRooms.begin(), fates.leftRooms.end()});
+    const auto memberships =
+        chats.GetMembershipWindows(ownUserId, {fates.leftRooms.begin(), fates.leftRooms.end()});
     if (!stored || !memberships) return {};
     for (const Json::Value& own : *memberships) {
         if (own["unregistDate"] == 0) fates.leftRooms.erase(own["channelCode"].asString());

@@ -105,6 +105,20 @@ TEST_F(GoneChats, TakeTheirThreadsAlongWhenTheUserLeavesTheRoom) {
     }
 }
 
+TEST_F(GoneChats, LeaveTheThreadsOfARoomThatTheUserIsBackInWhenHeSignsOutMeanwhile) {
+    Chats().RunInTransaction([&] {
+        Chats().UpsertMember("r", "kim", 50);
+        Chats().AddMember("r", "kim", 1);
+        SignOut();
+        return true;
+    });
+    EXPECT_EQ(Texts(), "c1=비밀비밀 ");
+    Chats().UpsertMember("r", "kim", 50);
+    SignIn();
+    projects.SyncAll();
+    EXPECT_EQ(Texts(), "");
+}
+
 TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenTheProgramEndsBetweenTheTwoStores) {
     Chats().RemoveChangeListener("qzGoneChats");
     Chats().MarkChatDeleted("r", "c1");

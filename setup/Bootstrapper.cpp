@@ -129,6 +129,10 @@ void Bootstrapper::CleanUninstallLeftovers() {
 
 // What the program has stored beside itself goes over to the new one: the pages' data, with the login.
 void Bootstrapper::RetireOldInstallation(const QString& aside) const {
+    if (QFileInfo(aside).isSymLink()) {  // to another disk, where anything else may lie, too
+        QFile::remove(aside);
+        return;
+    }
     const Installation old{aside};
     for (const QString& folder : {old.GetNextDir(), old.GetReplacedDir()}) DeleteFolderTree(folder);
     const auto kind = QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot;

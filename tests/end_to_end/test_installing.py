@@ -79,12 +79,18 @@ class Setup(InstallingTest):
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertFalse(disk.exists() or self.installation.is_symlink())
 
-    def test_removing_an_installation_behind_a_link_leaves_what_else_lies_there(self):
+    def test_what_else_lies_with_an_installation_behind_a_link_stays_there(self):
         self.install()
         disk = self.home / "disk"
         self.installation.rename(disk)
         self.installation.symlink_to(disk)
         (disk / "photos").mkdir()
+        self.install("2.0")
+        self.assertTrue((disk / "photos").exists())
+        self.assertEqual([file.name for file in self.installation.parent.glob("MorvaneTalk*")], ["MorvaneTalk"])
+
+        shutil.rmtree(self.installation)
+        self.installation.symlink_to(disk)
         self.assertEqual(self.run_program(self.installation / "Update", "uninstall"), 0)
         self.assertEqual([file.name for file in disk.iterdir()], ["photos"])
         self.assertFalse(self.installation.is_symlink())

@@ -64,6 +64,8 @@ void ImportRecord(CChatDB& store, const std::string& userId, const std::vector<s
                             .lastChatContents = f[9],
                             .unreadCount = f[6],
                             .state = f[1]});
+    // Else all its chats would count as new. The server may not know the room, and takes no read mark then.
+    if (LeadingNumber(f[6]) == 0) store.UpsertChannelOffset(f[3], userId, LeadingNumber(f[7]));
 }
 
 void ImportRecord(CMessageDB& store, const std::string&, const std::vector<std::string>& f) {

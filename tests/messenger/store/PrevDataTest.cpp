@@ -71,6 +71,19 @@ TEST_F(PrevData, ArrivesForSomebodyWhoHasNeverSignedIn) {
               "n1plainformatted\n4 ");
 }
 
+TEST_F(PrevData, CountsNoChatsAsUnreadThatTheEarlierProgramHasShown) {
+    Leave("kim",
+          "channels\t0\tkim,lee\tread\t\t\t0\t5\tGROUP\t\n"
+          "channels\t0\tkim,lee\tnew\t\t\t1\t5\tGROUP\t\n"
+          "chat\tc1\tread\tlee\t5\t0\t1\t{}\ttext\n"
+          "chat\tc2\tnew\tlee\t5\t0\t1\t{}\ttext\n");
+    SignIn("kim");
+    stores.ImportPrevData();
+    SettleDbJobs();
+    EXPECT_EQ(stores.Get<CChatDB>()->CountUnread("read", "kim"), 0);
+    EXPECT_EQ(stores.Get<CChatDB>()->CountUnread("new", "kim"), 1);
+}
+
 TEST_F(PrevData, BringsBackNoChatsOfARoomThatItsUserHasLeft) {
     Leave("kim",
           "channels\t0\tkim,lee\ta\t\t\t0\t5\tGROUP\t\n"

@@ -115,6 +115,8 @@ void HostSession::RunWebRtcVideo() {
         // The line was away for a moment, and nobody knows the offer any more.
         const bool isForgotten = shared_.selection->Has("peerRelayV1") && shared_.offer.epoch < 0;
         mustStop = isStarted && (isActive ? isForgotten : !isSwitching);
+        // Whoever comes next begins with the monitors that there are then, unless the user has chosen one.
+        if (!IsViewerAllowed() && !shared_.approvedSource) areMonitorsSettled_ = false;
     }
     if (mustStop) {
         StopPublisher();

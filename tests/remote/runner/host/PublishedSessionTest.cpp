@@ -437,6 +437,20 @@ TEST_F(PublishedSessionTest, TakesAMonitorThatIsPluggedInBeforeTheUserSaysYes) {
     }
 }
 
+TEST_F(PublishedSessionTest, GoesOnWithTheMonitorsThatThereAreWhenSomebodyElseComes) {
+    Start(HostMode::Guest);
+    session_->ApproveGuest();
+    ASSERT_TRUE(WaitUntil([&] { return GetScope("frame").GetInt("width") == 640; }));
+    viewer_.Tell("lastViewerLeft");
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("stop").GetInt("epoch") == 1; }));
+    screen_.ChangeMonitors({"--delmonitor", "right"});
+    viewer_.Tell("participantJoined");
+    ASSERT_TRUE(WaitUntil([&] { return GetScope("displays").AsArray().size() == 1 || isFinished_; }));
+    session_->ApproveGuest();
+    EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 3 || isFinished_; }));
+    EXPECT_FALSE(isFinished_) << reports_.back();
+}
+
 // What this finds shows as a crash, a sanitizer's report, or a session that doesn't end.
 TEST_F(PublishedSessionTest, SurvivesAnOddViewer) {
     const std::string window = std::to_string(program_.GetWindow());

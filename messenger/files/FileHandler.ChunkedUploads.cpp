@@ -67,11 +67,16 @@ void CFileHandler::uploadFileChunked(const JsRequestContext& asked, const Json::
 // The one that is open already when this file was sent in part. Two files that are alike would be mixed in
 // it, and one file for two rooms would arrive in the first alone: they take turns.
 void CFileHandler::OpenUploadSession(const Upload& task) {
-    const bool isTaken = std::ranges::any_of(uploads_, [&](const auto& upload) {
+    const auto holder = std::ranges::find_if(uploads_, [&](const auto& upload) {
         return upload.second->session == Session::Held && AreAlike(*upload.second, *task);
     });
-    task->session = isTaken ? Session::Awaited : Session::Held;
-    if (isTaken) return;
+    if (holder != uploads_.end()) {
+        task->session = Session::Awaited;
+        if (holder->second->isHeld) PassOnSession(*holder->second);
+        return;
+    }
+    task->session = Session::Held;
+    task->sentChunks.clear();
 
     Json::Value body;
     body["fileName"] = task->fileName.toStdString();
@@ -91,12 +96,15 @@ void CFileHandler::OpenUploadSession(const Upload& task) {
                     }});
 }
 
-void CFileHandler::PassOnSession(const UploadTask& ended) {
-    if (ended.session != Session::Held) return;
+// By one that has ended or is paused: nobody may ever resume it.
+void CFileHandler::PassOnSession(UploadTask& holder) {
+    if (holder.session != Session::Held) return;
     const auto next = std::ranges::find_if(uploads_, [&](const auto& upload) {
-        return upload.second->session == Session::Awaited && AreAlike(*upload.second, ended);
+        return upload.second->session == Session::Awaited && AreAlike(*upload.second, holder);
     });
-    if (next != uploads_.end()) OpenUploadSession(next->second);
+    if (next == uploads_.end()) return;
+    holder.session = Session::None;
+    OpenUploadSession(next->second);
 }
 
 // A file that was changed since its first try would arrive as a mixture.
@@ -127,7 +135,7 @@ void CFileHandler::SendNextChunk(const Upload& task) {
     while (task->sentChunks.count(index)) ++index;
     if (index >= CountChunks(*task)) return CompleteUpload(task);
     task->isHeld = task->state == TransferTask::State::Paused;
-    if (task->isHeld) return;
+    if (task->isHeld) return PassOnSession(*task);
 
     const int64_t offset = index * kChunkSize;
     const FormFile file{.name = QString("chunk_%1").arg(index),
@@ -205,7 +213,8 @@ void CFileHandler::resumeUpload(const JsRequestContext&, const Json::Value& requ
     if (found == uploads_.end()) return;
     const Upload task = found->second;
     task->state = TransferTask::State::Running;
-    if (std::exchange(task->isHeld, false)) SendNextChunk(task);
+    if (!std::exchange(task->isHeld, false)) return;
+    task->session == Session::Held ? SendNextChunk(task) : OpenUploadSession(task);
 }
 
 void CFileHandler::cancelUpload(const JsRequestContext&, const Json::Value& request) {

@@ -144,7 +144,7 @@ void CFileHandler::TellOldProgress(const DownloadTask& task, int percent) const 
     bridge_->BroadcastEvent(JsonToCString(event));
 }
 
-void CFileHandler::EndUpload(const UploadTask& task) {
+void CFileHandler::EndUpload(UploadTask& task) {
     uploads_.erase(task.fileCode);
     PassOnSession(task);
 }

@@ -134,7 +134,7 @@ private:
     bool IsCurrent(const UploadTask& task) const;
     bool IsCurrent(const DownloadTask& task) const;
 
-    void EndUpload(const UploadTask& task);
+    void EndUpload(UploadTask& task);
     // The server's answer to the last request, as it came.
     void FinishUpload(const Upload& task, const std::string& answer);
     // The server's own error code, 0 where it gave none.
@@ -174,7 +174,7 @@ private:
         std::function<void(const std::string& reply)> onDone;
     };
     void OpenUploadSession(const Upload& task);
-    void PassOnSession(const UploadTask& ended);
+    void PassOnSession(UploadTask& holder);
     void AskForChunks(const Upload& task);
     bool IsSessionOfThisFile(const UploadTask& task);
     void SendNextChunk(const Upload& task);

@@ -191,6 +191,20 @@ TEST_F(Uploads, InChunksWaitForOneThatTheServerTakesForTheSame) {
     EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
 }
 
+TEST_F(Uploads, InChunksGiveWayToOneThatWaitsWhileTheyArePaused) {
+    UploadInChunks(ownFile);
+    UploadInChunks(ownFile, "for another room");
+    Steer(&CFileHandler::pauseUpload);
+    AnswerFile(R"({"sessionId":"s"})");
+    AnswerFile("{}");
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/init");
+    Steer(&CFileHandler::resumeUpload);
+    for (const char* answer : {R"({"sessionId":"s"})", "{}", "{}"}) AnswerFile(answer);
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/complete/s");
+    AnswerFile("{}");
+    EXPECT_EQ(GetRequest(), "POST /api/file/upload/init") << "of the first one, anew";
+}
+
 TEST_F(Uploads, InChunksGiveUpAfterThreeTries) {
     UploadInChunks(ownFile);
     AnswerFile(R"({"sessionId":"s"})");

@@ -22,7 +22,7 @@ void StoreContents(CMessageDB& store, const Json::Value& notes) {
 }  // namespace
 
 // One request after the other, until all have been asked for. After a failure the rest waits until somebody
-// asks again.
+// asks again. Those that failed come last then: a note that the server can't give would keep the others away.
 void CMessageHandler::FetchMissingContents() {
     if (std::exchange(isFetchingContents_, true)) return;
     AskStore<CMessageDB>(
@@ -34,11 +34,15 @@ void CMessageHandler::FetchMissingContents() {
             std::erase_if(codes, [this](const std::string& code) { return contentsAsked_.contains(code); });
             if (codes.size() > kNotesInARequest) codes.resize(kNotesInARequest);
             isFetchingContents_ = !codes.empty();
-            if (codes.empty()) return;
-            contentsAsked_.insert(codes.begin(), codes.end());
+            if (codes.empty()) {
+                const auto hasFailed = [](const auto& asked) { return asked.second == Asked::InVain; };
+                if (std::erase_if(contentsAsked_, hasFailed) > 0) FetchMissingContents();
+                return;
+            }
+            for (const std::string& code : codes) contentsAsked_[code] = Asked::Once;
             const auto giveUp = [this, codes] {
                 isFetchingContents_ = false;
-                for (const std::string& code : codes) contentsAsked_.erase(code);
+                for (const std::string& code : codes) contentsAsked_[code] = Asked::InVain;
             };
             FetchContents(
                 codes,

@@ -16,7 +16,7 @@
 
 #include <cstdint>
 #include <functional>
-#include <set>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -113,7 +113,8 @@ private:
     OrdinarySync sync_{MakeBox()};
 
     // Notes whose contents were asked for in this session: some are really empty.
-    std::set<std::string> contentsAsked_;
+    enum class Asked { Once, InVain };
+    std::map<std::string, Asked> contentsAsked_;
     bool isFetchingContents_ = false;
     int64_t lastComposer_ = 0;
 };

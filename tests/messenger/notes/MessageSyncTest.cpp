@@ -148,7 +148,7 @@ TEST_F(MessageSync, FetchesAllMissingContentsAFewAtATimeAndOnlyOnce) {
     const Json::Value note = Store().GetMessageRow(code);
     EXPECT_EQ(JsonGetString(note, "contents") + JsonGetString(note, "receivers"),
               R"(text[{"list":[{"key":"me"}]}])");
-    for (const unsigned left : {20, 5}) {
+    for (const unsigned left : {5, 20}) {  // those that failed come last
         EXPECT_EQ(getAsked().size(), left);
         Answer("GetMessageContents", R"({"messages":[]})");
     }

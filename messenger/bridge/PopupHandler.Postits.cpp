@@ -54,6 +54,7 @@ QSize GetPostitSize(const Json::Value& request, QSize usual) {
 
 void CPopupHandler::OpenPostit(const JsRequestContext& context, const Json::Value& request,
                                PopupRequest window) {
+    ForgetAwaitedPostit(window.key);  // the user was quicker: it stays where he has put it
     const bool isDraggedOut = IsDraggedOut(request);
     if (window.title.isEmpty()) window.title = JsonGetCString(request, "title");
     if (window.title.isEmpty()) window.title = "메모";
@@ -139,6 +140,10 @@ void CPopupHandler::RestorePostits() {
         DebugLog(QString("[Postit] 복원 %1건 (스냅샷 %2건)").arg(awaitedPostits_.size()).arg(notes.size()));
         RestoreNextPostit();
     });
+}
+
+void CPopupHandler::ForgetAwaitedPostit(const QString& key) {
+    std::erase_if(awaitedPostits_, [&](const PostitWindow& note) { return QString::number(note.id) == key; });
 }
 
 // Each takes a moment, in which no page gets an answer.

@@ -132,8 +132,7 @@ void CPopupHandler::closeWindow(const JsRequestContext&, const Json::Value& requ
     const PopupWindowType type = ParseWindowType(JsonGetCString(request, "windowType"));
     const QString key = JsonGetCString(request, "entityKey");
     popups_.CloseWindow(type, key);
-    if (type != PopupWindowType::Postit) return;
-    std::erase_if(awaitedPostits_, [&](const PostitWindow& note) { return QString::number(note.id) == key; });
+    if (type == PopupWindowType::Postit) ForgetAwaitedPostit(key);
 }
 
 // With a title, a page of ours shows it above the outside one.

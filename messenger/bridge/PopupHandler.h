@@ -72,6 +72,7 @@ private:
     void OpenPostit(const JsRequestContext& context, const Json::Value& request, PopupRequest window);
     QRect FindPostitPlace(const JsRequestContext& context, const Json::Value& request, QSize size) const;
     void RestoreNextPostit();
+    void ForgetAwaitedPostit(const QString& key);
 
     ServerSession& session_;
     CPopupWindowPool& popups_;

@@ -56,15 +56,17 @@ TEST_F(Postits, ComeBackWithTheNextSignInWhereTheUserLeftThemUnlessHeHadClosedTh
 }
 
 TEST_F(Postits, ComeBackOneAfterTheOther) {
-    for (const int id : {5, 6, 7}) Open(id);
+    for (const int id : {5, 6, 7, 8}) Open(id);
     SignInAgain();
     EXPECT_TRUE(Find(5));
     EXPECT_FALSE(Find(6));
-    EXPECT_EQ(GetShownIds(), "[5,7,6]") << "the page mustn't show them itself meanwhile";
+    EXPECT_EQ(GetShownIds(), "[5,8,7,6]") << "the page mustn't show them itself meanwhile";
+    Open(8).DestroyWindow();
     Ask(R"({"action":"closeWindow","windowType":"postit","entityKey":"6"})");
     clock.Advance(1s);
     EXPECT_FALSE(Find(6));
     EXPECT_TRUE(Find(7));
+    EXPECT_FALSE(Find(8)) << "the user was quicker";
 }
 
 TEST_F(Postits, DoNotComeBackWhenTheyWereClosedWhileTheMouseHeldThem) {

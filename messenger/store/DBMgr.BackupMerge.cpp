@@ -9,6 +9,7 @@
 
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageDB.h"
@@ -98,7 +99,7 @@ void DeleteOldFiles(const QString& folder) {
     constexpr int64_t kMonthMs = 30LL * 24 * 60 * 60 * 1000;
     for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files)) {
         const int64_t movedAtMs = file.metadataChangeTime().toMSecsSinceEpoch();
-        if (UnixMs() - movedAtMs > kMonthMs) QFile::remove(file.filePath());
+        if (ServerNowMs() - movedAtMs > kMonthMs) QFile::remove(file.filePath());
     }
 }
 

@@ -10,6 +10,7 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
 #include "messenger/store/MessageDB.h"
@@ -311,11 +312,14 @@ TEST_F(BackupFiles, AreReadAnewOnceWhenAskedFor) {
 TEST_F(BackupFiles, AreDeletedAMonthAfterTheyWereMerged) {
     Leave("chats.db_bak", "text");
     Merge();
-    for (const int days : {29, 31}) {
-        const ManualClock clock(QDateTime::currentMSecsSinceEpoch() + days * 86'400'000LL);
+    const int64_t now = QDateTime::currentMSecsSinceEpoch();
+    const ManualClock clock(now + 365 * 86'400'000LL);  // somebody has set it wrong
+    for (const int days : {0, 29, 31}) {
+        SetServerClock(now + days * 86'400'000LL);
         Merge();
         EXPECT_EQ(List("merged").isEmpty(), days > 30) << days;
     }
+    ResetServerClock();
 }
 
 TEST_F(BackupFiles, WaitForABetterTime) {

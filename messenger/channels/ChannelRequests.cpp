@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "messenger/common/Json.h"
+#include "messenger/store/ChatDB.h"
+#include "messenger/store/DBMgr.h"
 
 namespace {
 
@@ -67,5 +69,9 @@ Json::Value ReadChannelInfo(const Json::Value& answer) {
     if (!channel.isObject()) return {};
     const Json::Value& members = JsonGetMember(channel, "channelMemberList");
     if (members.isArray() && !channel.isMember("members")) channel["members"] = Json::Value(members);
+    // The server may go on naming chats that are gone, with their texts.
+    CChatDB* const store = DBMgr::GetInstance().Get<CChatDB>();
+    if (store && channel.isMember("additional"))
+        store->CleanPins(JsonGetString(channel, "channelCode"), channel["additional"]);
     return channel;
 }

@@ -47,5 +47,5 @@ struct CGetChatListResponse : CKelResponseBase {
 };
 
 Json::Value BuildGetChannelInfoRequest(const QString& userId, const QString& channelCode);
-// The room out of its answer, with "members"; null when there is none.
+// The room out of its answer, with "members" and without the pins of deleted chats; null when there is none.
 Json::Value ReadChannelInfo(const Json::Value& answer);

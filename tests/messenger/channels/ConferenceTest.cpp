@@ -2,8 +2,12 @@
 #include "messenger/common/ServerClock.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
+using testing::_;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::StartsWith;
 
 class Conference : public ChannelFixture {
@@ -60,6 +64,15 @@ TEST_F(Conference, IsThereAlsoAfterARestartForWhoeverIsInIt) {
         GetChatDB().DeleteChannelCascade("c");
         cache.Erase("c");
     }
+}
+
+TEST_F(Conference, ShowsNobodyWhatIsPinnedThereOfADeletedChat) {
+    GetChatDB().DeleteChatHere("c", "1");
+    Join();
+    Answer("JoinConference", R"({"errorCode":100003})");
+    Answer("GetChannelInfo", R"({"channelCode":"c","additional":{
+        "pinnedMessages":[{"chatCode":"1","contents":"secret"},{"chatCode":"2","contents":"agenda"}]}})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(AllOf(HasSubstr("agenda"), Not(HasSubstr("secret"))), _));
 }
 
 TEST_F(Conference, StaysWhenAnOlderListLacksIt) {

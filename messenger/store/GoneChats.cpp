@@ -84,6 +84,20 @@ bool ClearThreads(CProjectDB& projects, const Fates& fates) {
     });
 }
 
+// Once for each store: earlier versions didn't write down which rooms the user has left.
+void NoteRoomsLeftBefore(CChatDB& store) {
+    constexpr char kIsNoted[] = "leftRoomsNoted";
+    const std::string ownUserId = GetCurrentUserId().toStdString();
+    if (ownUserId.empty() || store.GetSyncVersion(kIsNoted) > 0) return;
+    store.RunInTransaction([&] {
+        store.SetSyncVersion(1, kIsNoted);
+        return store.ExecBound(
+                   "INSERT INTO qzGoneChats (k1, k2) SELECT channelCode, '' FROM channelMembers WHERE "
+                   "userId=? AND unregistDate > 0",
+                   ownUserId) >= 0;
+    });
+}
+
 }  // namespace
 
 void ForgetGoneChats() {
@@ -101,6 +115,7 @@ void ForgetGoneChats() {
 
 void InstallGoneChats(CChatDB& store) {
     store.Exec(kInstall);
+    NoteRoomsLeftBefore(store);
     const auto isJobPosted = std::make_shared<std::atomic<bool>>(false);
     const auto postJob = [isJobPosted] {
         if (isJobPosted->exchange(true)) return;

@@ -129,6 +129,15 @@ TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenTheProgramEndsBetweenTheTwoStores) {
     EXPECT_EQ(Texts(), "c1= ");
 }
 
+TEST_F(GoneChats, TakeTheThreadsAlongOfARoomThatTheUserHasLeftWithAnEarlierVersion) {
+    Chats().Exec("UPDATE channelMembers SET unregistDate=5; DELETE FROM sync_version");
+    ASSERT_EQ(Texts(), "c1=비밀비밀 ");
+    DBMgr::GetInstance().CloseAccountStores();
+    DBMgr::GetInstance().InitPath("kim");
+    Chats();
+    EXPECT_EQ(Texts(), "");
+}
+
 TEST_F(GoneChats, LeaveTheirThreadsAlsoWhenNobodyHasStoredThem) {
     for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
     Chats().MarkChatDeleted("r", "c2");

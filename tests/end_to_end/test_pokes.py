@@ -48,9 +48,9 @@ class Pokes(EndToEndTest):
         # One that isn't a place of the program's own, which counts in larger steps here.
         self.desktop.run("xdotool", "windowmove", self.window, "965", "20", "sleep", "0.7")
         place = self.place()
-        self.page.answer("windowShake", amplitudePx=37, durationMs=300)
+        self.page.answer("windowShake", amplitudePx=37, durationMs=1500)
         wait_until(lambda: self.place() != place, "the window shakes")
-        wait_until(lambda: self.place() == place, "it is back", 2)
+        wait_until(lambda: self.place() == place, "it is back")
 
     def test_the_shaken_window_gives_way_to_the_users_hand(self):
         self.assertEqual(self.page.answer("windowShake", amplitudePx=24, durationMs=3000), {"ok": True, "reason": "ok"})

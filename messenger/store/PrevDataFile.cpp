@@ -37,21 +37,18 @@ std::vector<std::string> SplitRecord(std::string_view line) {
     return fields;
 }
 
-void ImportRecord(CChatDB& store, const std::string& userId, const std::vector<std::string>& f) {
-    if (f[0] == kChat) {
-        // What the user's leaving has deleted doesn't come back.
-        const std::optional<MembershipWindow> window = store.GetMemberWindow(f[2], userId);
-        if (window && !window->Contains(LeadingNumber(f[4]))) return;
-        store.ImportChatRow({.chatCode = f[1],
-                             .channelCode = f[2],
-                             .sendUserId = f[3],
-                             .contents = f[8],
-                             .sendDate = f[4],
-                             .chatType = f[6],
-                             .state = f[5],
-                             .additional = f[7]});
-        return;
-    }
+void ImportChat(CChatDB& store, const std::vector<std::string>& f) {
+    store.ImportChatRow({.chatCode = f[1],
+                         .channelCode = f[2],
+                         .sendUserId = f[3],
+                         .contents = f[8],
+                         .sendDate = f[4],
+                         .chatType = f[6],
+                         .state = f[5],
+                         .additional = f[7]});
+}
+
+void ImportRoom(CChatDB& store, const std::string& userId, const std::vector<std::string>& f) {
     if (store.ChannelExists(f[3])) return;  // its members are newer, too
     for (const QString& member : SplitByChar(QString::fromStdString(f[2]), ',')) {
         store.AddMemberIfAbsent(f[3], member.toStdString(), 0);
@@ -68,16 +65,31 @@ void ImportRecord(CChatDB& store, const std::string& userId, const std::vector<s
     if (LeadingNumber(f[6]) == 0) store.UpsertChannelOffset(f[3], userId, LeadingNumber(f[7]));
 }
 
-void ImportRecord(CMessageDB& store, const std::string&, const std::vector<std::string>& f) {
-    store.ImportPrevDataMessage({.receivers = f[1],
-                                 .messageCode = f[2],
-                                 .sendUserId = f[3],
-                                 .title = f[5],
-                                 .sendDate = f[6],
-                                 .scheduleDate = f[7],
-                                 .messageType = f[8],
-                                 .state = f[9],
-                                 .contents = f[10]});
+void ImportRecords(CChatDB& store, const std::string& userId,
+                   const std::vector<std::vector<std::string>>& records) {
+    MembershipWindowCache windows(store, userId);
+    for (const std::vector<std::string>& record : records) {
+        if (record[0] != kChat) {
+            ImportRoom(store, userId, record);
+        } else if (windows.Admits(record[2], LeadingNumber(record[4]))) {
+            ImportChat(store, record);  // not what the user's leaving has deleted
+        }
+    }
+}
+
+void ImportRecords(CMessageDB& store, const std::string&,
+                   const std::vector<std::vector<std::string>>& records) {
+    for (const std::vector<std::string>& f : records) {
+        store.ImportPrevDataMessage({.receivers = f[1],
+                                     .messageCode = f[2],
+                                     .sendUserId = f[3],
+                                     .title = f[5],
+                                     .sendDate = f[6],
+                                     .scheduleDate = f[7],
+                                     .messageType = f[8],
+                                     .state = f[9],
+                                     .contents = f[10]});
+    }
 }
 
 }  // namespace
@@ -133,7 +145,7 @@ bool PrevDataFile::StoreRecords(std::unique_ptr<Store>& own, const std::vector<F
         store = own.get();
     }
     return store && store->RunInTransaction([&] {
-        for (const Fields& record : records) ImportRecord(*store, userId_.toStdString(), record);
+        ImportRecords(*store, userId_.toStdString(), records);
         return true;
     });
 }

@@ -141,6 +141,8 @@ class Disappearing(EndToEndTest):
             addEventListener('message', ({ data }) => heard.push(data));
             for (const name of ['_openChatResolve', '_getChatListResolve']) window[name] = (answer) => heard.push(answer);
         """)
+        wait_until(lambda: page.answer("getChatList", channelCode="r2") and other.run("heard.length"), "it hears answers")
+        other.run("heard.length = 0")
         self.receive(page, 60)
         chat_code = self.room.chats[-1]["chatCode"]
         for action, details in (("openChat", {"chatCodes": [chat_code]}), ("getChatList", {})):

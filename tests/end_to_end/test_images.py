@@ -98,4 +98,4 @@ class Export(EndToEndTest):
         path = self.folder / page.run("answer")["path"]
         self.assertRegex(path.name, r"^\[대화\]이두리_\d{17}\.txt$")
         lines = path.read_text("utf-8-sig").splitlines()
-        self.assertRegex(lines[-1], r"^\[\d\d:\d\d\] 김하나: 안녕 <하세요>$")
+        self.assertRegex("\n".join(lines), r"(?m)^\[\d\d:\d\d\] 김하나: 안녕 <하세요>$")  # he may have answered

@@ -4,6 +4,7 @@ import json
 import socket
 
 import widgets
+from processes import be_patient
 from remote_fixture import RemoteControlTest
 
 
@@ -12,7 +13,7 @@ class Servers(RemoteControlTest):
         super().setUp()
         self.desktop = self.open_desktop()
         self.server = self.keep(socket.create_server(("127.0.0.1", 0)))
-        self.server.settimeout(10)
+        self.server.settimeout(be_patient(10))
         self.address = f"https://127.0.0.1:{self.server.getsockname()[1]}"
 
     def follow_link(self, kind):

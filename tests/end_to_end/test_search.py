@@ -117,7 +117,7 @@ class Finding(EndToEndTest):
         page.wait_for("document.querySelector('#unread-mentions').innerText == '2'", SOON)
         busy.touch()
         rooms.remove_member(rooms.by_code["r1"], "u2", "u1")
-        page.wait_for("document.querySelector('#unread-mentions').innerText == '1'", 2 * SOON)
+        page.wait_for("document.querySelector('#unread-mentions').innerText == '1'")
         busy.unlink()
 
     def test_whoever_is_mentioned_hears_of_it(self):

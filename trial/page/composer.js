@@ -16,6 +16,7 @@ async function send(event) {
   const channelCode = getOpenRoom();
   if (!contents) return;
   text.value = '';
+  text.focus();
   notice.textContent = '';
   fit(text);
   const burning = getBurnChoice();

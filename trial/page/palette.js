@@ -21,8 +21,10 @@ async function find() {
 }
 
 input.addEventListener('input', find);
-input.addEventListener('keydown', ({ key, isComposing }) => {
-  if (key === 'Enter' && !isComposing) hits.firstChild?.click();
+input.addEventListener('keydown', (event) => {
+  if (event.key !== 'Enter' || event.isComposing) return;
+  event.preventDefault(); // the field that gets the keyboard back would take it, too
+  hits.firstChild?.click();
 });
 hits.addEventListener('click', ({ target }) => {
   palette.close();

@@ -1,10 +1,13 @@
 #include "platform/ScreenLock.h"
 
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
 #include <QTimer>
 #include <chrono>
 #include <utility>
 
 #include "platform/Logind.h"
+#include "platform/ScreenSavers.h"
 
 namespace {
 
@@ -27,10 +30,27 @@ public:
 
 private:
     void AwaitLock(const QString& session) {
+        AskScreenSavers();
         ReadLogindProperty(session, kLogindSession, "LockedHint", this, [=, this](const QVariant& isLocked) {
             if (isLocked.toBool()) return Answer(true);
             QTimer::singleShot(kPause, this, [=, this] { AwaitLock(session); });
         });
+    }
+
+    // Some lock the screen and tell logind nothing of it.
+    void AskScreenSavers() {
+        for (const QString name : kScreenSavers) {
+            QDBusMessage question = QDBusMessage::createMethodCall(
+                name, '/' + QString(name).replace('.', '/'), name, "GetActive");
+            question.setAutoStartService(false);
+            auto* watcher =
+                new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question), this);
+            connect(watcher, &QDBusPendingCallWatcher::finished, this, [=, this] {
+                const QDBusPendingReply<bool> isOn = *watcher;
+                if (isOn.isValid() && isOn.value()) Answer(true);
+                watcher->deleteLater();
+            });
+        }
     }
 
     void Answer(bool isLocked) {

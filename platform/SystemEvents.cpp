@@ -1,17 +1,21 @@
 #include "platform/SystemEvents.h"
 
 #include "platform/Logind.h"
+#include "platform/ScreenSavers.h"
 
 namespace {
 
 constexpr char kProperties[] = "org.freedesktop.DBus.Properties";
 
-bool isSessionLocked = false;
+// Only GNOME and KDE tell logind of a lock. On Xfce, MATE and Cinnamon the screen saver locks, and says no
+// more than that it is on.
+bool isLockedForLogind = false;
+bool isScreenSaverOn = false;
 
 }  // namespace
 
 bool IsSessionLocked() {
-    return isSessionLocked;
+    return isLockedForLogind || isScreenSaverOn;
 }
 
 SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(std::move(onEvent)) {
@@ -21,7 +25,7 @@ SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(
                        SLOT(OnPrepareForShutdown(bool)));
     HoldUpSleep();
     WatchSession();
-    for (const char* screenSaver : {"org.freedesktop.ScreenSaver", "org.gnome.ScreenSaver"}) {
+    for (const char* screenSaver : kScreenSavers) {
         QDBusConnection::sessionBus().connect({}, {}, screenSaver, "ActiveChanged", this,
                                               SLOT(OnScreenSaver(bool)));
     }
@@ -45,14 +49,14 @@ void SystemEvents::WatchSession() {
 // Logind tells only of changes, and nobody hears them before the start or during sleep.
 void SystemEvents::ReadLock() {
     if (session_.isEmpty()) return;
-    ReadLogindProperty(session_, kLogindSession, "LockedHint", this, [this](const QVariant& isLocked) {
-        if (isLocked.toBool() != isSessionLocked) OnLock(!isSessionLocked);
-    });
+    ReadLogindProperty(session_, kLogindSession, "LockedHint", this,
+                       [this](const QVariant& isLocked) { SetLock(isLockedForLogind, isLocked.toBool()); });
 }
 
-void SystemEvents::OnLock(bool isLocked) {
-    isSessionLocked = isLocked;
-    onEvent_(isLocked ? SystemEvent::Lock : SystemEvent::Unlock);
+void SystemEvents::SetLock(bool& source, bool isLocked) {
+    const bool wasLocked = IsSessionLocked();
+    source = isLocked;
+    if (IsSessionLocked() != wasLocked) onEvent_(wasLocked ? SystemEvent::Unlock : SystemEvent::Lock);
 }
 
 void SystemEvents::OnPrepareForSleep(bool begins) {
@@ -70,7 +74,8 @@ void SystemEvents::OnPrepareForShutdown(bool begins) {
 }
 
 void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) {
-    if (const QVariant locked = changed.value("LockedHint"); locked.isValid()) OnLock(locked.toBool());
+    if (const QVariant locked = changed.value("LockedHint"); locked.isValid())
+        SetLock(isLockedForLogind, locked.toBool());
     if (const QVariant active = changed.value("Active"); active.isValid()) {
         onEvent_(active.toBool() ? SystemEvent::ConsoleConnect : SystemEvent::ConsoleDisconnect);
     }
@@ -78,4 +83,5 @@ void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) 
 
 void SystemEvents::OnScreenSaver(bool active) {
     onEvent_(active ? SystemEvent::ScreenSaverOn : SystemEvent::ScreenSaverOff);
+    SetLock(isScreenSaverOn, active);
 }

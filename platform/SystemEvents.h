@@ -38,7 +38,7 @@ private:
     void HoldUpSleep();
     void WatchSession();
     void ReadLock();
-    void OnLock(bool isLocked);
+    void SetLock(bool& source, bool isLocked);
 
     const std::function<void(SystemEvent)> onEvent_;
     QDBusConnection systemBus_ = QDBusConnection::systemBus();

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "tests/WaitUntil.h"
-#include "tests/platform/OwnBus.h"
+#include "tests/platform/FakeLocker.h"
 #include "tests/platform/OwnProcess.h"
 
 namespace {
@@ -21,7 +21,8 @@ std::optional<bool> Lock() {
 
 void LockWithoutAndWithDesktop() {
     const OwnBus bus;
-    qputenv("DBUS_SYSTEM_BUS_ADDRESS", bus.GetAddress());
+    for (const char* name : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
+        qputenv(name, bus.GetAddress());
     QElapsedTimer time;
     time.start();
     EXPECT_EQ(Lock(), false) << "nobody is there to do it";
@@ -35,8 +36,15 @@ void LockWithoutAndWithDesktop() {
     logind.waitForFinished();
 }
 
+void LockWhereOnlyTheScreenSaverKnows() {
+    const FakeLocker desktop;
+    EXPECT_EQ(Lock(), true);
+    EXPECT_EQ(Lock(), true) << "it is locked already";
+}
+
 }  // namespace
 
 TEST(ScreenLock, SaysWhetherTheDesktopHasLockedTheScreen) {
     RunInOwnProcess(LockWithoutAndWithDesktop);
+    RunInOwnProcess(LockWhereOnlyTheScreenSaverKnows);
 }

@@ -66,7 +66,7 @@ void ListenTo(xcb_connection_t* x, xcb_window_t window) {
 }  // namespace
 
 WindowCapture::WindowCapture(XConnection connection, const WindowChoice& choice)
-    : Capture(std::move(connection)), choice_(choice) {
+    : XCapture(std::move(connection)), choice_(choice) {
     xcb_discard_reply(connection_.get(), xcb_composite_query_version(connection_.get(), 0, 4).sequence);
     ListenTo(connection_.get(), choice.handle);
     Locate();

@@ -2,11 +2,11 @@
 // moved and whatever size it gets, and ends when it is closed. Only for this folder.
 #pragma once
 
-#include "remote/runner/desktop/Capture.h"
+#include "remote/runner/desktop/XCapture.h"
 
 namespace rc {
 
-class WindowCapture final : public Capture {
+class WindowCapture final : public XCapture {
 public:
     WindowCapture(XConnection connection, const WindowChoice& choice);
 
@@ -17,7 +17,7 @@ private:
     CaptureResult Update(CapturedFrame& frame) override;
     void OnDrawn(const QRect& part) override { gaps_ -= part; }
     void OnEvent(const xcb_generic_event_t& event) override;
-    bool HasNews() const override { return hasMoved_ || (isShown_ && Capture::HasNews()); }
+    bool HasNews() const override { return hasMoved_ || (isShown_ && XCapture::HasNews()); }
 
     void Locate();
     bool FindPart();

@@ -1,21 +1,20 @@
-#include "remote/runner/desktop/Capture.h"
+#include "remote/runner/desktop/XCapture.h"
 
 #include <poll.h>
 
 #include <QPainter>
-#include <chrono>
 #include <utility>
 
 namespace rc {
 
-Capture::Capture(XConnection connection) : connection_(std::move(connection)) {
+XCapture::XCapture(XConnection connection) : connection_(std::move(connection)) {
     xcb_connection_t* const x = connection_.get();
     // Both extensions answer only whoever has told his version.
     xcb_discard_reply(x, xcb_damage_query_version(x, 1, 1).sequence);
     xcb_discard_reply(x, xcb_xfixes_query_version(x, 4, 0).sequence);
 }
 
-bool Capture::Watch(xcb_window_t window, int border) {
+bool XCapture::Watch(xcb_window_t window, int border) {
     border_ = border;
     xcb_connection_t* const x = connection_.get();
     if (damage_ != XCB_NONE) xcb_damage_destroy(x, damage_);
@@ -27,7 +26,7 @@ bool Capture::Watch(xcb_window_t window, int border) {
     return !error && !xcb_connection_has_error(x);
 }
 
-bool Capture::Show(const QRect& part) {
+bool XCapture::Show(const QRect& part) {
     part_ = {};
     underPointer_ = {};
     pointer_ = {};
@@ -40,7 +39,7 @@ bool Capture::Show(const QRect& part) {
     return true;
 }
 
-CaptureResult Capture::Acquire(int timeoutMs, CapturedFrame& frame) {
+CaptureResult XCapture::Acquire(int timeoutMs, CapturedFrame& frame) {
     const QDeadlineTimer end(timeoutMs);
     ReadEvents();
     CaptureResult result = Update(frame);  // nothing tells of the pointer
@@ -48,7 +47,7 @@ CaptureResult Capture::Acquire(int timeoutMs, CapturedFrame& frame) {
     return result;
 }
 
-void Capture::ReadEvents() {
+void XCapture::ReadEvents() {
     const uint8_t notify =
         xcb_get_extension_data(connection_.get(), &xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
     while (const XReply<xcb_generic_event_t> event{xcb_poll_for_event(connection_.get())}) {
@@ -64,7 +63,7 @@ void Capture::ReadEvents() {
 }
 
 // False when there are none until then.
-bool Capture::WaitForNews(const QDeadlineTimer& end) {
+bool XCapture::WaitForNews(const QDeadlineTimer& end) {
     while (!end.hasExpired()) {
         ReadEvents();
         if (HasNews() || xcb_connection_has_error(connection_.get())) return true;
@@ -73,12 +72,12 @@ bool Capture::WaitForNews(const QDeadlineTimer& end) {
     return false;
 }
 
-void Capture::WaitForEvents(const QDeadlineTimer& end) {
+void XCapture::WaitForEvents(const QDeadlineTimer& end) {
     pollfd socket = {xcb_get_file_descriptor(connection_.get()), POLLIN, 0};
     poll(&socket, 1, end.remainingTime());
 }
 
-void Capture::Ask(xcb_drawable_t source) {
+void XCapture::Ask(xcb_drawable_t source) {
     xcb_connection_t* const x = connection_.get();
     asked_ = std::exchange(damaged_, {});
     if (!asked_.isEmpty()) {
@@ -93,7 +92,7 @@ void Capture::Ask(xcb_drawable_t source) {
     pointerQuestion_ = xcb_xfixes_get_cursor_image(x);
 }
 
-CaptureResult Capture::Receive(CapturedFrame& frame, Pointer visibility) {
+CaptureResult XCapture::Receive(CapturedFrame& frame, Pointer visibility) {
     xcb_connection_t* const x = connection_.get();
     const XReply<xcb_shm_get_image_reply_t> taken(
         asked_.isEmpty() ? nullptr : xcb_shm_get_image_reply(x, pictureQuestion_, nullptr));
@@ -111,18 +110,18 @@ CaptureResult Capture::Receive(CapturedFrame& frame, Pointer visibility) {
     ErasePointer();
     BlackenGaps(asked_);
     if (!pointer_.place.isEmpty()) DrawPointer(xcb_xfixes_get_cursor_image_cursor_image(pointer.get()));
-    frame = Describe(changed);
+    frame = Describe(picture_, changed, std::exchange(isFirst_, false));
     return CaptureResult::Frame;
 }
 
-void Capture::BlackenGaps(const QRect& part) {
+void XCapture::BlackenGaps(const QRect& part) {
     if (gaps_.isEmpty()) return;
     QPainter painter(&picture_);
     for (const QRect& gap : gaps_.translated(-part_.topLeft()) & part) painter.fillRect(gap, Qt::black);
 }
 
 // Nowhere when it isn't in the picture.
-Capture::DrawnPointer Capture::LocatePointer(const xcb_xfixes_get_cursor_image_reply_t* pointer) const {
+XCapture::DrawnPointer XCapture::LocatePointer(const xcb_xfixes_get_cursor_image_reply_t* pointer) const {
     if (!pointer) return {};
     const QPoint hotSpot = QPoint(pointer->x, pointer->y) - corner_;
     const QRect place(hotSpot - QPoint(pointer->xhot, pointer->yhot), QSize(pointer->width, pointer->height));
@@ -130,7 +129,7 @@ Capture::DrawnPointer Capture::LocatePointer(const xcb_xfixes_get_cursor_image_r
     return {place, pointer->cursor_serial};
 }
 
-void Capture::DrawPointer(const uint32_t* pixels) {
+void XCapture::DrawPointer(const uint32_t* pixels) {
     const QRect visible = pointer_.place & picture_.rect();
     underPointer_ = picture_.copy(visible);
     underPointer_.setOffset(visible.topLeft());
@@ -139,22 +138,10 @@ void Capture::DrawPointer(const uint32_t* pixels) {
     QPainter(&picture_).drawImage(pointer_.place.topLeft(), pointer);
 }
 
-void Capture::ErasePointer() {
+void XCapture::ErasePointer() {
     if (underPointer_.isNull()) return;
     QPainter(&picture_).drawImage(underPointer_.offset(), underPointer_);
     underPointer_ = {};
-}
-
-CapturedFrame Capture::Describe(const QRect& changed) {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return {.pixels = picture_.constBits(),
-            .bytesPerRow = static_cast<int>(picture_.bytesPerLine()),
-            .width = picture_.width(),
-            .height = picture_.height(),
-            .firstChangedRow = changed.top(),
-            .changedRows = changed.height(),
-            .newStream = std::exchange(isFirst_, false),
-            .timestampUs = std::chrono::duration_cast<std::chrono::microseconds>(now).count()};
 }
 
 }  // namespace rc

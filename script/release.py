@@ -150,10 +150,11 @@ Description: Installer of the messenger MorvaneTalk
 
 
 def name_libraries(program, work):
-    """The Debian packages with the libraries of all programs."""
+    """The Debian packages with the libraries of all programs. Desktops that need the module for PipeWire bring its own."""
     (work / "debian").mkdir()
     (work / "debian/control").write_text("Source: morvanetalk\n\nPackage: morvanetalk\nArchitecture: any\n")
-    programs = [file for file in program.rglob("*") if file.is_file() and file.open("rb").read(4) == b"\x7fELF"]
+    programs = [file for file in program.rglob("*") if file.is_file() and file.open("rb").read(4) == b"\x7fELF"
+                and file.name != "qz_remote_pipewire.so"]
     programs.append((BUILD / "bin/MorvaneTalk-Setup").absolute())
     found = run("dpkg-shlibdeps", "-O", *[f"-e{file}" for file in programs], cwd=work, stderr=subprocess.DEVNULL)
     return found.decode().strip().removeprefix("shlibs:Depends=")

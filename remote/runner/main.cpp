@@ -20,6 +20,7 @@
 #include "remote/common/Settings.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
+#include "remote/runner/desktop/PipeWireModule.h"
 
 namespace {
 
@@ -41,6 +42,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
     const FreshKeys keys;  // a viewer could be holding one down
+    rc::PipeWireModule::Instance();  // this version's
     rc::OpenLogFile();
     const std::string server = GetServer();
     rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");

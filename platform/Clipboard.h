@@ -5,6 +5,7 @@
 
 #include <QString>
 #include <QStringList>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 
@@ -31,6 +32,19 @@ public:
 
     // Whether exactly these files, written here, are still what any program would paste. Never waits.
     virtual bool HoldsFiles(const QStringList& paths) const = 0;
+
+    // ---- For typing where a text can only be pasted. What the user has copied comes back a second after the
+    // last one, and nothing else here tells of them.
+
+    // Puts the text there, and presses the keys that paste it once programs know of it. False when none reads
+    // it in this time.
+    virtual bool Paste(const QString& text, const std::function<void()>& pressKeys,
+                       std::chrono::milliseconds patience) = 0;
+
+    // Brings back at once what the user has copied, and waits a moment until programs know of that.
+    virtual void GiveBack() = 0;
+
+    // ----
 
     // For the program's end: leaves what was written here to the desktop's clipboard manager, if it takes it
     // within half a second. Nothing is read or written from then on.

@@ -10,6 +10,8 @@
 #include <future>
 #include <utility>
 
+#include "platform/XPasting.h"
+
 namespace {
 
 constexpr char kSelection[] = "CLIPBOARD";
@@ -49,6 +51,7 @@ struct XClipboard::Line {
     const uint8_t ownerEvent = xcb_get_extension_data(server.connection, &xcb_xfixes_id)->first_event;
     XSelectionReader reader{server};
     XSelectionOwner owner{server, kSelection};
+    XPasting pasting{server, reader, owner};
 };
 
 XClipboard::XClipboard(const char* display) : wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
@@ -72,6 +75,7 @@ void XClipboard::ReadText(std::function<void(const QString& text)> onRead) {
 void XClipboard::Read(const char* form, XSelectionReader::OnRead onRead) {
     Post([this, form, onRead = std::move(onRead)] {
         if (!line_) return onRead({});
+        if (line_->pasting.IsLent()) return onRead(line_->pasting.GetUsersContent(form));
         if (line_->owner.IsOwner()) return onRead(line_->owner.GetContent(form));
         line_->reader.Read(kSelection, form, onRead);
     });
@@ -94,6 +98,7 @@ bool XClipboard::Write(const XSelectionOwner::Forms& forms, const QStringList& f
     std::promise<bool> isWritten;
     Post([&] {
         if (line_) {
+            line_->pasting.Forget();
             line_->owner.Claim(forms);
             HandleEvents();
         }
@@ -114,10 +119,45 @@ void XClipboard::SetHeldFiles(const QStringList& paths) {
     heldFiles_ = paths;
 }
 
+bool XClipboard::Paste(const QString& text, const std::function<void()>& pressKeys,
+                       std::chrono::milliseconds patience) {
+    constexpr auto kPatienceWithDesktop = std::chrono::seconds(1);
+    struct Steps {
+        std::promise<void> known, read;
+    };
+    const auto steps = std::make_shared<Steps>();
+    const auto waitFor = [](std::promise<void>& step, std::chrono::milliseconds limit) {
+        return step.get_future().wait_for(limit) == std::future_status::ready;
+    };
+    Post([this, steps, bytes = text.toUtf8()] {
+        if (line_) {
+            line_->pasting.Paste(bytes, {.onKnown = [steps] { steps->known.set_value(); },
+                                         .onRead = [steps] { steps->read.set_value(); }});
+        }
+    });
+    if (!waitFor(steps->known, kPatienceWithDesktop)) return false;
+    pressKeys();
+    return waitFor(steps->read, patience);
+}
+
+void XClipboard::GiveBack() {
+    constexpr auto kPatience = std::chrono::milliseconds(100);  // the desktop reads texts, but no files
+    const auto isKnown = std::make_shared<std::promise<void>>();
+    Post([this, isKnown] {
+        if (!line_ || !line_->pasting.IsLent()) return isKnown->set_value();
+        line_->pasting.GiveBack({.onKnown = [isKnown] { isKnown->set_value(); }});
+    });
+    isKnown->get_future().wait_for(kPatience);
+}
+
 void XClipboard::HandOver() {
     constexpr auto kPatience = std::chrono::milliseconds(500);
     const auto isTaken = std::make_shared<std::promise<void>>();
     Post([this, isTaken] {
+        if (line_ && line_->pasting.IsLent()) {
+            line_->pasting.GiveBack({});
+            HandleEvents();
+        }
         if (!line_ || !line_->owner.IsOwner()) return isTaken->set_value();
         line_->reader.Read(
             "CLIPBOARD_MANAGER", "SAVE_TARGETS", [isTaken](const auto&) { isTaken->set_value(); },
@@ -173,10 +213,12 @@ void XClipboard::Handle(const xcb_generic_event_t& event) {
     const uint8_t type = event.response_type & 0x7F;
     if (type == line_->ownerEvent) {
         line_->owner.OnOwner(reinterpret_cast<const xcb_xfixes_selection_notify_event_t&>(event));
+        if (line_->pasting.OnOwner()) return;
         if (!line_->owner.IsOwner()) SetHeldFiles({});
         ++changeCount_;
     } else if (type == XCB_SELECTION_REQUEST) {
         line_->owner.OnRequest(reinterpret_cast<const xcb_selection_request_event_t&>(event));
+        line_->pasting.OnRequest(reinterpret_cast<const xcb_selection_request_event_t&>(event));
     } else if (type == XCB_SELECTION_NOTIFY) {
         line_->reader.OnSelection(reinterpret_cast<const xcb_selection_notify_event_t&>(event));
     } else if (type == XCB_PROPERTY_NOTIFY) {
@@ -187,7 +229,8 @@ void XClipboard::Handle(const xcb_generic_event_t& event) {
 
 void XClipboard::Wait() {
     constexpr int kPeriodMs = 500;
-    const bool isBusy = line_ && (line_->reader.IsReading() || line_->owner.IsSending());
+    const bool isBusy =
+        line_ && (line_->reader.IsReading() || line_->owner.IsSending() || line_->pasting.IsLent());
     std::array sources = {pollfd{wakeUp_, POLLIN, 0},
                           pollfd{line_ ? xcb_get_file_descriptor(line_->server.connection) : -1, POLLIN, 0}};
     poll(sources.data(), sources.size(), isBusy ? kPeriodMs : -1);
@@ -196,6 +239,7 @@ void XClipboard::Wait() {
     if (!line_) return;
     line_->reader.CheckPatience();
     line_->owner.CheckPatience();
+    line_->pasting.CheckTime();
     if (!xcb_connection_has_error(line_->server.connection)) return;
     line_->reader.GiveUpAll();
     line_.reset();

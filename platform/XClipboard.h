@@ -24,6 +24,9 @@ public:
     bool WriteFiles(const QStringList& paths) override;
     bool WriteText(const QString& text) override;
     bool HoldsFiles(const QStringList& paths) const override;
+    bool Paste(const QString& text, const std::function<void()>& pressKeys,
+               std::chrono::milliseconds patience) override;
+    void GiveBack() override;
     void HandOver() override;
 
 private:

@@ -34,6 +34,14 @@ void XSelectionOwner::Claim(const Forms& forms) {
         xcb_get_selection_owner_reply(server_.connection, request, nullptr));
 }
 
+void XSelectionOwner::LetGo() {
+    const auto request = xcb_get_selection_owner(server_.connection, selection_);
+    const XReply<xcb_get_selection_owner_reply_t> answer(
+        xcb_get_selection_owner_reply(server_.connection, request, nullptr));
+    if (!answer || answer->owner != window_) return;
+    xcb_set_selection_owner(server_.connection, XCB_WINDOW_NONE, selection_, XCB_CURRENT_TIME);
+}
+
 std::vector<xcb_atom_t> XSelectionOwner::GetForms() const {
     std::vector<xcb_atom_t> forms;
     for (const auto& [form, content] : contents_) forms.push_back(form);
@@ -55,6 +63,7 @@ void XSelectionOwner::OnOwner(const xcb_xfixes_selection_notify_event_t& event) 
 }
 
 void XSelectionOwner::OnRequest(const xcb_selection_request_event_t& event) {
+    if (event.owner != window_) return;
     // Old programs name no property.
     const Place place{event.requestor, event.property ? event.property : event.target};
     const bool isGiven = event.target == several_ ? GiveSeveral(place) : Give(event.target, place);

@@ -22,6 +22,7 @@ public:
 
     // Takes the selection over. Whether that has worked is known when the events that then wait are handled.
     void Claim(const Forms& forms);
+    void LetGo();  // unless somebody else has taken it
     bool IsOwner() const { return ownerSince_ != XCB_CURRENT_TIME; }
 
     std::vector<xcb_atom_t> GetForms() const;
@@ -32,7 +33,7 @@ public:
     void CheckPatience();
 
     void OnOwner(const xcb_xfixes_selection_notify_event_t& event);
-    void OnRequest(const xcb_selection_request_event_t& event);
+    void OnRequest(const xcb_selection_request_event_t& event);  // which may be for another owner
     void OnProperty(const xcb_property_notify_event_t& event);
 
 private:

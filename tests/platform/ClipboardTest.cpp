@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <xcb/xfixes.h>
 
 #include <QProcess>
 #include <chrono>
 #include <future>
+#include <thread>
 
 #include "platform/ManualClock.h"
 #include "platform/XClipboard.h"
@@ -35,15 +37,16 @@ protected:
     // Goes on in the background until somebody else copies.
     void CopyElsewhere(const char* form, const QByteArray& content) {
         const uint64_t before = clipboard_->GetChangeCount();
+        other_.waitForFinished();  // once somebody else has copied
         other_.start("xclip", {"-display", display_, "-selection", "clipboard", "-t", form, "-quiet"});
         other_.write(content);
         other_.closeWriteChannel();
         EXPECT_TRUE(WaitUntil([&] { return clipboard_->GetChangeCount() != before; }));
     }
 
-    QByteArray PasteElsewhere(const char* form) {
+    QByteArray PasteElsewhere(const char* form, const char* selection = "clipboard") {
         QProcess program;
-        program.start("xclip", {"-display", display_, "-selection", "clipboard", "-t", form, "-o"});
+        program.start("xclip", {"-display", display_, "-selection", selection, "-t", form, "-o"});
         program.waitForFinished();
         return program.readAllStandardOutput();
     }
@@ -63,6 +66,45 @@ protected:
     QByteArray display_;
     std::unique_ptr<XClipboard> clipboard_;
     QProcess other_;
+};
+
+// With a desktop that reads each text as soon as it is there, to keep it.
+class PastedTextTest : public ClipboardTest {
+protected:
+    PastedTextTest() : desktop_(ConnectToX(display_.constData())) {
+        const XServer server = {desktop_.get(), GetXRoot(desktop_.get())};
+        const xcb_window_t window = MakeHiddenXWindow(server);
+        xcb_change_property(desktop_.get(), XCB_PROP_MODE_REPLACE, server.root,
+                            FindXAtom(server, "_NET_SUPPORTING_WM_CHECK"), XCB_ATOM_WINDOW, 32, 1, &window);
+        const xcb_atom_t clipboard = FindXAtom(server, "CLIPBOARD"), text = FindXAtom(server, "UTF8_STRING");
+        free(xcb_xfixes_query_version_reply(desktop_.get(), xcb_xfixes_query_version(desktop_.get(), 1, 0),
+                                            nullptr));
+        xcb_xfixes_select_selection_input(desktop_.get(), window, clipboard,
+                                          XCB_XFIXES_SELECTION_EVENT_MASK_SET_SELECTION_OWNER);
+        const uint8_t ownerEvent = xcb_get_extension_data(desktop_.get(), &xcb_xfixes_id)->first_event;
+        xcb_flush(desktop_.get());
+        thread_ = std::jthread([=, this](std::stop_token isOver) {
+            while (!isOver.stop_requested()) {
+                std::this_thread::sleep_for(1ms);
+                const XReply<xcb_generic_event_t> event(xcb_poll_for_event(desktop_.get()));
+                if (!event || event->response_type != ownerEvent) continue;
+                xcb_convert_selection(desktop_.get(), window, clipboard, text, text, XCB_CURRENT_TIME);
+                xcb_flush(desktop_.get());
+            }
+        });
+    }
+
+    void Paste(const QString& text) {
+        const auto paste = [&] {
+            EXPECT_EQ(PasteElsewhere("UTF8_STRING"), text);
+            EXPECT_EQ(PasteElsewhere("UTF8_STRING", "primary"), text) << "as terminals do";
+        };
+        EXPECT_TRUE(clipboard_->Paste(text, paste, 20s));
+    }
+
+private:
+    const XConnection desktop_;
+    std::jthread thread_;
 };
 
 }  // namespace
@@ -139,6 +181,38 @@ TEST_F(ClipboardTest, LeavesItsContentToTheDesktopWhenTheProgramEnds) {
 
     manager.terminate();
     manager.waitForFinished();
+}
+
+TEST_F(PastedTextTest, LeavesTheUserWhatHeHasCopied) {
+    ManualClock clock;
+    for (const auto& [form, copy] : std::vector<std::pair<const char*, std::function<void()>>>{
+             {"text/uri-list", [&] { clipboard_->WriteFiles({"/home/kim/받은 파일 #1.pdf"}); }},
+             {"UTF8_STRING", [&] { CopyElsewhere("UTF8_STRING", "a text"); }}}) {
+        SCOPED_TRACE(form);
+        copy();
+        const uint64_t changes = clipboard_->GetChangeCount();
+        const QByteArray content = PasteElsewhere(form);
+        const QStringList files = ReadFiles().get();
+        const QString text = ReadText().get();
+
+        Paste("안");
+        Paste("녕");
+
+        EXPECT_EQ(ReadFiles().get(), files);
+        EXPECT_EQ(ReadText().get(), text);
+        clock.Advance(1s);
+        EXPECT_TRUE(WaitUntil([&] { return PasteElsewhere(form) == content; }));
+        EXPECT_EQ(clipboard_->GetChangeCount(), changes);
+    }
+
+    Paste("안");
+    clipboard_->GiveBack();
+    EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "a text");
+
+    Paste("안");
+    CopyElsewhere("UTF8_STRING", "another");
+    clipboard_->GiveBack();
+    EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "another");
 }
 
 TEST(Clipboard, IsEmptyAndTakesNothingWithoutAnXServer) {

@@ -1,0 +1,106 @@
+#include "platform/XPasting.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <string_view>
+#include <utility>
+
+#include "platform/Clock.h"
+
+namespace {
+
+constexpr int64_t kLoanMs = 1000;
+
+constexpr char kText[] = "UTF8_STRING", kPlainText[] = "text/plain;charset=utf-8";
+
+// Texts, files and pictures.
+constexpr std::array kKeptForms = {kText, kPlainText, "text/uri-list", "x-special/gnome-copied-files",
+                                   "image/png"};
+
+}  // namespace
+
+XPasting::XPasting(const XServer& server, XSelectionReader& reader, XSelectionOwner& clipboard)
+    : server_(server), reader_(reader), clipboard_(clipboard), allForms_(FindXAtom(server, "TARGETS")) {}
+
+void XPasting::Paste(const QByteArray& text, Listener listener) {
+    const auto offer = [=, this] {
+        const XSelectionOwner::Forms forms = {{kText, text}, {kPlainText, text}};
+        if (!selection_) selection_.emplace(server_, "PRIMARY");
+        selection_->Claim(forms);
+        Claim(forms, listener);
+        lastPasteMs_ = TickMs();
+    };
+    IsLent() ? offer() : KeepUsersContent(offer);
+}
+
+void XPasting::KeepUsersContent(std::function<void()> onKept) {
+    const auto content = std::make_shared<XSelectionOwner::Forms>();
+    for (const char* const form : kKeptForms) {
+        const auto keep = [=, this](const QByteArray& bytes) {
+            content->emplace_back(form, bytes);
+            if (content->size() < kKeptForms.size()) return;
+            std::erase_if(*content, [](const auto& each) { return each.second.isEmpty(); });
+            usersContent_ = *content;
+            onKept();
+        };
+        clipboard_.IsOwner() ? keep(clipboard_.GetContent(form)) : reader_.Read("CLIPBOARD", form, keep);
+    }
+}
+
+QByteArray XPasting::GetUsersContent(const char* form) const {
+    for (const auto& [name, content] : *usersContent_) {
+        if (std::string_view(name) == form) return content;
+    }
+    return {};
+}
+
+void XPasting::GiveBack(Listener listener) {
+    const std::optional<XSelectionOwner::Forms> content = usersContent_;
+    Forget();
+    if (content) Claim(*content, std::move(listener));
+}
+
+void XPasting::CheckTime() {
+    if (IsLent() && TickMs() - lastPasteMs_ >= kLoanMs) GiveBack({});
+}
+
+void XPasting::Forget() {
+    if (!IsLent()) return;
+    usersContent_.reset();
+    selection_->LetGo();
+    listener_ = {};
+}
+
+void XPasting::Claim(const XSelectionOwner::Forms& forms, Listener listener) {
+    listener_ = std::move(listener);
+    ++expectedNews_;
+    clipboard_.Claim(forms);
+}
+
+bool XPasting::OnOwner() {
+    if (expectedNews_ == 0) {
+        Forget();
+        return false;
+    }
+    // Somebody may have copied something just before: that is lost.
+    if (clipboard_.IsOwner()) --expectedNews_;
+    return true;
+}
+
+void XPasting::OnRequest(const xcb_selection_request_event_t& event) {
+    if (selection_) selection_->OnRequest(event);
+    if (event.target == allForms_) return;
+    if (!listener_.onKnown) {
+        if (const auto onRead = std::exchange(listener_.onRead, {})) onRead();
+    } else if (IsOfDesktop(event.requestor)) {
+        std::exchange(listener_.onKnown, {})();
+    }
+}
+
+// Its window manager reads for it.
+bool XPasting::IsOfDesktop(xcb_window_t window) const {
+    const std::vector<uint32_t> manager = GetXProperty(server_, server_.root, "_NET_SUPPORTING_WM_CHECK");
+    const uint32_t ownNumber = xcb_get_setup(server_.connection)->resource_id_mask;
+    return !manager.empty() && (manager.front() & ~ownNumber) == (window & ~ownNumber);
+}

@@ -241,7 +241,7 @@ void TextTyper::TidyUp() {
     }
 }
 
-bool TextTyper::Type(QString text, std::unique_lock<InputArbiter>& turn) {
+bool TextTyper::Type(QString text, std::unique_lock<Hands>& turn) {
     const Keyboard keyboard(connection_);
     const std::vector<uint8_t> spareCodes = keyboard.FindSpareCodes();
     if (spareCodes.size() < 2) return false;
@@ -265,7 +265,7 @@ bool TextTyper::TapAll(std::span<const uint8_t> codes) {
 }
 
 bool TextTyper::TypePieces(std::u32string_view text, std::span<const uint8_t> spareCodes,
-                           std::unique_lock<InputArbiter>& turn) {
+                           std::unique_lock<Hands>& turn) {
     ProgramInFront program(connection_);
     const auto catchUp = [&] {
         const bool isDone = program.CatchUp(isHanging_ ? kPatienceWithHanging : kPatience, isInterrupted_);

@@ -22,14 +22,14 @@ public:
               std::function<bool()> isInterrupted);
 
     // Lends the turn to others between the pieces. False when not all of it was typed.
-    bool Type(QString text, std::unique_lock<InputArbiter>& turn);
+    bool Type(QString text, std::unique_lock<Hands>& turn);
 
     // Takes away the letters that a program left there that was killed. Needs the arbiter's lock.
     void TidyUp();
 
 private:
     bool TypePieces(std::u32string_view text, std::span<const uint8_t> spareCodes,
-                    std::unique_lock<InputArbiter>& turn);
+                    std::unique_lock<Hands>& turn);
     bool TapAll(std::span<const uint8_t> codes);
 
     xcb_connection_t* const connection_;

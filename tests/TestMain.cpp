@@ -14,6 +14,7 @@ int main(int argc, char** argv) {
     qputenv("XDG_CONFIG_HOME", home.filePath(".config").toUtf8());
     qputenv("XDG_DATA_HOME", home.filePath(".local/share").toUtf8());
     qputenv("QT_QPA_PLATFORM", "offscreen");
+    qunsetenv("WAYLAND_DISPLAY");
 
     const QApplication application(argc, argv);
     return RUN_ALL_TESTS();

@@ -6,7 +6,9 @@
 #include <mutex>
 #include <string_view>
 
+#include "platform/DesktopPortal.h"
 #include "remote/runner/desktop/Monitors.h"
+#include "remote/runner/desktop/SharedDesktop.h"
 
 namespace rc {
 
@@ -16,6 +18,16 @@ namespace {
 const DisplayInfo* FindBy(const std::vector<DisplayInfo>& displays, auto member, const auto& value) {
     const auto found = std::ranges::find(displays, value, member);
     return found == displays.end() ? nullptr : &*found;
+}
+
+// Which one the user takes for his first isn't told.
+std::vector<DisplayInfo> ListSharedMonitors() {
+    std::vector<DisplayInfo> displays;
+    for (const SharedMonitor& monitor : SharedDesktop::Instance().GetMonitors()) {
+        const bool isFirst = displays.empty();
+        displays.push_back({static_cast<int>(displays.size()), monitor.place, isFirst, monitor.name});
+    }
+    return displays;
 }
 
 }  // namespace
@@ -79,6 +91,7 @@ std::vector<DisplayInfo> ListMonitors(xcb_connection_t* connection) {
 }
 
 std::vector<DisplayInfo> ListMonitors() {
+    if (UsesPortal()) return ListSharedMonitors();
     const std::shared_ptr<xcb_connection_t> connection = ShareScreenConnection();
     return connection ? ListMonitors(connection.get()) : std::vector<DisplayInfo>();
 }

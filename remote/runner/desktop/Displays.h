@@ -18,7 +18,8 @@ struct DisplayInfo {
     bool operator==(const DisplayInfo&) const = default;
 };
 
-// Empty without a display server, and under one that shows us only black.
+// Empty without a display server, and under one that shows us only black. Where the desktop asks its user
+// what we may see, those that he has allowed.
 std::vector<DisplayInfo> ListMonitors();
 
 // Null when there is none of that name, or of that number.

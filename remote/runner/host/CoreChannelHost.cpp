@@ -145,6 +145,7 @@ MethodAnswer CoreChannelHost::RespondFileAsk(const rcjson::Value& arguments) {
 void CoreChannelHost::OnState(const StateReport& report) {
     rcjson::Object arguments{{"state", report.state}, {"ownDevice", report.ownDevice}};
     if (report.detail) arguments["detail"] = *report.detail;
+    if (report.viewOnly) arguments["viewOnly"] = true;
     if (!report.peer.empty()) arguments["peer"] = report.peer;
     if (report.update) {
         arguments["updateAvailable"] = true;

@@ -2,14 +2,20 @@
 
 #include <algorithm>
 
+#include "platform/DesktopPortal.h"
 #include "platform/ScreenLock.h"
+#include "platform/WhileAlive.h"
 #include "remote/common/Log.h"
 #include "remote/common/Origin.h"
 #include "remote/common/Text.h"
+#include "remote/runner/desktop/SharedDesktop.h"
 
 namespace rc {
 
 namespace {
+
+constexpr char kOnlySeen[] =
+    "상대방은 화면만 볼 수 있어요. 조작도 맡기려면 다시 시작해서 [원격 조종 허용]을 켜 주세요.";
 
 bool NeedsApproval(HostMode mode, bool isCodeTyped, const ExchangeResult& session) {
     if (mode != HostMode::Guest) return session.guestApprovalRequired.value_or(false);
@@ -85,10 +91,41 @@ void RemoteHostCore::BeginWaiting() {
     mode_ = launch.mode;
     if (launch.problem) return Report("error", launch.problem);
     isBusy_ = true;
+    // Nobody is there to answer who sits at another device of his.
+    if (UsesPortal() && mode_ != HostMode::OwnDevice) {
+        asked_ = std::move(launch);
+        return AskDesktop();
+    }
     Report("starting");
     // Where nobody can see the screen, nobody gets a number to read out.
     if (ListMonitors().empty()) return Report("error", "캡처 가능한 디스플레이 없음");
     asked_ = std::move(launch);
+    AskBackend();
+}
+
+void RemoteHostCore::AskDesktop() {
+    Report("starting", "이어서 뜨는 창에서 [원격 조종 허용]을 켜고 [공유]를 눌러 주세요.");
+    SharedDesktop& desktop = SharedDesktop::Instance();
+    desktop.SetOnClosed(WhileAlive(anchor_.GetTarget(), [this] { Stop(); }));
+    desktop.Ask(WhileAlive(anchor_.GetTarget(), [this](bool isAllowed) {
+        if (!isAllowed) {
+            asked_.reset();
+            return Report("error", "화면 공유를 허용하지 않아서 끝냈어요.");
+        }
+        if (mode_ == HostMode::Host) ChooseSharedMonitors();
+        AskBackend();
+    }));
+}
+
+// The user has chosen them in the desktop's own question.
+void RemoteHostCore::ChooseSharedMonitors() {
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    Choice& choice = choice_.emplace();
+    choice.selected = ShareTarget::Of(*FindPrimary(displays));
+    for (const DisplayInfo& display : displays) choice.approved.push_back(ShareTarget::Of(display));
+}
+
+void RemoteHostCore::AskBackend() {
     asked_->ask(backend_, [this](const ExchangeResult& result) { OnExchanged(result); });
 }
 
@@ -98,6 +135,8 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
+    ExchangeResult session = result;
+    session.viewOnly = session.viewOnly || IsOnlySeen();
     peer_ = result.peerUserName;
     ++counters_.transferScope;
     const UiAnchor::Target target = anchor_.GetTarget();
@@ -123,7 +162,7 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
                     PostToUi(target, [onAnswer = std::move(onAnswer)] { LockScreen(onAnswer); });
                 }},
         HostSession::Terms{.mode = launch.mode,
-                           .session = result,
+                           .session = session,
                            .needsApproval = NeedsApproval(launch.mode, launch.isCodeTyped, result),
                            .holdForSource = launch.holdForSource});
     // The user was quicker than the backend.
@@ -165,13 +204,23 @@ void RemoteHostCore::OnFinished() {
     if (waiting_) BeginWaiting();
 }
 
+// The user has left the switch for control off, as it is at first.
+bool RemoteHostCore::IsOnlySeen() const {
+    return UsesPortal() && !SharedDesktop::Instance().MayControl();
+}
+
 void RemoteHostCore::Report(const std::string& state, const std::optional<std::string>& detail) {
-    if (state == "ended" || state == "error") isBusy_ = false;
+    const bool isOnlySeen = state == "connected" && IsOnlySeen();
+    if (state == "ended" || state == "error") {
+        isBusy_ = false;
+        if (UsesPortal()) SharedDesktop::Instance().Close();
+    }
     if (!onState_) return;
     const bool mayHaveUpdate = state == "error" || state == "notice";
     const bool isAboutPeer = state == "awaitingApproval" || state == "connected";
     onState_({.state = state,
-              .detail = detail,
+              .detail = isOnlySeen ? kOnlySeen : detail,
+              .viewOnly = isOnlySeen,
               .ownDevice = mode_ == HostMode::OwnDevice,
               .peer = isAboutPeer ? peer_ : "",
               .update = mayHaveUpdate ? update_ : std::nullopt});

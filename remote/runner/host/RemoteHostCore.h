@@ -2,10 +2,10 @@
 // never waits, except at the program's end.
 //
 // What the screens hear of a session, in this order:
-//     "starting"
+//     "starting"          with what to answer, where the desktop itself asks the user
 //     "waiting"           with the number to read out; or, later, that the line is away, or that he has left
 //     "awaitingApproval"  somebody is there; with the name that he has for this PC
-//     "connected"
+//     "connected"         with a word on it when he can only look
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"
 //     "error"             with a text for the user, in place of "ended"
 // "notice" comes at any time, and changes nothing.
@@ -28,6 +28,7 @@ namespace rc {
 struct StateReport {
     std::string state;
     std::optional<std::string> detail;
+    bool viewOnly = false;  // his desktop lets nobody control it
     bool ownDevice = false;
     std::string peer{};  // who sees this PC, or wants to; empty when the backend doesn't know
 
@@ -117,8 +118,12 @@ private:
 
     void Begin(Launch launch);
     void BeginWaiting();
+    void AskDesktop();
+    void ChooseSharedMonitors();
+    void AskBackend();
     void OnExchanged(const ExchangeResult& result);
     void OnFinished();
+    bool IsOnlySeen() const;
     void Report(const std::string& state, const std::optional<std::string>& detail = {});
     std::optional<ShareTarget> FindSource(const SourceId& source) const;
 
@@ -132,7 +137,7 @@ private:
     GuestUpdate updater_;
     BackendClient backend_;
     std::optional<Launch> waiting_;  // for the end of the session before
-    std::optional<Launch> asked_;    // the backend hasn't answered yet
+    std::optional<Launch> asked_;    // the desktop's user or the backend hasn't answered yet
     HostMode mode_ = HostMode::Host;
     std::string peer_;
     bool isBusy_ = false;  // a session has begun, and the user hasn't heard of its end

@@ -1,0 +1,208 @@
+#include "remote/runner/desktop/SharedDesktop.h"
+
+#include <fcntl.h>
+
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
+#include <QDBusReply>
+#include <QDBusUnixFileDescriptor>
+#include <QGuiApplication>
+#include <QWindow>
+#include <algorithm>
+#include <utility>
+
+#include "platform/DesktopPortal.h"
+#include "platform/Task.h"
+#include "remote/common/Log.h"
+
+namespace rc {
+
+namespace {
+
+constexpr char kService[] = "org.freedesktop.portal.Desktop";
+constexpr char kPath[] = "/org/freedesktop/portal/desktop";
+constexpr char kRemoteDesktop[] = "org.freedesktop.portal.RemoteDesktop";
+constexpr char kScreenCast[] = "org.freedesktop.portal.ScreenCast";
+constexpr char kSession[] = "org.freedesktop.portal.Session";
+constexpr int kPatienceMs = 1000;
+
+using Results = std::optional<QVariantMap>;
+
+struct Step {
+    const char* interface;
+    const char* method;
+    QVariantList arguments;
+    QVariantMap options;
+};
+
+Answer<Results> AskPortal(DesktopPortal& portal, const Step& step) {
+    return Answer<Results>([&portal, &step](auto onAnswer) {
+        portal.Ask(step.interface, step.method, step.arguments, step.options, std::move(onAnswer));
+    });
+}
+
+// The question has to stand above our window, which may stay above all others.
+QString DescribeParent() {
+    for (const QWindow* window : QGuiApplication::topLevelWindows()) {
+        const bool isSeen = window->isVisible() && window->type() == Qt::Window;
+        if (isSeen) return "x11:" + QString::number(window->winId(), 16);
+    }
+    return "";
+}
+
+struct Stream {
+    uint32_t id = 0;
+    QVariantMap properties;
+};
+
+const QDBusArgument& operator>>(const QDBusArgument& argument, Stream& stream) {
+    argument.beginStructure();
+    argument >> stream.id >> stream.properties;
+    argument.endStructure();
+    return argument;
+}
+
+// They come in any order.
+std::vector<SharedMonitor> ReadMonitors(const QVariant& streams) {
+    std::vector<SharedMonitor> monitors;
+    for (const Stream& stream : qdbus_cast<QList<Stream>>(streams)) {
+        const QPoint position = qdbus_cast<QPoint>(stream.properties["position"]);
+        const QSize size = qdbus_cast<QSize>(stream.properties["size"]);
+        monitors.push_back({.stream = stream.id,
+                            .place = QRect(position, size),
+                            .name = "stream-" + std::to_string(stream.id)});
+    }
+    std::ranges::sort(monitors, {}, [](const SharedMonitor& monitor) {
+        return std::pair(monitor.place.x(), monitor.place.y());
+    });
+    return monitors;
+}
+
+}  // namespace
+
+// Whoever destroys it takes it from the screen.
+struct SharedDesktop::Question {
+    std::function<void(bool isAllowed)> onAnswer;
+    DesktopPortal portal{};
+    UiAnchor anchor{};
+    Tasks tasks{};
+};
+
+SharedDesktop::SharedDesktop() = default;
+SharedDesktop::~SharedDesktop() = default;
+
+SharedDesktop& SharedDesktop::Instance() {
+    static auto* const instance = new SharedDesktop;
+    return *instance;
+}
+
+// ---- UI thread
+
+void SharedDesktop::Ask(std::function<void(bool isAllowed)> onAnswer) {
+    question_ = std::make_unique<Question>(std::move(onAnswer));
+    question_->tasks.Run(AskUser());
+}
+
+Task<> SharedDesktop::AskUser() {
+    const bool isAllowed = co_await Begin();
+    PostToUi(question_->anchor.GetTarget(), [this, isAllowed] { Finish(isAllowed); });  // it ends this task
+}
+
+Task<bool> SharedDesktop::Begin() {
+    static int count = 0;
+    const QString token = "qz" + QString::number(++count);
+    const Step creation = {kRemoteDesktop, "CreateSession", {}, {{"session_handle_token", token}}};
+    const Results created = co_await AskPortal(question_->portal, creation);
+    if (!created) co_return false;
+    const QString session = created->value("session_handle").toString();
+    Replace({.session = session});
+    QDBusConnection::sessionBus().connect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
+
+    constexpr uint kKeyboardAndPointer = 3, kMonitors = 1, kPointerDrawnIn = 2;
+    const QVariant handle = QVariant::fromValue(QDBusObjectPath(session));
+    const QVariantMap sources = {{"types", kMonitors}, {"multiple", true}, {"cursor_mode", kPointerDrawnIn}};
+    const Step steps[] = {{kRemoteDesktop, "SelectDevices", {handle}, {{"types", kKeyboardAndPointer}}},
+                          {kScreenCast, "SelectSources", {handle}, sources},
+                          {kRemoteDesktop, "Start", {handle, DescribeParent()}, {}}};
+    Results results;
+    for (const Step& step : steps) {
+        results = co_await AskPortal(question_->portal, step);
+        if (!results) co_return false;
+    }
+    Share share = {.session = session,
+                   .monitors = ReadMonitors(results->value("streams")),
+                   .mayControl = results->value("devices").toUInt() == kKeyboardAndPointer};
+    Log(LogLevel::Info, "[portal] 화면 공유 허용 — 모니터 %zu개, 조종 %s", share.monitors.size(),
+        share.mayControl ? "허용" : "안 함");
+    const bool isShared = !share.monitors.empty();
+    Replace(std::move(share));
+    co_return isShared;
+}
+
+void SharedDesktop::Finish(bool isAllowed) {
+    const std::unique_ptr<Question> question = std::move(question_);
+    if (isAllowed) {
+        keepAwake_.emplace("이 PC의 화면을 공유하고 있어요");
+    } else {
+        Close();
+    }
+    question->onAnswer(isAllowed);
+}
+
+void SharedDesktop::OnClosed() {
+    if (question_) return Finish(false);
+    Log(LogLevel::Info, "[portal] 데스크톱에서 화면 공유를 끝냄");
+    if (onClosed_) onClosed_();
+}
+
+void SharedDesktop::Close() {
+    question_.reset();
+    keepAwake_.reset();
+    const QString session = Replace({}).session;
+    if (session.isEmpty()) return;
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    bus.disconnect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
+    bus.send(QDBusMessage::createMethodCall(kService, session, kSession, "Close"));
+}
+
+// ---- Any thread
+
+SharedDesktop::Share SharedDesktop::GetShare() const {
+    const std::lock_guard guard(lock_);
+    return share_;
+}
+
+SharedDesktop::Share SharedDesktop::Replace(Share share) {
+    const std::lock_guard guard(lock_);
+    return std::exchange(share_, std::move(share));
+}
+
+std::vector<SharedMonitor> SharedDesktop::GetMonitors() const {
+    return GetShare().monitors;
+}
+
+bool SharedDesktop::MayControl() const {
+    return GetShare().mayControl;
+}
+
+QDBusMessage SharedDesktop::Call(const char* interface, const char* method,
+                                 const QVariantList& arguments) const {
+    const QString session = GetShare().session;
+    if (session.isEmpty()) return {};
+    QDBusMessage call = QDBusMessage::createMethodCall(kService, kPath, interface, method);
+    call.setArguments(QVariantList{QVariant::fromValue(QDBusObjectPath(session)), QVariantMap()} + arguments);
+    return QDBusConnection::sessionBus().call(call, QDBus::Block, kPatienceMs);
+}
+
+int SharedDesktop::OpenPipeWire() {
+    const QDBusReply<QDBusUnixFileDescriptor> reply = Call(kScreenCast, "OpenPipeWireRemote", {});
+    return reply.isValid() ? fcntl(reply.value().fileDescriptor(), F_DUPFD_CLOEXEC, 0) : -1;
+}
+
+bool SharedDesktop::Notify(const char* method, const QVariantList& arguments) {
+    return Call(kRemoteDesktop, method, arguments).type() == QDBusMessage::ReplyMessage;
+}
+
+}  // namespace rc

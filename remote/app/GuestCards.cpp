@@ -27,6 +27,9 @@ Look GetLook(Kind kind) {
             break;
         case Kind::CodeEntry:
             return {"support", Tone::Accent, "원격지원 연결", "상담원이 알려 준 접속 코드를 입력하세요."};
+        case Kind::Permission:
+            return {"screen-share", Tone::Accent, "화면 공유 준비",
+                    "이어서 뜨는 창에서 [원격 조종 허용]을 켜고 [공유]를 눌러 주세요."};
         case Kind::Waiting:
             return {nullptr, Tone::Accent, "지원 대기 중", "상담원이 연결하면 알려 드립니다."};
         case Kind::Approval:
@@ -142,6 +145,8 @@ std::vector<QWidget*> MakeControls(const GuestCard& card, const QString& code, c
             break;
         case Kind::CodeEntry:
             return MakeCodeEntry(card.message, code, actions);
+        case Kind::Permission:
+            return {MakeButtonRow({MakeButton("계속", "main", actions.onPermit)})};
         case Kind::Waiting:
             return {MakeButtonRow({MakeButton("취소", "other", actions.onStop)})};
         case Kind::Approval:

@@ -7,7 +7,7 @@
 namespace rc {
 
 struct GuestCard {
-    enum class Kind { None, CodeEntry, Waiting, Approval, Sharing, Ended, Failed, Update };
+    enum class Kind { None, CodeEntry, Permission, Waiting, Approval, Sharing, Ended, Failed, Update };
     Kind kind = Kind::None;
     QString message{};  // empty for the card's own words
     QString peer{};     // who wants to help, or does: "이두리 님"
@@ -24,6 +24,7 @@ struct GuestCard {
 struct GuestActions {
     std::function<void(const QString& code)> onEdited;
     std::function<void()> onSubmit;
+    std::function<void()> onPermit;
     std::function<void()> onStop;
     std::function<void()> onApprove;
     std::function<void()> onDecline;

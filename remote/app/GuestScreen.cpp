@@ -4,6 +4,7 @@
 #include <QVBoxLayout>
 #include <utility>
 
+#include "platform/DesktopPortal.h"
 #include "platform/WhileAlive.h"
 #include "remote/app/FileTransferCards.h"
 #include "remote/common/Text.h"
@@ -51,13 +52,21 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
 void GuestScreen::Begin(Way way) {
     way_ = way;
     status_ = {};
-    isRunning_ = true;
     showsEnd_ = false;
     isApproved_ = false;
     codeEnd_.clear();
     download_ = Download::None;
-    if (way == Way::Issue) {
-        autoAccept_->setChecked(false);
+    // The desktop's own question covers this window: what to answer is to be read before.
+    isAnnounced_ = UsesPortal();
+    isRunning_ = !isAnnounced_;
+    if (way == Way::Issue) autoAccept_->setChecked(false);
+    isAnnounced_ ? Refresh() : Start();
+}
+
+void GuestScreen::Start() {
+    isAnnounced_ = false;
+    isRunning_ = true;
+    if (way_ == Way::Issue) {
         core_.StartGuestIssue(server_);
     } else {
         core_.StartGuest(server_, NormalizeConnectCode(code_.toStdString()), codeFrom_);
@@ -127,6 +136,7 @@ void GuestScreen::OnEnd() {
 GuestCard GuestScreen::ChooseCard() const {
     const QString message = status_.GetMessage();
     const QString peer = status_.peer.isEmpty() ? "" : status_.GetPeerName();
+    if (isAnnounced_) return {.kind = Kind::Permission};
     if (isRunning_) {
         if (status_.state == CoreState::AwaitingApproval) return {.kind = Kind::Approval, .peer = peer};
         if (status_.state == CoreState::Connected) {
@@ -166,6 +176,7 @@ GuestActions GuestScreen::MakeActions() {
     };
     return {.onEdited = onEdited,
             .onSubmit = [this] { GoOn(Way::Code); },
+            .onPermit = [this] { Start(); },
             .onStop = [this] { core_.Stop(); },
             .onApprove = [this] { core_.ApproveGuest(); },
             .onDecline = [this] { core_.DeclineGuest(); },

@@ -27,6 +27,7 @@ public:
 private:
     enum class Way { Code, Issue };  // by a number that somebody has told the user, or by one of his own
     void Begin(Way way);
+    void Start();
     void GoOn(Way way);  // after an end
     void EnterManually();
     void Install();
@@ -48,6 +49,7 @@ private:
     QString codeEnd_{};        // why there is no session by it, or none any more
     Way way_ = Way::Code;      // of the session that runs, or the last one
     CoreStatus status_{};      // of that
+    bool isAnnounced_ = false;  // that the desktop will ask, too
     bool isRunning_ = false;   // or on its way
     bool showsEnd_ = false;    // until the user goes on
     bool isApproved_ = false;  // by the switch

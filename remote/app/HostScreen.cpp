@@ -62,7 +62,7 @@ public:
           ownDevice_(std::move(ownDevice)),
           icon_(new IconView("screen-share", kIconSize, Tone::Faint)),
           title_(new CutText("", "state")),
-          detail_(new CutText("", "detail", 2)),
+          detail_(new CutText("", "detail", 3)),
           change_(MakeIconButton("swap", "공유 대상 변경", actions.onChangeSource)),
           stop_(MakeIconButton(
               "stop", ownDevice_ ? "끊기" : "세션 중단", [this] { core_.Stop(); }, Tone::Error)),

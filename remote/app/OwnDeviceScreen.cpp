@@ -15,6 +15,8 @@ namespace {
 using PairAnswer = IOwnDeviceController::PairAnswer;
 
 constexpr int kMaxWidth = 460;
+constexpr char kTitle[] = "내 기기 대기";
+constexpr char kBackToGuest[] = "원격 지원 받기로 돌아가기";
 
 QProgressBar* MakeEndlessProgress() {
     auto* bar = new QProgressBar;
@@ -32,17 +34,25 @@ QDialog* MakePairQuestion(const PairQuestion& question, QWidget& parent) {
             .arg(question.name.left(kMaxName), QString::fromStdString(question.server)),
         "text", 8);
     text->setFixedWidth(kWidth);
-    return MakeDialog(&parent, "내 기기 대기", {text}, "등록", EnterMeans::Cancel);
+    return MakeDialog(&parent, kTitle, {text}, "등록", EnterMeans::Cancel);
 }
 
 }  // namespace
+
+QWidget* MakeOwnDeviceRefusal(std::function<void()> onBackToGuest) {
+    QWidget* page =
+        MakeColumn({MakeText(kTitle, "title"),
+                    MakeParagraph("이 PC를 내 기기로 쓰려면 로그인할 때 Xorg를 골라 주세요.", "text"),
+                    MakeButton(kBackToGuest, "other", std::move(onBackToGuest))});
+    return MakeScrollArea(MakeCentredPage({page}, kMaxWidth));
+}
 
 OwnDeviceScreen::OwnDeviceScreen(RemoteCore& core, IOwnDeviceController& controller,
                                  std::function<void()> onBackToGuest)
     : core_(core),
       controller_(controller),
       onBackToGuest_(std::move(onBackToGuest)),
-      title_(MakeText("내 기기 대기", "title")),
+      title_(MakeText(kTitle, "title")),
       signIn_(new OwnDeviceSignIn(controller, onBackToGuest_)),
       place_(MakeColumn({})) {
     Fill(*this, MakeScrollArea(MakeCentredPage({title_, signIn_, place_}, kMaxWidth)));
@@ -98,7 +108,7 @@ QWidget* OwnDeviceScreen::MakePage(const Page& page) {
                                    "text")),
                  WithKey("own-device-claim",
                          MakeButton("다시 확인", "main", [this] { controller_.ClaimWaiting(); })),
-                 MakeButton("원격 지원 받기로 돌아가기", "other", onBackToGuest_)});
+                 MakeButton(kBackToGuest, "other", onBackToGuest_)});
         case View::Standby:
             return new OwnDeviceStandby(core_, controller_);
     }

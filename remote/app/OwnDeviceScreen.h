@@ -15,6 +15,10 @@ namespace rc {
 
 class OwnDeviceSignIn;
 
+// In place of all that, on a desktop that ends every session when its screen is locked, and asks its user
+// before it begins one: nobody could reach this PC from afar.
+QWidget* MakeOwnDeviceRefusal(std::function<void()> onBackToGuest);
+
 class OwnDeviceScreen : public QWidget {
 public:
     // Core and controller outlive it. The callback leads back to the support by somebody else; it is offered

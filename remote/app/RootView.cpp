@@ -6,6 +6,7 @@
 #include <QScreen>
 #include <utility>
 
+#include "platform/DesktopPortal.h"
 #include "platform/SpareMemory.h"
 #include "platform/WhileAlive.h"
 #include "remote/app/ErrorScaffold.h"
@@ -22,6 +23,7 @@ namespace {
 using Round = ShareSourcePickerScreen::Round;
 
 constexpr char kTitle[] = "QZ Remote";
+constexpr char kStandbyTitle[] = "QZ Remote — 내 기기 대기";
 constexpr std::chrono::seconds kRestAfter(15);  // who has closed the window may want it back at once
 
 // Whoever tests the screens from outside wants no number before he has asked for one.
@@ -75,7 +77,7 @@ void RootView::Follow(const LaunchModeSignal& launch) {
     if (launch.mode == LaunchMode::Own) {
         Log(Logger::App, LogLevel::Info, "메신저 대기 링크 — 내 기기 대기로");
         StandBy();
-        ownDevice_->StandbyFromMessenger(launch.server, launch.code);
+        if (ownDevice_) ownDevice_->StandbyFromMessenger(launch.server, launch.code);
         return;
     }
     if (!AdmitServer(launch.server)) return;
@@ -89,7 +91,8 @@ void RootView::Follow(const LaunchModeSignal& launch) {
         return ShowGuest({.server = server_.beBaseUrl, .code = launch.code});
     LeaveStandby();  // which may end a session
     core_.Start(server_, RemoteCore::HoldForSource::Yes);
-    ShowPicker(Round::First);
+    // The desktop asks the same, and above this question nobody would see it.
+    UsesPortal() ? ShowHostCard() : ShowPicker(Round::First);
 }
 
 bool RootView::AdmitServer(const std::string& address) {
@@ -122,7 +125,7 @@ void RootView::OpenHome() {
     ownDeviceParts_.wantsStandby(WhileAlive(anchor_.GetTarget(), [this, blank](bool wants) {
         if (stage_.GetScreen() != blank) return;  // a link has come meanwhile
         const bool isUnseen = ownDeviceParts_.startsInTray && !window_.isVisible();
-        if (isUnseen && !wants) return QCoreApplication::quit();
+        if (isUnseen && (!wants || UsesPortal())) return QCoreApplication::quit();
         wants ? StandBy() : ShowChooser();
         if (isUnseen) HideInTray();
     }));
@@ -254,6 +257,10 @@ void RootView::OnCoreState() {
 
 void RootView::StandBy() {
     if (ownDevice_) return;  // it is on the screen
+    if (UsesPortal()) {
+        return Show(TrayMode::Chooser, MakeOwnDeviceRefusal([this] { AskForHelp(); }), kStandbyTitle,
+                    WindowMode::Page);
+    }
     ownDevice_ = ownDeviceParts_.makeController(core_);
     ownDevice_->state.Listen(this, [this] { OnOwnDeviceState(); });
     ownDevice_->autoStart.Listen(this, [this] { SyncTray(); });
@@ -266,7 +273,7 @@ void RootView::StandBy() {
 }
 
 void RootView::ShowStandby() {
-    Show(TrayMode::OwnDevice, MakeStandbyScreen(), "QZ Remote — 내 기기 대기", WindowMode::Page);
+    Show(TrayMode::OwnDevice, MakeStandbyScreen(), kStandbyTitle, WindowMode::Page);
     restTimer_.StartOnce(kRestAfter);  // after a session, the window may go back into the tray
 }
 

@@ -88,7 +88,7 @@ private:
 
     // ---- The user's own other devices
 
-    void StandBy();
+    void StandBy();  // or say why this PC can't
     void ShowStandby();
     QWidget* MakeStandbyScreen();
     void LeaveStandby();

@@ -6,6 +6,7 @@
 
 #include "platform/ManualClock.h"
 #include "tests/remote/app/FakeOwnDeviceController.h"
+#include "tests/remote/app/Pictures.h"
 #include "tests/remote/app/WindowTest.h"
 
 using rcjson::Object;
@@ -170,6 +171,63 @@ TEST_F(RootViewTest, IsASmallCardThatGrowsWithItsContent) {
     Click("수락");
     EXPECT_TRUE(WaitUntil([&] { return window_.geometry() == place; }));
     runner_.WaitForCall("keepCardOffSharedWindow");
+}
+
+// ---- A desktop that asks its user itself what may be seen
+
+namespace {
+
+class PortalTest : public RootViewTest {
+protected:
+    PortalTest() {
+        qputenv("WAYLAND_DISPLAY", "wayland-0");
+        qputenv("XDG_CURRENT_DESKTOP", "GNOME");
+    }
+    ~PortalTest() override {
+        qunsetenv("WAYLAND_DISPLAY");
+        qunsetenv("XDG_CURRENT_DESKTOP");
+    }
+
+    static constexpr char kOnlySeen[] =
+        "상대방은 화면만 볼 수 있어요. 조작도 맡기려면 다시 시작해서 [원격 조종 허용]을 켜 주세요.";
+    static constexpr char kHint[] = "이어서 뜨는 창에서 [원격 조종 허용]을 켜고 [공유]를 눌러 주세요.";
+};
+
+}  // namespace
+
+TEST_F(PortalTest, IsAnnouncedBeforeItsQuestionCoversTheWindow) {
+    OpenForGuest();
+    EXPECT_TRUE(Shows(kHint));
+    SavePicture(window_, "guest-permission");
+    EXPECT_FALSE(runner_.calls.contains("startGuest"));
+    Click("계속");
+    runner_.WaitForCall("startGuest");
+    runner_.TellState("starting", kHint);
+    EXPECT_TRUE(Shows("지원 대기 중"));
+    runner_.TellState("error", "화면 공유를 허용하지 않아서 끝냈어요.");
+    Click("연결하기");
+    EXPECT_TRUE(Shows(kHint)) << "it asks again";
+}
+
+TEST_F(PortalTest, TakesThePlaceOfOurOwnQuestionAfterALink) {
+    Open(Object{{"mode", "host"}});
+    runner_.WaitForCall("start");
+    runner_.TellState("starting", kHint);
+    EXPECT_TRUE(Shows(kHint));
+    EXPECT_FALSE(FindButton("picker-start"));
+    SavePicture(window_, "host-permission-asked");
+    runner_.TellState({{"state", "connected"}, {"viewOnly", true}, {"detail", kOnlySeen}});
+    EXPECT_TRUE(Shows("화면 공유 중"));
+    SavePicture(window_, "host-only-seen");
+}
+
+TEST_F(PortalTest, LetsNobodyReachThisPcFromAfar) {
+    Open(Object{{"mode", "own"}, {"server", kServer}, {"code", "c"}});
+    EXPECT_TRUE(Shows("이 PC를 내 기기로 쓰려면 로그인할 때 Xorg를 골라 주세요."));
+    EXPECT_FALSE(device_);
+    SavePicture(window_, "own-device-refused");
+    window_.close();
+    EXPECT_TRUE(IsOver()) << "it has nothing to wait for";
 }
 
 // ---- The user's own other devices

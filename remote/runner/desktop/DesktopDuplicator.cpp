@@ -1,10 +1,14 @@
 #include "remote/runner/desktop/DesktopDuplicator.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "platform/DesktopPortal.h"
 #include "remote/common/Log.h"
 #include "remote/runner/desktop/H264Encoder.h"
+#include "remote/runner/desktop/PipeWireModule.h"
 #include "remote/runner/desktop/ScreenCapture.h"
+#include "remote/runner/desktop/SharedDesktop.h"
 #include "remote/runner/desktop/WindowCapture.h"
 
 namespace rc {
@@ -17,6 +21,25 @@ QRect FindPlace(const std::vector<DisplayInfo>& displays, const std::string& dis
     if (displayName.empty()) return DesktopGeometry(displays).screen;
     const DisplayInfo* display = FindDisplay(displays, displayName);
     return display ? display->place : QRect();
+}
+
+std::unique_ptr<Capture> CaptureScreen(XConnection connection, MonitorsReply monitors,
+                                       const CaptureTarget& target) {
+    auto capture = std::make_unique<ScreenCapture>(std::move(connection), std::move(monitors), target);
+    return capture->IsReady() ? std::move(capture) : nullptr;
+}
+
+// Each has a picture of its own.
+std::unique_ptr<Capture> CaptureSharedMonitor(const std::string& displayName) {
+    SharedDesktop& desktop = SharedDesktop::Instance();
+    const std::vector<SharedMonitor> monitors = desktop.GetMonitors();
+    const bool isOnlyOne = displayName.empty() && monitors.size() == 1;
+    const auto monitor =
+        isOnlyOne ? monitors.begin() : std::ranges::find(monitors, displayName, &SharedMonitor::name);
+    const auto capture = PipeWireModule::Instance().Load();
+    if (monitor == monitors.end() || !capture) return nullptr;
+    const int connection = desktop.OpenPipeWire();
+    return connection < 0 ? nullptr : capture(connection, monitor->stream);
 }
 
 }  // namespace
@@ -39,6 +62,7 @@ std::string DesktopDuplicator::Open(const std::string& displayName) {
                 size.width(), size.height(), kMostPixels, primary.id);
             return SelectDisplay(primary.name);
         }
+        if (displays.size() > 1 && UsesPortal()) return SelectDisplay(FindPrimary(displays)->name);
     }
     return SelectDisplay(displayName);
 }
@@ -48,9 +72,10 @@ std::string DesktopDuplicator::SelectDisplay(const std::string& displayName) {
     XConnection connection = ConnectToScreen();
     MonitorsReply monitors;
     if (connection) monitors = ReceiveMonitors(connection.get(), AskForMonitors(connection.get()));
-    if (!monitors || monitors->nMonitors == 0) return "캡처 가능한 디스플레이 없음";
 
-    CaptureTarget target = {displayName, {}, DescribeMonitors(connection.get(), *monitors)};
+    CaptureTarget target = {
+        displayName, {}, monitors ? DescribeMonitors(connection.get(), *monitors) : ListMonitors()};
+    if (target.displays.empty()) return "캡처 가능한 디스플레이 없음";
     const QRect place = FindPlace(target.displays, displayName);
     if (place.isEmpty()) return "선택된 디스플레이 없음";
     if (!H264Encoder::CanEncode(place.size())) {
@@ -58,8 +83,10 @@ std::string DesktopDuplicator::SelectDisplay(const std::string& displayName) {
     }
     target.place = {place.topLeft(), QSize(place.width() & ~1, place.height() & ~1)};
 
-    auto capture = std::make_unique<ScreenCapture>(std::move(connection), std::move(monitors), target);
-    if (!capture->IsReady()) return "화면 복제 시작 실패";
+    std::unique_ptr<Capture> capture = monitors
+                                           ? CaptureScreen(std::move(connection), std::move(monitors), target)
+                                           : CaptureSharedMonitor(displayName);
+    if (!capture) return "화면 복제 시작 실패";
     capture_ = std::move(capture);
     target_ = std::move(target);
     return {};

@@ -8,6 +8,7 @@
 #include "remote/common/Log.h"
 #include "remote/common/Origin.h"
 #include "remote/common/Text.h"
+#include "remote/runner/desktop/PipeWireModule.h"
 #include "remote/runner/desktop/SharedDesktop.h"
 
 namespace rc {
@@ -93,6 +94,10 @@ void RemoteHostCore::BeginWaiting() {
     isBusy_ = true;
     // Nobody is there to answer who sits at another device of his.
     if (UsesPortal() && mode_ != HostMode::OwnDevice) {
+        if (!PipeWireModule::Instance().Load()) {
+            return Report(
+                "error", "PipeWire를 쓸 수 없어서 이 PC의 화면을 보여 줄 수 없어요. 관리자에게 알려 주세요.");
+        }
         asked_ = std::move(launch);
         return AskDesktop();
     }

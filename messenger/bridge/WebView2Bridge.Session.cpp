@@ -59,6 +59,7 @@ void CWebView2Bridge::OnConnectionState(KelConnection connection) {
         return mentions_->OnLoggedIn();
     }
     autoSync_->OnConnectionLost();
+    presenceMonitor_->OnConnectionLost();
     GetSyncCacheV3Tracker().OnDisconnected();
     syncEngine_->OnDisconnected();
     burn_->OnConnectionLost();
@@ -113,6 +114,7 @@ void CWebView2Bridge::OnShutdownCalledOff() {
 }
 
 void CWebView2Bridge::OnSessionStarted() {
+    presenceMonitor_->OnSessionStarted();
     burn_->OnSessionStart();
     retention_->OnSessionStart();
     SessionLog("[Session] 온라인 (로그인=" + login_->GetLoginMethodText() + ")");

@@ -30,6 +30,14 @@ void CPresenceMonitor::Stop() {
     showInTray_(kOffline);
 }
 
+void CPresenceMonitor::OnConnectionLost() {
+    showInTray_(kOffline);
+}
+
+void CPresenceMonitor::OnSessionStarted() {
+    if (timer_.IsActive()) showInTray_(state_->currentIcon);
+}
+
 void CPresenceMonitor::Tick() {
     if (state_->isSending) return;
     const IdleInfo user = GetIdleInfo();

@@ -27,6 +27,10 @@ public:
     void Start();
     void Stop();
 
+    // Without a line, the tray icon shows the user as others see him: offline.
+    void OnConnectionLost();
+    void OnSessionStarted();
+
     // The user has chosen a status, which is on its way to the server; and what has become of it there.
     void OnManualStatus(int icon);
     void OnManualStatusAccepted(int icon);

@@ -78,6 +78,17 @@ TEST_F(AutoLogin, UsesTheSavedLoginAndBringsALostSessionBackWithTheNewestToken) 
     EXPECT_EQ(AskedToken(), "R-2");
 }
 
+TEST_F(AutoLogin, ShowsTheUserAsOfflineInTheTrayUntilTheLineIsBack) {
+    CompleteLogin();
+    EXPECT_EQ(window.presence, 1);
+    servers.LoseConnection();
+    EXPECT_EQ(window.presence, 0);
+    clock.Advance(3s);
+    AcceptToken("R-2");
+    CompleteSignIn();
+    EXPECT_EQ(window.presence, 1);
+}
+
 // Only a sign-in replaces a damaged store. A disk that goes on breaking mustn't make a loop.
 TEST_F(AutoLogin, BeginsAnewForADamagedStoreOnceInTenMinutes) {
     const auto destroyPage = [] {

@@ -6,6 +6,7 @@
 #include "messenger/page/ShellCapabilities.h"
 #include "messenger/windows/NotificationFrame.h"
 #include "messenger/windows/PopupWindowPool.h"
+#include "platform/Gnome.h"
 
 void CNotificationHandler::showNotification(const JsRequestContext&, const Json::Value& request) {
     const QString state = JsonGetCString(request, "state");
@@ -16,7 +17,9 @@ void CNotificationHandler::showNotification(const JsRequestContext&, const Json:
     card.removeMember("_callbackId");
     card["position"] = GetNotificationPosition().toStdString();
     frame_.ShowItem(card);
-    if (state != "cleared" && JsonGetInt(request, "noFlash") != 1) FlashTarget(request);
+    // GNOME has no task bar. It would show a card of its own beside ours: "MorvaneTalk" is ready.
+    const bool wantsFlash = state != "cleared" && JsonGetInt(request, "noFlash") != 1 && !IsGnome();
+    if (wantsFlash) FlashTarget(request);
 }
 
 void CNotificationHandler::requestAttention(const JsRequestContext&, const Json::Value& request) {

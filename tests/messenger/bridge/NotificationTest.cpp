@@ -58,6 +58,15 @@ TEST_F(Notification, AsksForAttentionUnlessItIsToldNotTo) {
     EXPECT_EQ(window.asked, QStringList()) << "the room's own window does";
 }
 
+TEST_F(Notification, LeavesItAtTheCardOnGnomeWhichWouldAddOneOfItsOwn) {
+    qputenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
+    Ask(R"({"action":"showNotification"})");
+    EXPECT_EQ(window.asked, QStringList());
+    Ask(R"({"action":"requestAttention"})");
+    EXPECT_EQ(window.asked, QStringList("flash"));
+    qunsetenv("XDG_CURRENT_DESKTOP");
+}
+
 TEST_F(Notification, TellsTheMainPageWhichCardWasClicked) {
     FakePageHost& cards = OpenToast();
     cards.SendMessage(R"({"action":"notificationClicked","type":"chat","id":7})");

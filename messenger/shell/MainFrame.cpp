@@ -25,10 +25,9 @@ constexpr QSize kLoginSize(430, 760);
 constexpr QSize kMainSize(1043, 760);
 constexpr QSize kMinimumMainSize(455, 760);
 
-// Nothing when the main layout hasn't been used yet, or its place lies on a screen that is gone.
+// Also nothing when the main layout hasn't been used yet.
 std::optional<QRect> LoadBounds() {
-    const std::optional<QRect> bounds = ParseBounds(GetConfig(kBounds));
-    return bounds && IsRectOnAnyMonitor(*bounds) ? bounds : std::nullopt;
+    return FindLastPlace(GetConfig(kBounds));
 }
 
 }  // namespace

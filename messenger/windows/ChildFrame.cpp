@@ -102,8 +102,7 @@ bool CChildFrame::RemembersBounds() const {
 
 std::optional<QRect> CChildFrame::LoadBounds() const {
     if (!RemembersBounds()) return std::nullopt;
-    const std::optional<QRect> bounds = ParseBounds(DBMgr::GetInstance().GetConfig(GetBoundsKey()));
-    return bounds && IsRectOnAnyMonitor(*bounds) ? bounds : std::nullopt;
+    return FindLastPlace(DBMgr::GetInstance().GetConfig(GetBoundsKey()));
 }
 
 // Only what the user has chosen: a further window would else begin a step further each time.

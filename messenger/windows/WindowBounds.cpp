@@ -52,6 +52,13 @@ QRect MoveRectIntoWorkArea(const QRect& rect) {
     return MoveRectInto(rect, GetWorkArea(FindMonitor(rect)) - kWindowRim);
 }
 
+std::optional<QRect> FindLastPlace(const QString& stored) {
+    const std::optional<QRect> place = ParseBounds(stored);
+    if (!place || !IsRectOnAnyMonitor(*place)) return std::nullopt;
+    if (IsRectOnAnyMonitor({place->topRight(), QSize(1, 1)})) return place;
+    return MoveRectIntoWorkArea({place->topLeft(), ClampSizeToMonitor(place->size(), FindMonitor(*place))});
+}
+
 QRect PlaceInTheMiddle(QSize size, const QScreen& screen) {
     QRect window({}, ClampSizeToMonitor(size, screen).grownBy(kWindowRim));
     window.moveCenter(GetWorkArea(screen).center());

@@ -19,6 +19,11 @@ std::optional<QRect> ParseBounds(const QString& text);
 // False for a place on a screen that has been unplugged since.
 bool IsRectOnAnyMonitor(const QRect& rect);
 
+// Where a window was left, from FormatBounds(). Nothing for a place on a screen that is gone. A window whose
+// buttons, in its upper right corner, would lie outside is moved between the panels: another scaling makes
+// the same screen smaller.
+std::optional<QRect> FindLastPlace(const QString& stored);
+
 // The screen that shows the largest part of it; the main screen for a place outside all of them.
 const QScreen& FindMonitor(const QRect& rect);
 

@@ -31,11 +31,12 @@ TEST_F(MainFrame, AppearsWhenTheFirstPageHasComeToAnEndAndThenStaysWhereTheUserP
     EXPECT_FALSE(frame_.isVisible());
 }
 
-TEST_F(MainFrame, AppearsWhereItWasLastUnlessThatScreenIsGone) {
+TEST_F(MainFrame, AppearsWhereItWasLastAsFarAsThereIsAScreen) {
     for (const auto& [stored, place] : std::vector<std::pair<QString, QRect>>{
              {"-30,20,700,770", QRect(-30, 20, 700, 770)},
              {"10,20,300,770", QRect(10, 20, 455, 770)},
-             {"10,20,5000,770", QRect(10, 20, 5000, 770)},
+             {"300,20,600,770", QRect(196, 20, 600, 770)},
+             {"10,20,5000,770", QRect(4, 20, 792, 770)},
              {"5000,20,700,770", PlaceInTheMiddle(QSize(1043, 760), *frame_.screen())},
              {"", PlaceInTheMiddle(QSize(1043, 760), *frame_.screen())}}) {
         config_["mainWindow.bounds"] = stored;

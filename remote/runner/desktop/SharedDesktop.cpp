@@ -43,6 +43,12 @@ Answer<Results> AskPortal(DesktopPortal& portal, const Step& step) {
     });
 }
 
+Task<Results> Do(DesktopPortal& portal, Step step) {
+    Results results = co_await AskPortal(portal, step);
+    if (!results) Log(LogLevel::Warn, "[portal] %s 거절 또는 실패", step.method);
+    co_return results;
+}
+
 // The question has to stand above our window, which may stay above all others.
 QString DescribeParent() {
     for (const QWindow* window : QGuiApplication::topLevelWindows()) {
@@ -114,7 +120,7 @@ Task<bool> SharedDesktop::Begin() {
     static int count = 0;
     const QString token = "qz" + QString::number(++count);
     const Step creation = {kRemoteDesktop, "CreateSession", {}, {{"session_handle_token", token}}};
-    const Results created = co_await AskPortal(question_->portal, creation);
+    const Results created = co_await Do(question_->portal, creation);
     if (!created) co_return false;
     const QString session = created->value("session_handle").toString();
     Replace({.session = session});
@@ -128,7 +134,7 @@ Task<bool> SharedDesktop::Begin() {
                           {kRemoteDesktop, "Start", {handle, DescribeParent()}, {}}};
     Results results;
     for (const Step& step : steps) {
-        results = co_await AskPortal(question_->portal, step);
+        results = co_await Do(question_->portal, step);
         if (!results) co_return false;
     }
     Share share = {.session = session,

@@ -25,6 +25,16 @@ protected:
         runner_.WaitForCall("getInitialLaunch");
         ASSERT_TRUE(WaitUntil([&] { return window_.isVisible(); }));
     }
+    // With the desktop, for a user who has set this PC up to stand by.
+    void OpenInTray() {
+        isKnownNotToWantStandby_ = false;
+        runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success();
+        rc::OwnDeviceParts ownDevice = MakeOwnDeviceParts();
+        ownDevice.startsInTray = true;
+        root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
+        ASSERT_TRUE(WaitUntil([&] { return answerWantsStandby_ != nullptr; }));
+        answerWantsStandby_(true);
+    }
     void OpenForGuest() { Open(Object{{"mode", "guest"}, {"code", "123456"}}); }
 
     // The window that the user closes, or that closes by itself, tells the program's end.
@@ -230,6 +240,12 @@ TEST_F(PortalTest, LetsNobodyReachThisPcFromAfar) {
     EXPECT_TRUE(IsOver()) << "it has nothing to wait for";
 }
 
+TEST_F(PortalTest, LeavesNothingInTheTray) {
+    OpenInTray();
+    EXPECT_FALSE(device_);
+    EXPECT_FALSE(window_.isVisible());
+}
+
 // ---- The user's own other devices
 
 namespace {
@@ -322,12 +338,7 @@ TEST_F(StandbyTest, NeedsNoScreenWhileItRestsInTheTray) {
 }
 
 TEST_F(RootViewTest, StandsByInTheTrayWhenNobodyHasAskedForItsWindow) {
-    runner_.answers["getInitialLaunch"] = rc::MethodAnswer::Success();
-    rc::OwnDeviceParts ownDevice = {
-        .makeController = [](rc::RemoteCore&) { return std::make_unique<FakeOwnDeviceController>(); },
-        .wantsStandby = [](const auto& onAnswer) { onAnswer(true); },
-        .startsInTray = true};
-    root_ = std::make_unique<rc::RootView>(runner_.channels, window_, kServer, std::move(ownDevice));
+    OpenInTray();
     runner_.WaitForCall("windowHidden");
     EXPECT_FALSE(window_.isVisible());
 }

@@ -1,9 +1,12 @@
 """GNOME on Wayland: its user says in GNOME's own question what may be seen and done, and ends that in GNOME, too."""
 
+import time
+
 import widgets
 from gnome import Gnome
 from processes import wait_until
 from shown_pc import ShownPcTest
+from trial.remote_control import HOST, VIEWER
 
 QUESTION = "Remote desktop"
 HINT = "이어서 뜨는 창에서"
@@ -26,6 +29,14 @@ class SharedGnome(ShownPcTest):
         self.gnome.wait_for_window(QUESTION)
         return remote
 
+    def share(self, **how):
+        """The program, and who sees this PC now."""
+        remote = self.ask()
+        self.gnome.answer_sharing(True, **how)
+        viewer = self.join()
+        self.let_in(viewer)
+        return remote, viewer
+
     def test_gives_no_number_before_the_yes(self):
         self.ask()
         self.assertIsNone(self.organisation.remote_control.guest_code)
@@ -38,16 +49,47 @@ class SharedGnome(ShownPcTest):
         wait_until(lambda: not self.gnome.visible_window(QUESTION), "the question has gone")
         self.assertIsNone(self.organisation.remote_control.guest_code)
 
-    def test_ends_as_its_user_wants(self):
+    def test_ends_whoever_wants_it(self):
+        ends = {"the sign": (self.gnome.stop_sharing, "원격지원을 종료했습니다."),
+                "the lock": (self.gnome.lock, "원격지원을 종료했습니다."),
+                "our button": (lambda: widgets.press(self.gnome, "공유 중단"), "원격지원을 종료했습니다."),
+                "the viewer": (lambda: viewer.end(), "상대방이 원격지원을 종료했습니다.")}
         self.addCleanup(self.gnome.unlock)
-        for end in self.gnome.stop_sharing, self.gnome.lock, lambda: widgets.press(self.gnome, "거절"):
-            remote = self.ask()
-            self.gnome.answer_sharing(True)
-            viewer = self.join()
-            self.assertTrue(self.gnome.is_shared())
-            end()
-            wait_until(lambda: viewer.is_over, "he hears of it")
-            widgets.wait_for(self.gnome, "원격지원을 종료했습니다.")
-            self.gnome.unlock()
-            wait_until(lambda: not self.gnome.is_shared(), "the sign has gone")
-            remote.stop()
+        for name, (end, text) in ends.items():
+            with self.subTest(name):
+                remote, viewer = self.share()
+                self.assertTrue(self.gnome.is_shared())
+                end()
+                wait_until(lambda: viewer.is_over, "he hears of it")
+                widgets.wait_for(self.gnome, text)
+                self.gnome.unlock()
+                wait_until(lambda: not self.gnome.is_shared(), "the sign has gone")
+                remote.stop()
+
+    def test_is_only_looked_at_when_its_user_allows_no_more(self):
+        _, viewer = self.share(control=False)
+        widgets.wait_for(self.gnome, "상대방은 화면만 볼 수 있어요.")
+        place = self.gnome.evaluate("global.get_pointer()")
+        viewer.click((100, 100))
+        time.sleep(1)  # nothing tells that nothing will come
+        self.assertEqual(self.gnome.evaluate("global.get_pointer()"), place)
+
+    def test_is_asked_once_after_a_link(self):
+        """Its user can then choose among what he has allowed. Nobody could keep a viewer's keys inside one window."""
+        self.start_program("file_window")
+        self.gnome.wait_for_window("Files")
+        secrets = self.organisation.remote_control.found("u1", "u2")
+        self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.gnome)
+        widgets.wait_for(self.gnome, HINT)
+        self.gnome.answer_sharing(True)
+        widgets.press(self.gnome, "공유 대상 변경")
+        widgets.wait_for(self.gnome, "모니터 2")
+        self.assertFalse([text for text in widgets.read(self.gnome) if "Files" in text])
+        widgets.press(self.gnome, "취소")
+
+        viewer = self.look(secrets[VIEWER])
+        wait_until(lambda: viewer.pictures, "the picture is there")
+        self.assertEqual(viewer.get_picture_size(), (1280, 800))
+        for button in "공유 대상 변경", "모니터 1", "이 대상으로 변경":  # one of the two that are checked stays
+            widgets.press(self.gnome, button)
+        wait_until(lambda: viewer.get_picture_size() == (800, 600), "the other monitor is shown")

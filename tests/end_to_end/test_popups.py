@@ -37,6 +37,7 @@ class Popups(EndToEndTest):
 
     def test_talk_and_close(self):
         window, page = self.open_room()
+        page.wait_for("document.querySelector('#chats .theirs .presence:not([hidden])') != null")
         self.desktop.run("xdotool", "type", "--delay", "50", "hello from the popup")
         self.desktop.run("xdotool", "key", "Return")
         page.wait_for("document.querySelector('#chats').innerText.includes('hello from the popup')")

@@ -1,6 +1,6 @@
 // What one says of oneself, on the own profile: status, message and phone number.
 
-import { getPresence, PRESENCES } from './people.js';
+import { getPresence, PRESENCES } from './presence.js';
 import { ask, explain, onPush } from './program.js';
 import { getMyId } from './session.js';
 import { make, makeButton } from './views.js';

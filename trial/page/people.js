@@ -1,15 +1,11 @@
-// How people look everywhere on the page: their picture, their line in a list, and whether they are there.
+// How people look everywhere on the page: their picture, and their line in a list.
 
-import { ask, onPush } from './program.js';
+import { makePresence } from './presence.js';
+import { ask } from './program.js';
 import { make } from './views.js';
 
-export const PRESENCES = ['오프라인', '온라인', '자리 비움', '다른 용무 중', '수업 중', '회의 중'];
 const INITIALS = 'ㄱㄲㄴㄷㄸㄹㅁㅂㅃㅅㅆㅇㅈㅉㅊㅋㅌㅍㅎ';
 const HUES = [212, 168, 28, 262, 338, 190, 48, 300];
-
-const presences = new Map(); // by user id
-
-export const getPresence = (userId) => presences.get(userId) ?? 0;
 
 // The program gives some people with their details apart.
 export const flatten = ({ userInfo, ...user }) => ({ ...userInfo, ...user });
@@ -30,18 +26,6 @@ export function makeAvatar({ userId, userName = '' }) {
   const letters = [...userId].reduce((sum, letter) => sum + letter.codePointAt(0), 0);
   avatar.style.setProperty('--hue', HUES[letters % HUES.length]);
   return avatar;
-}
-
-// A dot, or a dot and a word; it changes when the person comes or goes.
-export function makePresence(userId) {
-  return showPresence(make('span', { className: 'presence', data: { presenceOf: userId } }));
-}
-
-function showPresence(dot) {
-  dot.hidden = !presences.has(dot.dataset.presenceOf); // a new window hears only of those who come and go
-  dot.dataset.presence = getPresence(dot.dataset.presenceOf);
-  dot.title = PRESENCES[dot.dataset.presence] ?? '';
-  return dot;
 }
 
 // `keyword` is marked in the name; `aside` stands at the end of the line.
@@ -69,11 +53,3 @@ export function mark(text, keyword) {
   const end = begin + wanted.length;
   return [text.slice(0, begin), make('mark', {}, text.slice(begin, end)), text.slice(end)];
 }
-
-onPush(['presenceUpdate'], ({ users }) => {
-  for (const { userId, icon } of users) {
-    if (icon === undefined) continue;
-    presences.set(userId, Number(icon));
-    document.querySelectorAll(`[data-presence-of="${CSS.escape(userId)}"]`).forEach(showPresence);
-  }
-});

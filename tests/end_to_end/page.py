@@ -87,12 +87,12 @@ class Page:
             raise ScriptError(f"{action}: {answer}")
         return answer
 
-    def click(self, selector):
-        self.click_at(self._aim_at(selector))
+    def click(self, selector, button="left"):
+        self.click_at(self._aim_at(selector), button)
 
-    def click_at(self, place):
-        self._use_mouse("mousePressed", place)
-        self._use_mouse("mouseReleased", place)
+    def click_at(self, place, button="left"):
+        self._use_mouse("mousePressed", place, button)
+        self._use_mouse("mouseReleased", place, button)
 
     def drag(self, selector, target):
         """From the middle of one element to that of the other."""
@@ -113,9 +113,9 @@ class Page:
             }}
         }})()""")
 
-    def _use_mouse(self, kind, place):
+    def _use_mouse(self, kind, place, button="left"):
         x, y = place
-        self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
+        self.command("Input.dispatchMouseEvent", type=kind, x=x, y=y, button=button, clickCount=1)
 
     def click_when_there(self, selector):
         self.wait_for(f"document.querySelector({json.dumps(selector)}) != null")
@@ -123,6 +123,9 @@ class Page:
 
     def type(self, text):
         self.command("Input.insertText", text=text)
+
+    def press(self, key):
+        self.command("Input.dispatchKeyEvent", type="keyDown", key=key)
 
     def take_picture(self, file):
         with open(file, "wb") as picture:

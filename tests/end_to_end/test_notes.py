@@ -25,9 +25,15 @@ class Notes:
 
     def write_note(self, messenger, page, receiver_ids, text):
         """In the window for it, which closes then."""
-        page.answer("openMessageSendWindow", userIds=receiver_ids)
+        page.answer("openMessageSendWindow", userIds=receiver_ids[:1])
         composer = self.keep(messenger.page("/message.html"))
-        composer.wait_for(f"document.querySelectorAll('#receivers .chip').length == {len(receiver_ids)}")
+        composer.wait_for("document.querySelector('#receivers .chip') != null")
+        for receiver_id in receiver_ids[1:]:
+            composer.click("#receiver-search")
+            composer.type(self.organisation.people.by_id[receiver_id].name)
+            composer.wait_for("!document.querySelector('#found-receivers').hidden")
+            composer.press("Enter")
+            composer.wait_for("document.querySelector('#found-receivers').hidden")
         composer.click("#message-text")
         composer.type(text)
         composer.click("#send-message")

@@ -38,6 +38,7 @@ class FrontEnd(EndToEndTest):
 
         page.click("#me")
         page.wait_for("document.querySelector('#profile').innerText.includes('hana@trial.example')")
+        self.assertGreater(page.run("document.querySelector('#profile .avatar').getBoundingClientRect().top"), 36)
 
     def test_tells_when_the_line_is_down_and_when_it_is_back(self):
         page = self.open_page()

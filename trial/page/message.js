@@ -47,6 +47,18 @@ async function findReceivers() {
   }));
 }
 
+// A click on somebody there comes first.
+function closeList({ relatedTarget }) {
+  if (!found.contains(relatedTarget)) found.hidden = true;
+}
+
+function onKey(event) {
+  if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
+  event.preventDefault(); // Enter would send the note
+  if (event.key === 'Enter' && !found.hidden) found.firstChild.click();
+  found.hidden = true;
+}
+
 const toHtml = (lines) => lines.split('\n').map((line) => make('p', {}, line).outerHTML).join('');
 
 async function send(event) {
@@ -68,4 +80,6 @@ async function send(event) {
 }
 
 search.addEventListener('input', findReceivers);
+search.addEventListener('keydown', onKey);
+search.addEventListener('blur', closeList);
 form.addEventListener('submit', send);

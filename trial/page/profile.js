@@ -57,7 +57,7 @@ function describe(person) {
     make('dl', {}, ...facts.map(([key, name]) => (
       make('div', {}, make('dt', {}, name), make('dd', {}, isMe && key === 'mobile' ? makeMobileField(person) : person[key]))
     ))),
-    ...(isMe ? [makeOwnDevicesForm(), makeRetentionForm(), makeSettingsForm()] : [
+    ...(isMe ? [makeOwnDevicesForm(), makeGuestForm(), makeRetentionForm(), makeSettingsForm()] : [
       makeGroupChooser(person),
       makeButton({ id: 'talk', className: 'main' }, '대화하기', () => talkTo(person.userId)),
       makeButton({ id: 'write-message', className: 'plain' }, '쪽지 보내기', () => writeMessage(person.userId)),

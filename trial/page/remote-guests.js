@@ -5,7 +5,7 @@ import { make, makeButton } from './views.js';
 
 export function makeGuestForm() {
   const code = make('input', {
-    id: 'guest-code', placeholder: '접속번호 6자리', ariaLabel: '접속번호', inputMode: 'numeric', autocomplete: 'off',
+    placeholder: '접속번호 6자리', ariaLabel: '접속번호', inputMode: 'numeric', autocomplete: 'off',
     pattern: '(\\D*\\d){6}\\D*', required: true });
   const notice = make('p', { role: 'status' });
 
@@ -19,8 +19,8 @@ export function makeGuestForm() {
     }
   }
 
-  const form = make('form', { id: 'remote-guest' }, code, make('button', { className: 'main' }, 'PC 보기'),
-    makeButton({ id: 'invite-guest', type: 'button' }, '새 번호 만들기', () => (
+  const form = make('form', { className: 'remote-guest' }, code, make('button', { className: 'main' }, 'PC 보기'),
+    makeButton({ className: 'plain', type: 'button' }, '새 번호 만들기', () => (
       open('inviteremoteguest', {}, (answer) => `상대방이 QZ Remote에 입력할 번호: ${answer.code}`))), notice);
   form.addEventListener('submit', (event) => {
     event.preventDefault();

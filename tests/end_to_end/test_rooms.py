@@ -33,6 +33,13 @@ class Rooms(EndToEndTest):
         shown = self.page.run("[...document.querySelectorAll('#chats .chat')].map(({ dataset }) => dataset.chatCode)")
         self.assertEqual(shown, [chat["chatCode"] for chat in room.chats])
 
+        self.organisation.rooms.send(room, "u2", "여기 아래예요")
+        self.page.wait_for("!document.querySelector('#news-below').hidden")
+        self.page.click("#news-below")
+        self.page.wait_for("document.querySelector('#news-below').hidden")
+        self.assertLess(self.page.run("document.querySelector('#chats').lastElementChild.getBoundingClientRect().top"),
+                        self.page.run("innerHeight"))
+
     def test_begins_to_talk_with_a_colleague(self):
         self.choose_colleague("u3")
         self.page.click_when_there("#talk")

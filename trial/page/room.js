@@ -4,6 +4,7 @@
 import { clearChats, findChat, getFirstCode, getLastCode, markFirstUnread, showChat, showUnread } from './chats.js';
 import { showPins } from './pins.js';
 import { ask, onEvent, onPush, tell } from './program.js';
+import { isAtEnd, scrollToChat, scrollToEnd, tellOfNews } from './scrolling.js';
 import { getMyId } from './session.js';
 import { nameRoom } from './texts.js';
 import { showPane } from './views.js';
@@ -21,16 +22,17 @@ export const getOpenRoom = () => room?.channelCode;
 
 export async function openRoom(channelCode) {
   const opened = { channelCode, offsets: new Map(), hasMoreBefore: false, hasMoreAfter: false, isLoading: true };
+  const isOther = channelCode !== getOpenRoom();
   room = opened;
   clearChats();
-  document.dispatchEvent(new Event('roomchange'));
+  if (isOther) document.dispatchEvent(new Event('roomchange'));
   const [channel, entry] = await Promise.all([ask('getChannel', { channelCode }), ask('getChatEntryWindow', { channelCode })]);
   if (room !== opened) return;
   showPane('room');
   describe(channel);
   add(entry);
   const firstUnread = markFirstUnread(entry.anchorChatCode);
-  if (firstUnread) firstUnread.scrollIntoView({ block: 'center' });
+  if (firstUnread) scrollToChat(firstUnread);
   else scrollToEnd();
   room.isLoading = false;
   markRead();
@@ -61,14 +63,6 @@ function add({ chats, hasMoreBefore = room.hasMoreBefore, hasMoreAfter = room.ha
   for (const chat of chats) showChat(chat);
   showUnread(room.offsets);
   Object.assign(room, { hasMoreBefore, hasMoreAfter });
-}
-
-const isAtEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 60;
-let end = 0; // where that was the last time: what is below it by now has grown since
-
-function scrollToEnd() {
-  scroller.scrollTop = scroller.scrollHeight;
-  end = scroller.scrollTop;
 }
 
 async function loadMore() {
@@ -104,10 +98,9 @@ export async function goToChat(chatCode) {
     clearChats();
     add(around);
   }
-  isFollowing = false;
   scroller.querySelector('.found')?.classList.remove('found');
   const chat = findChat(chatCode);
-  chat.scrollIntoView({ block: 'center' });
+  scrollToChat(chat);
   chat.classList.add('found');
 }
 
@@ -159,19 +152,24 @@ async function showAnew() {
   }
   opened.isLoading = false; // the session that was asked for more may be over
   if (wasAtEnd) scrollToEnd();
+  else if (getLastCode() > lastCode) tellOfNews();
   markRead();
 }
 
 function onNewChat(chat) {
   if (chat.channelCode !== room?.channelCode) return;
-  if (room.hasMoreAfter) {
-    if (chat.sendUserId === getMyId()) openRoom(chat.channelCode); // back from an old one
+  const isMine = chat.sendUserId === getMyId();
+  if (room.hasMoreAfter) { // an old one is shown
+    const goBack = () => openRoom(chat.channelCode);
+    if (isMine) goBack();
+    else tellOfNews(goBack);
     return;
   }
   const wasAtEnd = isAtEnd();
   room.offsets.set(chat.sendUserId, chat.sendDate); // who writes has read
   add({ chats: [chat] });
-  if (wasAtEnd || chat.sendUserId === getMyId()) scrollToEnd();
+  if (wasAtEnd || isMine) scrollToEnd();
+  else tellOfNews();
   markRead();
 }
 
@@ -188,13 +186,6 @@ function onPurged({ cutoff }) {
 function markRead() {
   if (room && document.hasFocus() && !room.hasMoreAfter) tell('readChat', { channelCode: room.channelCode });
 }
-
-// Who reads the last chat goes on seeing it when something else needs room.
-let isFollowing = true;
-scroller.addEventListener('scroll', () => { isFollowing = isAtEnd() || scroller.scrollTop === end; });
-const observer = new ResizeObserver(() => isFollowing && scrollToEnd());
-observer.observe(scroller);
-observer.observe(scroller.firstElementChild);
 
 scroller.addEventListener('scroll', loadMore);
 window.addEventListener('focus', markRead);

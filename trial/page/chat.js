@@ -5,6 +5,7 @@ import './capture.js';
 import './chat-menu.js';
 import './composer.js';
 import './exporting.js';
+import './field-menu.js';
 import './room-search.js';
 import { openRoom } from './room.js';
 

@@ -1,5 +1,6 @@
 // An issue in a window of its own, with its comments.
 
+import './field-menu.js';
 import { fit, prepareField } from './field.js';
 import { PRIORITIES, STATES, findPeople, formatDue, loadIssues } from './issues.js';
 import { makeAvatar } from './people.js';

@@ -5,6 +5,7 @@ import './capture.js';
 import './chat-menu.js';
 import './composer.js';
 import './exporting.js';
+import './field-menu.js';
 import { showConnection } from './connection.js';
 import { openMainView, closeMainView } from './main-view.js';
 import './news.js';

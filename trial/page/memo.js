@@ -1,5 +1,6 @@
 // One note on the desktop.
 
+import './field-menu.js';
 import { addNote, followNotes, writeNote } from './notes.js';
 import { tell } from './program.js';
 

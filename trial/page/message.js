@@ -1,5 +1,6 @@
 // A new note, in a window of its own.
 
+import './field-menu.js';
 import { flatten, makeAvatar, makePersonLine } from './people.js';
 import { ask, explain, tell } from './program.js';
 import { make } from './views.js';

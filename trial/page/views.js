@@ -3,7 +3,9 @@
 const root = document.querySelector('#root');
 const details = document.querySelector('#details');
 
+// What was open above the one before goes with it.
 export function showView(id) {
+  for (const dialog of document.querySelectorAll('dialog[open]')) dialog.close();
   showOnly(root, id);
   root.dataset.view = id;
 }

@@ -1,0 +1,30 @@
+// What a right click on a field offers.
+
+import { makeMenu, makeMenuItem } from './menu.js';
+
+const COMMANDS = { cut: '잘라내기', copy: '복사' };
+
+const open = makeMenu('field-menu');
+
+// A script can't paste, but it may read what there is.
+async function paste() {
+  const clipboardData = new DataTransfer();
+  const [item] = await navigator.clipboard.read();
+  for (const type of item.types) {
+    const content = await item.getType(type);
+    if (type === 'text/plain') clipboardData.setData(type, await content.text());
+    if (type.startsWith('image/')) clipboardData.items.add(new File([content], 'image.png', { type }));
+  }
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  const isText = document.activeElement.dispatchEvent(event); // nobody has taken it for something else
+  if (isText) document.execCommand('insertText', false, clipboardData.getData('text/plain'));
+}
+
+document.addEventListener('contextmenu', (event) => {
+  if (!event.target.closest('input, textarea, [contenteditable]')) return;
+  event.preventDefault();
+  const possible = Object.entries(COMMANDS).filter(([command]) => document.queryCommandEnabled(command));
+  open(event,
+    ...possible.map(([command, text]) => makeMenuItem({ className: command }, text, () => document.execCommand(command))),
+    makeMenuItem({ className: 'paste' }, '붙여넣기', paste));
+});

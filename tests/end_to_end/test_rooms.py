@@ -67,7 +67,7 @@ class Rooms(EndToEndTest):
         self.page.click("#room-menu summary")
         self.page.click_when_there(f"#room-menu[open] {action}")
 
-    def test_invites_to_a_room_and_names_and_pins_it(self):
+    def test_invites_to_a_room_and_names_pins_mutes_and_leaves_it(self):
         room = self.organisation.rooms.by_code["r4"]
         self.page.click_when_there("#rooms [data-channel-code=r4]")
         self.page.wait_for("document.querySelector('#room-name').innerText != ''")
@@ -88,6 +88,12 @@ class Rooms(EndToEndTest):
         self.page.click("#rooms-tab")
         self.choose_in_room_menu("#pin-room")
         self.page.wait_for("document.querySelector('#rooms').firstElementChild.matches('.pinned[data-channel-code=r4]')")
+        self.choose_in_room_menu("#mute-room")
+        self.page.wait_for("document.querySelector('#rooms').firstElementChild.matches('.muted')")
+        self.choose_in_room_menu("#leave-room")
+        self.page.click("#dialog .main")
+        self.page.wait_for("document.querySelector('#rooms [data-channel-code=r4]') == null")
+        self.assertNotIn("u1", room.members)
 
     def enter_conference(self, action, name, password):
         self.page.click("#start-room")

@@ -99,7 +99,8 @@ onPush(['BuddyAddEvent', 'BuddyDelEvent', 'BuddyModEvent', 'BuddyMoveEvent'], lo
 onEvent('channelReady', refreshRooms);
 onEvent('chatReady', refreshRooms);
 onPush(['SendChatEvent', 'ReadChatEvent', 'DeleteChatEvent', 'DeleteChatLocalEvent', 'ModChatEvent', 'MakeChannelEvent', 'AddChannelMemberEvent',
-  'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent'], refreshRooms);
+  'RemoveChannelMemberEvent', 'RemoveChannelEvent', 'DestroyChannelEvent', 'ModChannelEvent', 'SetChannelEvent',
+  'MuteChannelEvent'], refreshRooms);
 
 onPush(['localRetentionPurged'], () => {
   refreshRooms();

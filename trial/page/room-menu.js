@@ -2,9 +2,9 @@
 
 import { makeNameInput, openDialog } from './dialog.js';
 import { chooseRoomMembers } from './new-room.js';
-import { ask, tell } from './program.js';
-import { getOpenRoom, reloadRoom } from './room.js';
-import { getListedRoom, refreshRooms } from './rooms.js';
+import { ask, explain, tell } from './program.js';
+import { getOpenRoom, leaveRoom, reloadRoom } from './room.js';
+import { getListedRoom, isMuted, refreshRooms } from './rooms.js';
 import { nameRoom } from './texts.js';
 
 const TOO_MANY_PINS = -10;
@@ -13,6 +13,7 @@ const menu = document.querySelector('#room-menu');
 const pin = document.querySelector('#pin-room');
 const notice = document.querySelector('#lists-error');
 const code = document.querySelector('#conference-code');
+const mute = document.querySelector('#mute-room');
 
 const isPinned = () => getListedRoom().pinnedDate > 0;
 
@@ -20,6 +21,7 @@ const isPinned = () => getListedRoom().pinnedDate > 0;
 function showActions() {
   const { channelCode, channelType = 'DM' } = getListedRoom();
   pin.textContent = isPinned() ? '고정 해제' : '목록 맨 위에 고정';
+  mute.textContent = isMuted(channelCode) ? '알림 켜기' : '알림 끄기';
   for (const id of ['invite', 'rename-room']) document.getElementById(id).hidden = channelType === 'DM';
   code.hidden = channelType !== 'CONFERENCE';
   code.textContent = `회의 코드 ${channelCode}`;
@@ -30,6 +32,27 @@ async function togglePin() {
   const fault = errorCode === TOO_MANY_PINS ? `대화방은 ${limit}개까지 고정할 수 있습니다.` : '고정 상태를 저장하지 못했습니다.';
   notice.textContent = errorCode ? fault : '';
   refreshRooms();
+}
+
+async function toggleMute() {
+  const channelCode = getOpenRoom();
+  try {
+    await ask('setRoomNotification', { channelCode, on: isMuted(channelCode) });
+    notice.textContent = '';
+    refreshRooms();
+  } catch (error) {
+    notice.textContent = explain(error, '알림 설정을 바꾸지 못했습니다.');
+  }
+}
+
+function leave() {
+  const channelCode = getOpenRoom();
+  openDialog(`‘${document.querySelector('#room-name').textContent}’에서 나갈까요?`, {}, async () => {
+    await ask('removeChannel', { channelCodeList: [channelCode] });
+    leaveRoom(channelCode);
+    tell('closeWindow', { windowType: 'chat', entityKey: channelCode }); // if it has one of its own
+    refreshRooms();
+  });
 }
 
 function rename() {
@@ -51,7 +74,12 @@ menu.addEventListener('toggle', showActions);
 document.addEventListener('click', ({ target }) => {
   if (!target.closest('#room-menu summary, #conference-code')) menu.open = false;
 });
+document.addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape') menu.open = false;
+});
 pin.addEventListener('click', togglePin);
+mute.addEventListener('click', toggleMute);
+document.querySelector('#leave-room').addEventListener('click', leave);
 document.querySelector('#rename-room').addEventListener('click', rename);
 document.querySelector('#open-collection').addEventListener('click', openCollection);
 document.querySelector('#invite').addEventListener('click', () => chooseRoomMembers(getListedRoom()));

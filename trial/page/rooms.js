@@ -22,6 +22,8 @@ let nextLoad = 0;
 // What the list says of the open room: nothing while it isn't in there.
 export const getListedRoom = () => rooms.find(({ channelCode }) => channelCode === getOpenRoom()) ?? {};
 
+export const isMuted = (code) => rooms.some(({ channelCode, muteFlag }) => channelCode === code && muteFlag);
+
 function markOpenRoom() {
   for (const line of list.querySelectorAll('.line')) {
     line.toggleAttribute('aria-current', line.dataset.channelCode === getOpenRoom());
@@ -80,6 +82,7 @@ function makeRoomLine(room) {
     ...news);
   line.classList.toggle('favourite', isFavourite(room));
   line.classList.toggle('pinned', room.pinnedDate > 0);
+  line.classList.toggle('muted', room.muteFlag === 1);
   return line;
 }
 

@@ -301,11 +301,11 @@ def capture(page, desktop):
     wait_until(lambda: desktop.visible_windows_of(PROGRAM) - windows, "the screen waits for the mouse")
     left, top, _, _ = desktop.place_of(desktop.wait_for_window("MorvaneTalk"))
     desktop.sweep(left + 15, top + 200, left + 310, top + 370)
-    page.wait_for("document.querySelector('#capture img').naturalWidth == 295")
+    page.wait_for("document.querySelector('#enclosures img').naturalWidth == 295")
 
 
 def send_files(page, desktop):
-    page.click("#send-capture")
+    page.click("#composer > button:last-child")
     page.wait_for("document.querySelector('#chats .mine .photo img')?.naturalWidth")
     video = (FOLDER / "tour.mp4").absolute()
     video.touch()

@@ -55,8 +55,9 @@ class ChatChanges(EndToEndTest):
         hana.wait_for("document.activeElement.isContentEditable")
         hana.run("document.execCommand('selectAll')")
         hana.type("고친 글")
-        hana.command("Input.dispatchKeyEvent", type="keyDown", key="Enter")
+        hana.press("Enter")
         self.choose(hana, mine, "delete")
+        hana.click("#dialog .main")
 
         def check(page):
             vote = select(self.room.chats[-1])
@@ -71,6 +72,27 @@ class ChatChanges(EndToEndTest):
         self.assertEqual(messenger.stop(), 0)
         self.organisation.faults = {"rest": {"/api/comm/sync": 503}}
         check(self.open_room("hana")[1])
+
+    def test_an_answer_shows_what_it_answers_and_leads_there(self):
+        asked = next(chat for chat in reversed(self.room.chats) if chat["sendUserId"] == "u2" and "additional" not in chat)
+        asked["contents"] = "<점검표> 어디 있죠?"
+        _, page = self.open_room("hana")
+        page.click(f"{select(asked)} .text", button="right")
+        page.click("#chat-menu .answer")
+        page.type("여기요: https://wiki.example/점검표.")
+        page.press("Enter")
+        page.wait_for("document.querySelector('#chats .mine .quote + .words a')?.innerText == 'https://wiki.example/점검표'")
+        answer = next(chat["contents"] for chat in reversed(self.room.chats) if chat["sendUserId"] == "u1")
+        self.assertEqual(answer, f'<div data-quote-id="{asked["chatCode"]}" data-quote-user="u2">'
+                                 "<div>&lt;점검표&gt; 어디 있죠?</div><div></div></div>여기요: https://wiki.example/점검표.")
+        page.click("#chats .mine .quote")
+        page.wait_for(f"document.querySelector('{select(asked)}.found') != null")
+
+        page.click(f"{select(asked)} .text", button="right")
+        page.click("#chat-menu .copy")
+        page.click("#chat-text", button="right")
+        page.click("#field-menu .paste")
+        page.wait_for("document.querySelector('#chat-text').value == '<점검표> 어디 있죠?'")
 
     def test_a_search_by_initial_consonants_leads_to_an_old_message(self):
         old = self.organisation.rooms.by_code[ROOM].chats[0]

@@ -44,10 +44,17 @@ class FrontEnd(EndToEndTest):
         page = self.open_page()
         page.sign_in("hana")
         page.wait_for_view("main")
+        page.click_when_there("#rooms [data-channel-code=r2]")
+        page.wait_for("document.activeElement.id == 'chat-text'")
         self.organisation.kel.stop()
         page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
+        page.type("들리세요?")
+        page.press("Enter")
+        page.wait_for("document.querySelector('#send-error').innerText == '연결되면 다시 보내 주세요'")
         self.organisation.kel.start()
         page.wait_for("document.querySelector('#connection').dataset.state == 'back'")
+        self.assertEqual(page.run("[document.querySelector('#send-error').innerText, document.activeElement.value]"),
+                         ["", "들리세요?"])
 
     def test_signs_out_at_a_click_and_by_itself_when_the_login_has_ended(self):
         page = self.open_page()

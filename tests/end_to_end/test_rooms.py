@@ -1,4 +1,7 @@
+import threading
+
 from fixture import EndToEndTest
+from trial.rest import RestError
 
 
 class Rooms(EndToEndTest):
@@ -17,6 +20,10 @@ class Rooms(EndToEndTest):
 
     def wait_for_answer(self):
         self.page.wait_for("document.querySelector('#chats').lastElementChild?.matches('.theirs')")
+
+    def open_room(self, code):
+        self.page.click_when_there(f"#rooms [data-channel-code={code}]")
+        self.page.wait_for("document.querySelector('#chats .chat') != null && document.activeElement.id == 'chat-text'")
 
     def choose_colleague(self, user_id):
         self.page.wait_for("!document.querySelector('#search').disabled")
@@ -39,6 +46,24 @@ class Rooms(EndToEndTest):
         self.page.wait_for("document.querySelector('#news-below').hidden")
         self.assertLess(self.page.run("document.querySelector('#chats').lastElementChild.getBoundingClientRect().top"),
                         self.page.run("innerHeight"))
+
+    def test_keeps_what_one_writes_in_its_own_room(self):
+        is_elsewhere = threading.Event()
+
+        def refuse(*_):
+            is_elsewhere.wait(60)
+            raise RestError(200, 5, "지금은 보낼 수 없습니다.")
+        self.organisation.rest.serve("/api/comm/sendchat", refuse)
+        self.open_room("r1")
+        self.write("못 보낸 글")
+        self.page.type("쓰다 만 글")
+        self.open_room("r2")
+        self.assertEqual(self.page.run("document.activeElement.value"), "")
+        is_elsewhere.set()
+        self.page.wait_for("document.querySelector('#send-error').innerText.includes('다른 대화')")
+        self.assertEqual(self.page.run("document.activeElement.value"), "")
+        self.open_room("r1")
+        self.assertEqual(self.page.run("document.activeElement.value"), "못 보낸 글\n쓰다 만 글")
 
     def test_begins_to_talk_with_a_colleague(self):
         self.choose_colleague("u3")

@@ -46,6 +46,11 @@ class SentFiles(EndToEndTest):
         self.page.wait_for("document.querySelectorAll('#uploads li').length == 0")
         return chats
 
+    def send(self, is_shown):
+        """What stands above the field, once it does."""
+        self.page.wait_for(is_shown)
+        self.page.press("Enter")
+
     def content_of(self, chat):
         return self.organisation.files.path_of(chat["additional"]["fileId"]).read_bytes()
 
@@ -65,6 +70,7 @@ class SentFiles(EndToEndTest):
     def test_what_has_no_place_on_the_disk_arrives_too(self):
         text = random.randbytes(1_300_000)
         self.page.run(f"({PASTE})({json.dumps(base64.b64encode(text).decode())})")
+        self.send("document.querySelector('#enclosures').innerText.includes('메모.txt')")
         (pasted,) = self.wait_for_files()
         self.assertEqual(pasted["additional"]["fileName"], "메모.txt")
         self.assertEqual(self.content_of(pasted), text)
@@ -73,8 +79,7 @@ class SentFiles(EndToEndTest):
         processes.wait_until(lambda: len(self.desktop.visible_windows_of("Morvane-Talk")) > 2, "the screen is dimmed")
         time.sleep(0.5)
         self.desktop.sweep(600, 300, 1100, 500)
-        self.page.wait_for("document.querySelector('#capture img').naturalWidth == 500")
-        self.page.click("#send-capture")
+        self.send("document.querySelector('#enclosures img').naturalWidth == 500")
         captured = self.wait_for_files(2)[-1]["additional"]
         self.assertEqual([captured["imgW"], captured["imgH"]], [500, 200])
 
@@ -87,6 +92,7 @@ class SentFiles(EndToEndTest):
         self.desktop.run("xdotool", "key", "Return")
         chats = self.wait_for_files(2)
         self.assertEqual({self.content_of(chat) for chat in chats}, {file.read_bytes() for file in files})
+        self.assertEqual(self.page.run("document.activeElement.id"), "chat-text")
 
 
 class Uploads(EndToEndTest):

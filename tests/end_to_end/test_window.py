@@ -64,12 +64,24 @@ class Window(EndToEndTest):
         with self.messenger.page() as page:
             page.sign_in("hana")
             page.wait_for_view("main")
+            self.check_who_comes_back_goes_on_writing(page, icon)
             page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'openWindow', type: 'postit', id: 1 }))")
             note = self.desktop.wait_for_window("메모")
             self.desktop.click(self.open_menu(icon), 30, -62)
             wait_until(lambda: not self.desktop.visible_window("메모"), "the note is hidden")
             self.desktop.click(self.open_menu(icon), 30, -84)
             self.assertEqual(self.desktop.wait_for_window("메모"), note)
+
+    def check_who_comes_back_goes_on_writing(self, page, icon):
+        page.click_when_there("#rooms [data-channel-code=r2]")
+        page.wait_for("document.activeElement.id == 'chat-text'")
+        self.desktop.click(self.window, -25, 18)
+        wait_until(lambda: not self.desktop.visible_window(TITLE), "the window disappears")
+        self.desktop.click(icon, 12, 12)
+        self.desktop.wait_for_window(TITLE)
+        page.wait_for("document.hasFocus()")
+        self.desktop.run("xdotool", "type", "hello")
+        page.wait_for("document.querySelector('#chat-text').value == 'hello'")
 
     def test_closing_minimises_where_there_is_no_tray(self):
         self.open_window(tray=False)

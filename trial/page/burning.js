@@ -1,6 +1,7 @@
 // Messages that disappear: veiled until somebody opens them, then with the time that is left.
 
 import { ask, explain, isInsideProgram, tell } from './program.js';
+import { showContents } from './quotes.js';
 import { getMyId } from './session.js';
 import { make, makeButton } from './views.js';
 
@@ -18,7 +19,7 @@ export function makeBurning(chat) {
   if (chat.redacted || (chat.sendUserId !== getMyId() && !opened.has(chat.chatCode))) {
     return makeVeil(chat, '🔥 눌러서 메시지 열기');
   }
-  return make('p', { className: 'text burning' }, chat.contents, makeTimeLeft(chat.burn));
+  return make('p', { className: 'text burning' }, ...showContents(chat.contents), makeTimeLeft(chat.burn));
 }
 
 const makeVeil = (chat, text) => makeButton({ className: 'text burning' }, text, () => open(chat));

@@ -26,6 +26,7 @@ function tellWhere(action, { clientX, clientY }) {
 }
 
 function onPress(event) {
+  event.preventDefault(); // whoever writes goes on writing when the window is back
   if (event.button !== 0 || event.target.closest('button')) return;
   if (event.detail === 2) tell('windowToggleMaximize', { y: Math.round(event.clientY) });
   else tellWhere('mousedown', event);

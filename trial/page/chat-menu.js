@@ -1,16 +1,20 @@
-// What people do with a message: by its menu, or by a click on the vote and the reactions below it.
+// What people do with a message: by its menu, or by a click on what stands in and below it.
 
 import { findChat, removeChat } from './chats.js';
+import { openDialog } from './dialog.js';
+import { edit } from './editing.js';
+import { encloseQuote } from './enclosures.js';
+import { makeMenu, makeMenuItem } from './menu.js';
 import { isPinned } from './pins.js';
 import { ask, askByName, explain } from './program.js';
 import { QUICK_REACTIONS } from './reactions.js';
-import { getOpenRoom, refreshChat, reloadRoom } from './room.js';
+import { getOpenRoom, goToChat, refreshChat, reloadRoom } from './room.js';
 import { getMyId } from './session.js';
 import { make, makeButton } from './views.js';
 
 const notice = document.querySelector('#send-error');
-const menu = make('dialog', { id: 'chat-menu' });
-document.body.append(menu);
+const list = document.querySelector('#chats');
+const openMenu = makeMenu('chat-menu');
 
 // `then` gets the answer. Whatever the program or the server refuses is told where one writes.
 async function change(chatCode, action, details = {}, then = refreshChat) {
@@ -29,65 +33,59 @@ function askForVote(text) {
   ask('sendChat', { channelCode: getOpenRoom(), contents: `📊 ${text}`, additional: { vote } });
 }
 
-// In its place. Enter sends it, whatever else ends the writing leaves the message as it was.
-function edit(chat) {
-  const text = chat.querySelector('.text');
-  const before = text.innerText;
-  text.contentEditable = 'plaintext-only';
-  text.focus();
-  text.onblur = () => {
-    text.contentEditable = false;
-    text.innerText = before;
-  };
-  text.onkeydown = (event) => {
-    if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
-    event.preventDefault();
-    const contents = text.innerText.trim();
-    if (event.key === 'Enter' && contents) change(chat.dataset.chatCode, 'modChat', { contents });
-    text.blur();
-  };
+// What is selected of it, else all.
+function findWordsToCopy(words) {
+  const selection = getSelection();
+  return (selection.containsNode(words, true) && selection.toString()) || words.innerText;
 }
 
 function listActions(chat) {
   const { chatCode, userId } = chat.dataset;
-  const text = chat.querySelector('.text')?.innerText ?? '';
+  const words = chat.querySelector('.words');
   const isMine = userId === getMyId();
   const lasts = chat.querySelector('.burning') === null;
+  const text = lasts && words?.innerText;
+  const name = text || chat.querySelector('.file-name')?.innerText || chat.querySelector('.photo')?.title;
+  const copied = text && findWordsToCopy(words);
   const hasOpenVote = chat.querySelector('.vote button:enabled') !== null;
   const togglePin = (scope) => (
-    () => change(chatCode, isPinned(chatCode, scope) ? 'unpinMessage' : 'pinMessage', { scope, contents: text }, reloadRoom)
+    () => change(chatCode, isPinned(chatCode, scope) ? 'unpinMessage' : 'pinMessage', { scope, contents: name }, reloadRoom)
   );
+  const remove = () => openDialog('모두에게서 삭제할까요?', {}, () => change(chatCode, 'deleteChat'));
   return [
+    lasts && ['answer', '답장', () => encloseQuote({ chatCode, userId, text: name })],
+    text && ['copy', '복사', () => navigator.clipboard.writeText(copied)],
     lasts && ['pin', isPinned(chatCode, 'all') ? '고정 해제' : '모두에게 고정', togglePin('all')],
     lasts && ['pin-for-me', isPinned(chatCode, 'me') ? '나에게만 고정 해제' : '나에게만 고정', togglePin('me')],
-    lasts && text && !hasOpenVote && ['ask-for-vote', '투표에 부치기', () => askForVote(text)],
+    text && !hasOpenVote && ['ask-for-vote', '투표에 부치기', () => askForVote(text)],
     isMine && hasOpenVote && ['close-vote', '투표 마감', () => change(chatCode, 'closeVote')],
-    // Once the menu is gone, which takes the focus with it.
-    isMine && lasts && text && !hasOpenVote &&
-      ['edit', '고치기', () => menu.addEventListener('close', () => edit(chat), { once: true })],
-    isMine && ['delete', '모두에게서 삭제', () => change(chatCode, 'deleteChat')],
+    isMine && text && !hasOpenVote && ['edit', '고치기', () => edit(chat, (contents) => change(chatCode, 'modChat', { contents }))],
+    isMine && ['delete', '모두에게서 삭제', remove],
     ['delete-here', '이 PC에서만 삭제', () => change(chatCode, 'deleteChatLocal', {}, () => removeChat(chatCode))],
   ].filter(Boolean);
 }
 
-function openMenu(chat, { right, bottom }) {
+function openMenuOf(chat, place) {
   const { chatCode } = chat.dataset;
-  menu.replaceChildren(
+  openMenu(place,
     make('div', { className: 'quick' }, ...QUICK_REACTIONS.map((reaction) => (
       makeButton({}, reaction, () => change(chatCode, 'toggleReaction', { reaction }))))),
-    ...listActions(chat).map(([className, text, act]) => makeButton({ className }, text, act)));
-  menu.showModal();
-  menu.style.left = `${Math.min(right, innerWidth - menu.offsetWidth - 8)}px`;
-  menu.style.top = `${Math.min(bottom, innerHeight - menu.offsetHeight - 8)}px`;
+    ...listActions(chat).map(([className, text, act]) => makeMenuItem({ className }, text, act)));
 }
 
-menu.addEventListener('click', () => menu.close()); // also a click beside it
-document.querySelector('#chats').addEventListener('click', ({ target }) => {
-  const chat = target.closest('.chat');
-  const button = target.closest('.open-menu, .below button');
+list.addEventListener('click', ({ target }) => {
+  const { chatCode } = target.closest('.chat')?.dataset ?? {};
+  const button = target.closest('.open-menu, .quote, .below button');
   if (!button) return;
-  const { reaction, option } = button.dataset;
-  if (reaction) change(chat.dataset.chatCode, 'toggleReaction', { reaction });
-  else if (option) change(chat.dataset.chatCode, 'toggleVote', { option: Number(option) });
-  else openMenu(findChat(chat.dataset.chatCode), button.getBoundingClientRect());
+  const { reaction, option, quotedCode } = button.dataset;
+  const { right: x, bottom: y } = button.getBoundingClientRect();
+  if (reaction) change(chatCode, 'toggleReaction', { reaction });
+  else if (option) change(chatCode, 'toggleVote', { option: Number(option) });
+  else if (quotedCode) goToChat(quotedCode);
+  else openMenuOf(findChat(chatCode), { x, y });
+});
+list.addEventListener('contextmenu', ({ target, x, y }) => {
+  const chat = target.closest('.chat');
+  const hasMenu = chat?.querySelector('.open-menu').offsetParent; // deleted ones have none
+  if (hasMenu && !target.isContentEditable) openMenuOf(chat, { x, y });
 });

@@ -5,6 +5,7 @@ import { isFile, makeFileCard } from './files.js';
 import { makeAvatar } from './people.js';
 import { isPhoto, makePhoto } from './photos.js';
 import { addPreview } from './previews.js';
+import { showContents } from './quotes.js';
 import { makeReactions, makeRemoteInvitation, makeVote } from './reactions.js';
 import { getMyId } from './session.js';
 import { formatDay, formatTime } from './texts.js';
@@ -97,7 +98,7 @@ function makeContent(chat) {
 }
 
 function makeText({ contents, state }) {
-  const text = make('p', { className: state === DELETED ? 'text deleted' : 'text' }, contents);
+  const text = make('p', { className: state === DELETED ? 'text deleted' : 'text' }, ...showContents(contents));
   addPreview(text);
   return text;
 }

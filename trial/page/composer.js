@@ -1,10 +1,15 @@
-// Where chats are written. One that can't be sent stays, with a word why.
+// Where chats are written. One that can't be sent comes back, with a word why.
 
 import { getBurnChoice } from './burning.js';
-import { fit, prepareField } from './field.js';
+import { giveBackDraft, takeDraft } from './drafts.js';
+import { sendEnclosedFiles } from './enclosures.js';
+import { prepareField } from './field.js';
 import { getMentions } from './mentioning.js';
-import { ask, explain } from './program.js';
+import { ask, explain, isOffline, onEvent } from './program.js';
+import { answerTo, readQuote } from './quotes.js';
 import { getOpenRoom } from './room.js';
+
+const OFFLINE = '연결되면 다시 보내 주세요';
 
 const form = document.querySelector('#composer');
 const text = document.querySelector('#chat-text');
@@ -12,23 +17,33 @@ const notice = document.querySelector('#send-error');
 
 async function send(event) {
   event?.preventDefault();
-  const contents = text.value.trim();
-  const channelCode = getOpenRoom();
-  if (!contents) return;
-  text.value = '';
   text.focus();
+  const channelCode = getOpenRoom();
+  sendEnclosedFiles(channelCode);
+  if (!text.value.trim()) return;
   notice.textContent = '';
-  fit(text);
+  const draft = takeDraft();
+  const written = draft.text.trim();
+  const [answered] = draft.enclosed; // the files have gone already
+  const contents = answered ? answerTo(readQuote(answered.firstChild), written) : written;
   const burning = getBurnChoice();
-  const additional = { ...burning.additional, ...getMentions(contents) };
+  const additional = { ...burning.additional, ...getMentions(channelCode, written) };
   try {
     await ask('sendChat', { channelCode, contents, ...burning, additional });
   } catch (error) {
-    notice.textContent = explain(error, '보내지 못했습니다.');
-    if (!text.value) text.value = contents;
-    fit(text);
+    giveBackDraft(channelCode, draft);
+    const problem = isOffline(error) ? OFFLINE : explain(error, '보내지 못했습니다.');
+    notice.textContent = channelCode === getOpenRoom() ? problem : '다른 대화에 쓴 메시지를 보내지 못했습니다.';
   }
 }
 
 prepareField(text, send);
 form.addEventListener('submit', send);
+document.addEventListener('roomchange', () => { notice.textContent = ''; });
+onEvent('kelConnected', () => {
+  if (notice.textContent === OFFLINE) notice.textContent = '';
+});
+// Whoever comes to this window writes, unless something else has the keyboard.
+window.addEventListener('focus', () => {
+  if (document.activeElement === document.body) text.focus();
+});

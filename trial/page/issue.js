@@ -3,6 +3,7 @@
 import './field-menu.js';
 import { fit, prepareField } from './field.js';
 import { PRIORITIES, STATES, findPeople, formatDue, loadIssues } from './issues.js';
+import { linkify } from './links.js';
 import { makeAvatar } from './people.js';
 import { explain, onceAtATime, onEvent, onPush, post } from './program.js';
 import { getMyId } from './session.js';
@@ -57,7 +58,7 @@ function makeComment({ commentId, userId, contents, createdDate }, author) {
   return make('li', { className: `chat ${side}`, data: { commentId } },
     makeAvatar(author),
     make('span', { className: 'sender' }, author.userName),
-    make('p', { className: 'text' }, contents),
+    make('p', { className: 'text' }, ...linkify(contents)),
     make('span', { className: 'facts' }, formatNews(createdDate)));
 }
 

@@ -3,6 +3,7 @@
 import { walkByArrows } from './arrow-keys.js';
 import { clearBuddies, loadBuddies } from './buddies.js';
 import './conferences.js';
+import { forgetDrafts } from './drafts.js';
 import './drag.js';
 import { forgetFiles } from './files.js';
 import { clearMentions, loadMentions } from './mentions.js';
@@ -56,6 +57,7 @@ export async function openMainView() {
 export function closeMainView() {
   me.replaceChildren();
   closeRoom();
+  forgetDrafts();
   clearRooms();
   clearMessages();
   clearNotifications();

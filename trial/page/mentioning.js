@@ -9,12 +9,11 @@ const text = document.querySelector('#chat-text');
 const candidates = make('div', { id: 'mention-candidates', className: 'lines' });
 document.querySelector('#composer').prepend(candidates);
 
-const chosen = new Map(); // names by user id
+const chosen = {}; // by room, user ids by name
 
 // What a chat says of the people whom its text still names.
-export function getMentions(contents) {
-  const userIds = [...chosen].filter(([, name]) => contents.includes(`@${name}`)).map(([userId]) => userId);
-  chosen.clear();
+export function getMentions(channelCode, contents) {
+  const userIds = Object.entries(chosen[channelCode] ?? {}).filter(([name]) => contents.includes(`@${name}`)).map(([, userId]) => userId);
   if (!userIds.length) return {};
   const mentions = userIds.map((userId) => ({ type: 'user', userId, tokenId: crypto.randomUUID() }));
   return { mention: { schemaVersion: 1, all: false, mentions } };
@@ -35,7 +34,7 @@ async function propose() {
 }
 
 function choose({ dataset: { userId }, children: [, name] }) {
-  chosen.set(userId, name.textContent);
+  (chosen[getOpenRoom()] ??= {})[name.textContent] = userId;
   text.setRangeText(`@${name.textContent} `, text.selectionStart - getBegun().length - 1, text.selectionStart, 'end');
   candidates.replaceChildren();
   text.focus();

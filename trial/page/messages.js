@@ -1,6 +1,7 @@
 // The notes box; notes are messages in every name. The list, how many of them wait to be read, and the one that is open
 // beside it.
 
+import { linkify } from './links.js';
 import { flatten, findPerson, makeAvatar } from './people.js';
 import { ask, explain, onEvent, onPush } from './program.js';
 import { getMyId } from './session.js';
@@ -91,7 +92,7 @@ async function describe(note) {
     make('h1', {}, note.title),
     make('p', { className: 'intro' }, `${sender.userName} · ${formatDay(note.sendDate)} ${formatTime(note.sendDate)}`),
     make('ul', {}, ...await Promise.all(getReceivers(note).map((receiver) => describeReceiver(receiver, note)))),
-    make('div', { className: 'text' }, isRecalled(note) ? '회수된 쪽지입니다.' : toText(note.contents)),
+    make('div', { className: 'text' }, ...linkify(isRecalled(note) ? '회수된 쪽지입니다.' : toText(note.contents))),
     make('footer', {}, ...makeButtons(note)),
   ];
 }

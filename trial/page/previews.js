@@ -31,7 +31,7 @@ async function fetchPreview(address) {
 
 // Adds it to the chat's text when it is there.
 export async function addPreview(text) {
-  const [address] = text.textContent.match(/https?:\/\/\S+/) ?? [];
+  const address = text.querySelector('.words a')?.href;
   if (!address) return;
   if (!previews.has(address)) previews.set(address, fetchPreview(address));
   const preview = await previews.get(address);

@@ -75,8 +75,15 @@ export function onceAtATime(load) {
   return start;
 }
 
-// The program's own words where it has some.
-export const explain = ({ errorCode, errorMessage }, otherwise) => errorMessage || `${otherwise} (${errorCode})`;
+const NO_ANSWER = -999;
+
+export const isOffline = ({ errorCode }) => errorCode === NO_ANSWER;
+
+// The program's own words where it has some: those for a server that is out of reach are for developers.
+export function explain(error, otherwise) {
+  if (isOffline(error)) return `${otherwise} 서버에 연결할 수 없습니다.`;
+  return error.errorMessage || `${otherwise} (${error.errorCode})`;
+}
 
 export function onEvent(name, listener) {
   window.addEventListener('message', ({ data }) => {

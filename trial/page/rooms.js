@@ -3,6 +3,7 @@
 import { changeFavourites } from './favourites.js';
 import { makeAvatar } from './people.js';
 import { ask } from './program.js';
+import { readContents } from './quotes.js';
 import { getOpenRoom } from './room.js';
 import { getMyId } from './session.js';
 import { formatNews, nameRoom } from './texts.js';
@@ -78,7 +79,7 @@ function makeRoomLine(room) {
     others.length === 1 ? makeAvatar(others[0]) : make('span', { className: 'avatar group', ariaHidden: 'true' }, room.memberCount),
     make('span', { className: 'name' }, name),
     make('span', { className: 'date' }, formatNews(room.lastChatDate)),
-    make('span', { className: 'role' }, room.lastChatState === DELETED ? '🗑️ 삭제된 메시지입니다.' : room.lastChat),
+    make('span', { className: 'role' }, room.lastChatState === DELETED ? '🗑️ 삭제된 메시지입니다.' : readContents(room.lastChat).text),
     ...news);
   line.classList.toggle('favourite', isFavourite(room));
   line.classList.toggle('pinned', room.pinnedDate > 0);

@@ -16,10 +16,11 @@ const list = document.querySelector('#uploads');
 const uploads = new Map(); // by the program's code for each
 
 // A file has a name, a size, and either a path on the disk or a blob.
-export function sendFile({ name, size, path, blob }) {
-  const upload = { name, size, path, blob, channelCode: getOpenRoom(), abort: new AbortController() };
+export function sendFile(channelCode, file) {
+  const upload = { ...file, channelCode, abort: new AbortController() };
   upload.row = makeRow(upload);
   list.append(upload.row);
+  showRows();
   begin(upload);
 }
 
@@ -105,6 +106,8 @@ onUploadEvent('fileUploadCompleted', async (upload, { result: { localPath, ...ad
   }
 });
 
-document.addEventListener('roomchange', () => {
+function showRows() {
   for (const row of list.children) row.hidden = row.dataset.channelCode !== getOpenRoom();
-});
+}
+
+document.addEventListener('roomchange', showRows);

@@ -8,6 +8,10 @@ import './exporting.js';
 import './field-menu.js';
 import './room-search.js';
 import { openRoom } from './room.js';
+import { holdWindow } from './room-windows.js';
 
 // The program calls this when the page is there.
-window.initPage = ({ channelCode }) => openRoom(channelCode);
+window.initPage = ({ channelCode }) => {
+  holdWindow(channelCode);
+  openRoom(channelCode);
+};

@@ -39,9 +39,8 @@ function makeNotification({ notiCode, systemName, notiTitle, notiContents, sendD
     make('span', { className: 'role' }, `${systemName} · ${notiContents}`),
     ...news);
   line.addEventListener('click', () => {
-    openCode = openCode === notiCode ? null : notiCode;
-    for (const { firstChild } of list.children) firstChild.ariaExpanded = firstChild === line && Boolean(openCode);
-    if (!read) change('readNoti', { notiCode });
+    unfold(openCode === notiCode ? null : notiCode);
+    if (!read) markRead(notiCode);
   });
   const remove = make('button', { className: 'icon', title: '지우기' });
   remove.innerHTML = '<svg><use href="#cross" /></svg>';
@@ -49,7 +48,18 @@ function makeNotification({ notiCode, systemName, notiTitle, notiContents, sendD
   return make('div', { className: 'notification', data: { notiCode } }, line, remove);
 }
 
+function unfold(notiCode) {
+  openCode = notiCode;
+  for (const { dataset, firstChild } of list.children) firstChild.ariaExpanded = dataset.notiCode === notiCode;
+}
+
+export function openNotification(notiCode) {
+  unfold(notiCode);
+  markRead(notiCode);
+}
+
 const change = (action, details) => ask(action, details).then(loadNotifications);
+const markRead = (notiCode) => change('readNoti', { notiCode });
 
 onEvent('notiReady', loadNotifications);
 onPush(['NotificationEvent', 'ReadNotiEvent', 'DeleteNotiEvent'], loadNotifications);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <unordered_set>
+#include <utility>
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Text.h"
@@ -44,6 +46,15 @@ bool IsDirectRoom(const Json::Value& channel) {
 bool HasMember(const Json::Value& members, const std::string& userId) {
     return std::any_of(members.begin(), members.end(),
                        [&](const Json::Value& member) { return JsonGetString(member, "userId") == userId; });
+}
+
+std::vector<std::string> GetUserIds(const Json::Value& members) {
+    std::vector<std::string> userIds;
+    for (const Json::Value& member : members) {
+        std::string userId = JsonGetString(member, "userId");
+        if (!userId.empty()) userIds.push_back(std::move(userId));
+    }
+    return userIds;
 }
 
 Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes) {
@@ -137,19 +148,25 @@ Json::Value& CChannelCache::ChangeMember(const QString& channelCode, const std::
     return OpenRoom(channelCode)[member];
 }
 
-void CChannelCache::AddMember(const QString& channelCode, const std::string& userId) {
-    if (userId.empty() || !Find(channelCode)) return;
+void CChannelCache::AddMembers(const QString& channelCode, const std::vector<std::string>& userIds) {
+    if (userIds.empty() || !Find(channelCode)) return;
     Json::Value& members = ChangeMember(channelCode, "members");
     if (!members.isArray()) members = Json::arrayValue;
-    if (!HasMember(members, userId)) members.append(Json::objectValue)["userId"] = userId;
+    const std::vector<std::string> present = GetUserIds(members);
+    std::unordered_set<std::string> known(present.begin(), present.end());
+    for (const std::string& userId : userIds) {
+        if (userId.empty() || !known.insert(userId).second) continue;
+        members.append(Json::objectValue)["userId"] = userId;
+    }
 }
 
-void CChannelCache::RemoveMember(const QString& channelCode, const std::string& userId) {
+void CChannelCache::RemoveMembers(const QString& channelCode, const std::vector<std::string>& userIds) {
     const Json::Value* channel = Find(channelCode);
     if (!channel || !JsonGetMember(*channel, "members").isArray()) return;
+    const std::unordered_set<std::string> gone(userIds.begin(), userIds.end());
     Json::Value rest = Json::arrayValue;
     for (const Json::Value& member : (*channel)["members"]) {
-        if (JsonGetString(member, "userId") != userId) rest.append(member);
+        if (!gone.contains(JsonGetString(member, "userId"))) rest.append(member);
     }
     ChangeMember(channelCode, "members") = std::move(rest);
 }

@@ -13,6 +13,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "messenger/directory/UserDirectory.h"
 
@@ -38,9 +39,9 @@ public:
     using Rooms = std::map<QString, std::shared_ptr<const Json::Value>>;
     Rooms GetChannels() const;
 
-    // The user is in a known room, or isn't any more.
-    void AddMember(const QString& channelCode, const std::string& userId);
-    void RemoveMember(const QString& channelCode, const std::string& userId);
+    // These users are in a known room, or aren't any more. A thousand may come or go at once.
+    void AddMembers(const QString& channelCode, const std::vector<std::string>& userIds);
+    void RemoveMembers(const QString& channelCode, const std::vector<std::string>& userIds);
 
     // One of a known room's further properties.
     void SetAdditional(const QString& channelCode, const std::string& member, const Json::Value& value);
@@ -87,3 +88,4 @@ Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes)
 // kind.
 bool IsDirectRoom(const Json::Value& channel);
 bool HasMember(const Json::Value& members, const std::string& userId);
+std::vector<std::string> GetUserIds(const Json::Value& members);  // of those that have one

@@ -49,14 +49,11 @@ void CChannelSyncHandler::addChannelMember(const JsRequestContext& context, cons
 }
 
 void CChannelSyncHandler::AddMembersLocally(const std::string& channelCode, const Json::Value& users) {
-    const QString code = QString::fromStdString(channelCode);
-    for (const Json::Value& user : users) channelCache_.AddMember(code, JsonGetString(user, "userId"));
+    const std::vector<std::string> userIds = GetUserIds(users);
+    channelCache_.AddMembers(QString::fromStdString(channelCode), userIds);
     SubscribeMembers(users);
     PostStoreJob<CChatDB>([=](CChatDB& store) {
-        for (const Json::Value& user : users) {
-            const std::string userId = JsonGetString(user, "userId");
-            if (!userId.empty()) store.AddMember(channelCode, userId, 0);
-        }
+        for (const std::string& userId : userIds) store.AddMember(channelCode, userId, 0);
     });
 }
 

@@ -1,5 +1,7 @@
 // Somebody leaves a room: the user, mostly, or a member whom the user takes out of it.
 
+#include <algorithm>
+
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
@@ -32,7 +34,7 @@ void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, c
                          if (code != 0 && code != kNoMember) {
                              return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
-                         RemoveChannelLocally(channelCode, userId, JsonGetInt64(reply, "dateTime"));
+                         RemoveChannelLocally(channelCode, {userId}, JsonGetInt64(reply, "dateTime"));
                          Answer(context);
                      }),
                      InSession(refuse));
@@ -49,7 +51,7 @@ void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const J
                          const int code = GetJsonErrorCode(reply);
                          if (code != 0) return refuse(code, JsonGetCString(reply, "errorMessage"));
                          for (const Json::Value& room : body["channelCodeList"]) {
-                             RemoveChannelLocally(JsonScalarToString(room), body["userId"].asString(),
+                             RemoveChannelLocally(JsonScalarToString(room), {body["userId"].asString()},
                                                   JsonGetInt64(reply, "dateTime"));
                          }
                          Answer(context, reply);
@@ -57,14 +59,17 @@ void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const J
                      InSession(refuse));
 }
 
-void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode, const std::string& userId,
-                                               int64_t dateTime) {
-    if (channelCode.empty() || userId.empty()) return;
+void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode,
+                                               const std::vector<std::string>& userIds, int64_t dateTime) {
+    if (channelCode.empty() || userIds.empty()) return;
     const QString code = QString::fromStdString(channelCode);
-    const bool isOwn = userId == GetOwnUserId().toStdString();
-    channelCache_.RemoveMember(code, userId);
-    if (isOwn) channelCache_.ClearLastChat(code);
+    const std::string ownUserId = GetOwnUserId().toStdString();
+    channelCache_.RemoveMembers(code, userIds);
+    if (std::ranges::find(userIds, ownUserId) != userIds.end()) channelCache_.ClearLastChat(code);
     PostStoreJob<CChatDB>([=](CChatDB& store) {
-        isOwn ? store.UpsertMember(channelCode, userId, dateTime) : store.SetMemberLeft(channelCode, userId);
+        for (const std::string& userId : userIds) {
+            userId == ownUserId ? store.UpsertMember(channelCode, userId, dateTime)
+                                : store.SetMemberLeft(channelCode, userId);
+        }
     });
 }

@@ -99,13 +99,10 @@ bool CChannelSyncHandler::OnPush(int commandCode, const Json::Value& body) {
             OnAddMemberPush(channelCode, body);
             break;
         case KelPush::RemoveChannelMemberEvent:
-            for (const Json::Value& member : ReadUsers(body)) {
-                RemoveChannelLocally(channelCode, member["userId"].asString(),
-                                     JsonGetInt64(body, "removeDate"));
-            }
+            RemoveChannelLocally(channelCode, GetUserIds(ReadUsers(body)), JsonGetInt64(body, "removeDate"));
             break;
         case KelPush::RemoveChannelEvent:
-            RemoveChannelLocally(channelCode, GetOwnUserId().toStdString(),
+            RemoveChannelLocally(channelCode, {GetOwnUserId().toStdString()},
                                  JsonGetInt64(body, "removeDate", JsonGetInt64(body, "eventDate")));
             break;
         case KelPush::DestroyChannelEvent:
@@ -173,7 +170,7 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
         Json::Value change = DescribeRoom(body, "masterChannelName");
         if (hasAll) change["members"] = allMembers;
         channelCache_.Merge(code, change);
-        for (const Json::Value& user : users) channelCache_.AddMember(code, user["userId"].asString());
+        channelCache_.AddMembers(code, GetUserIds(users));
     }
     const Json::Value& newMembers = hasAll ? allMembers : users;
     SubscribeMembers(newMembers);
@@ -228,7 +225,7 @@ void CChannelSyncHandler::FetchPushedRoom(const std::string& channelCode) {
 }
 
 void CChannelSyncHandler::ShowNewRoom(const QString& channelCode) {
-    channelCache_.AddMember(channelCode, GetOwnUserId().toStdString());
+    channelCache_.AddMembers(channelCode, {GetOwnUserId().toStdString()});
     const Json::Value& room = *channelCache_.Find(channelCode);
     SubscribeMembers(JsonGetMember(room, "members"));
     bridge_->EmitKelPush("MakeChannelEvent", room);

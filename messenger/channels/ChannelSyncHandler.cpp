@@ -92,7 +92,7 @@ void CChannelSyncHandler::AnnounceRoom(const std::string& channelCode) {
 
 void CChannelSyncHandler::ShowRevivedRooms(const std::vector<std::string>& channelCodes) {
     for (const std::string& channelCode : channelCodes) {
-        channelCache_.AddMember(QString::fromStdString(channelCode), GetOwnUserId().toStdString());
+        channelCache_.AddMembers(QString::fromStdString(channelCode), {GetOwnUserId().toStdString()});
         AnnounceRoom(channelCode);
     }
 }

@@ -271,8 +271,9 @@ private:
     void AddMembersLocally(const std::string& channelCode, const Json::Value& users);
 
     // ---- Somebody leaves (.Leaving.cpp)
-    // What follows here once the server has taken a member out of a room, at this time or (0) now.
-    void RemoveChannelLocally(const std::string& channelCode, const std::string& userId, int64_t dateTime);
+    // What follows here once the server has taken members out of a room, at this time or (0) now.
+    void RemoveChannelLocally(const std::string& channelCode, const std::vector<std::string>& userIds,
+                              int64_t dateTime);
 
     // ---- Pushes (.Pushes.cpp)
     void OnPinPush(const std::string& channelCode, const Json::Value& pins);

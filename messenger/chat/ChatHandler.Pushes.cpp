@@ -129,7 +129,7 @@ void CChatHandler::OnModChatPush(const Json::Value& chat) {
 void CChatHandler::AddSelfToDirectRoom(const std::string& channelCode) {
     const QString code = QString::fromStdString(channelCode);
     const Json::Value* channel = channelCache_.Find(code);
-    if (channel && IsDirectRoom(*channel)) channelCache_.AddMember(code, GetOwnUserId().toStdString());
+    if (channel && IsDirectRoom(*channel)) channelCache_.AddMembers(code, {GetOwnUserId().toStdString()});
 }
 
 // Pages don't list a direct room in which nobody has written yet.

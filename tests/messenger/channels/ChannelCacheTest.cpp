@@ -48,7 +48,7 @@ TEST(ChannelCache, KeepsOnlyWhatHasChangedWhileAJobReadTheStore) {
             {[](CChannelCache&) {}, stored},
             {[](CChannelCache& cache) { cache.Merge("r", ParseJsonUtf8(R"({"unreadCount":2})")); },
              R"({"additional":{"a":1},"channelCode":"r","channelName":"new","members":[{"userId":"u"}],"unreadCount":2})"},
-            {[](CChannelCache& cache) { cache.AddMember("r", "me"); },
+            {[](CChannelCache& cache) { cache.AddMembers("r", {"me"}); },
              R"({"additional":{"a":1},"channelCode":"r","channelName":"new","members":[{"userId":"me"}],"unreadCount":1})"},
             {[](CChannelCache& cache) { cache.ClearLastChat("r"); },
              R"({"channelCode":"r","channelName":"new","lastChatContents":"","lastChatDate":0,"members":[{"userId":"u"}],"unreadCount":0})"},
@@ -85,11 +85,11 @@ TEST(ChannelCache, ShowsARoomAsEmptyOnceItsLastChatIsCleared) {
     EXPECT_EQ(AllOf(cache), R"([{"lastChatContents":"","lastChatDate":0,"unreadCount":0}])");
 }
 
-TEST(ChannelCache, AddsAMemberOnceToARoomThatItKnows) {
+TEST(ChannelCache, AddsMembersOnceToARoomThatItKnows) {
     CChannelCache cache;
     cache.Merge("r", ParseJsonUtf8(R"({"members":null})"));
-    for (const char* room : {"r", "r", "unknown"}) cache.AddMember(room, "u");
-    EXPECT_EQ(AllOf(cache), R"([{"members":[{"userId":"u"}]}])");
+    for (const char* room : {"r", "r", "unknown"}) cache.AddMembers(room, {"u", "", "v", "u"});
+    EXPECT_EQ(AllOf(cache), R"([{"members":[{"userId":"u"},{"userId":"v"}]}])");
 }
 
 TEST(ChannelCache, TitlesADirectConversationWithTheOtherPerson) {

@@ -1,6 +1,7 @@
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "tests/messenger/channels/ChannelFixture.h"
+#include "tests/messenger/store/DiskWaits.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -121,12 +122,29 @@ TEST_F(ChannelPushes, TakePeopleOutOfARoom) {
     for (const auto& [code, body] : std::map<int, std::string>{
              {KelPush::RemoveChannelMemberEvent, R"({"channelCode":"r","removeDate":30,"users":["me"]})"},
              {KelPush::RemoveChannelEvent, R"({"channelCode":"r","eventDate":30})"}}) {
-        cache.AddMember("r", "me");
+        cache.AddMembers("r", {"me"});
         GetChatDB().RejoinRoom("r", "me", 25);
         Push(code, body);
         EXPECT_EQ(CachedMembers("r"), "") << body;
         EXPECT_EQ(Cached("r", "lastChatContents"), "");
         EXPECT_EQ(GetChatDB().GetMembershipsOfUser("me")["r"], 30);
+    }
+}
+
+// One by one, a thousand who leave a large room would hold up everything for seconds.
+TEST_F(ChannelPushes, TakeManyPeopleInAndOutInOneStep) {
+    Json::Value body;
+    body["channelCode"] = "r";
+    for (int number = 0; number < 50; ++number) body["users"].append("u" + std::to_string(number));
+    for (const auto& [code, members] : std::vector<std::pair<int, std::string>>{
+             {KelPush::AddChannelMemberEvent, "52 "}, {KelPush::RemoveChannelMemberEvent, "2 "}}) {
+        const int revision = cache.GetRevision();
+        diskWaits = 0;
+        Push(code, JsonToUtf8(body));
+        EXPECT_EQ(std::to_string(Cached("r", "members").size()) + " ", members);
+        EXPECT_EQ(SelectValues(GetChatDB(), "COUNT(*)", "channelMembers WHERE unregistDate=0"), members);
+        EXPECT_LT(cache.GetRevision(), revision + 25);
+        EXPECT_LT(diskWaits, 25);
     }
 }
 

@@ -15,7 +15,7 @@ protected:
         cache.Merge("r", rooms[0]);
         for (const char* member : {"me", "kim"}) {
             GetChatDB().AddMember("r", member, 5);
-            cache.AddMember("r", member);
+            cache.AddMembers("r", {member});
         }
     }
     ~EditChannel() override { ResetServerClock(); }

@@ -16,7 +16,7 @@ protected:
             cache.Merge(code, rooms[0]);
             for (const char* member : {"me", "kim"}) {
                 GetChatDB().AddMember(code, member, 5);
-                cache.AddMember(code, member);
+                cache.AddMembers(code, {member});
             }
         }
     }

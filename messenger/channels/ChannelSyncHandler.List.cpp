@@ -12,23 +12,15 @@
 
 namespace {
 
-UserNames CollectAllNames(const CUserDirectory& userDirectory) {
-    UserNames names;
-    names.reserve(userDirectory.GetEntries().size());
-    for (const auto& [userId, user] : userDirectory.GetEntries()) {
-        names.emplace(userId, userDirectory.GetUserName(userId));
-    }
-    return names;
-}
-
 // Of these members: ids, or objects with "userId".
-std::shared_ptr<const UserNames> CollectNames(const CUserDirectory& userDirectory,
-                                              const Json::Value& members) {
-    auto names = std::make_shared<UserNames>();
+std::shared_ptr<const CUserDirectory::Names> CollectNames(const CUserDirectory& userDirectory,
+                                                          const Json::Value& members) {
+    auto names = std::make_shared<CUserDirectory::Names>();
     for (const Json::Value& member : members) {
         const std::string userId = member.isString() ? member.asString() : JsonGetString(member, "userId");
-        names->emplace(userId, userDirectory.GetUserName(userId));
+        names->push_back({userId, userDirectory.GetUserName(userId)});
     }
+    std::ranges::sort(*names, {}, &UserName::userId);
     return names;
 }
 
@@ -58,15 +50,7 @@ DirectRoom FindDirectRoom(CChatDB& store, const KnownRooms& known, const Json::V
 
 }  // namespace
 
-std::shared_ptr<const UserNames> CChannelSyncHandler::GetAllNames() {
-    if (userNamesRevision_ != userDirectory_.GetRevision()) {
-        userNames_ = std::make_shared<const UserNames>(CollectAllNames(userDirectory_));
-        userNamesRevision_ = userDirectory_.GetRevision();
-    }
-    return userNames_;
-}
-
-KnownRooms CChannelSyncHandler::GetKnownRooms(std::shared_ptr<const UserNames> names) const {
+KnownRooms CChannelSyncHandler::GetKnownRooms(std::shared_ptr<const CUserDirectory::Names> names) const {
     return {channelCache_.GetChannels(), std::move(names), GetOwnUserId().toStdString()};
 }
 
@@ -84,7 +68,7 @@ void CChannelSyncHandler::WriteChannelList(const std::vector<JsRequestContext>& 
         for (const JsRequestContext& context : requests) bridge_->ResolveRaw(context, list);
         if (!next->empty()) WriteChannelList(*next);
     };
-    const auto known = std::make_shared<const KnownRooms>(GetKnownRooms(GetAllNames()));
+    const auto known = std::make_shared<const KnownRooms>(GetKnownRooms(userDirectory_.GetNames()));
     using Facts = std::shared_ptr<const StoredRoomFacts>;
     AskStore<CChatDB>(
         GetSession(),
@@ -143,7 +127,8 @@ struct CChannelSyncHandler::RoomText {
 void CChannelSyncHandler::ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then) {
     const Json::Value* cached = channelCache_.Find(channelCode);
     const bool hasMembers = cached && JsonGetMember(*cached, "members").isArray();
-    const auto names = hasMembers ? CollectNames(userDirectory_, (*cached)["members"]) : GetAllNames();
+    const auto names =
+        hasMembers ? CollectNames(userDirectory_, (*cached)["members"]) : userDirectory_.GetNames();
     AskStore<CChatDB>(
         GetSession(),
         [code = channelCode.toStdString(), known = GetKnownRooms(names)](CChatDB& store) {

@@ -291,8 +291,7 @@ private:
 
     // ---- For the pages (.List.cpp, .Summaries.cpp)
     // For a job that describes rooms, with the names of those in them.
-    KnownRooms GetKnownRooms(std::shared_ptr<const UserNames> names) const;
-    std::shared_ptr<const UserNames> GetAllNames();
+    KnownRooms GetKnownRooms(std::shared_ptr<const CUserDirectory::Names> names) const;
     void WriteChannelList(const std::vector<JsRequestContext>& requests);
     struct RoomText;
     void ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then);
@@ -334,8 +333,6 @@ private:
                                UpdateMemberPresenceSubscriptions();
                                RaiseReady("channelReady");
                            }};
-    std::shared_ptr<const UserNames> userNames_;
-    int userNamesRevision_ = -1;  // of the user directory
 
     // Pages may ask faster than a long list is written. Those that ask meanwhile get the next one: the job
     // that writes the list holds them.

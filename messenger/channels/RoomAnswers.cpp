@@ -18,11 +18,11 @@ const typename Map::mapped_type& Find(const Map& map, const std::string& key) {
     return entry == map.end() ? missing : entry->second;
 }
 
-void CompleteMember(Json::Value& member, const ReadOffsets& offsets, const UserNames& userNames) {
+void CompleteMember(Json::Value& member, const ReadOffsets& offsets, const CUserDirectory::Names& userNames) {
     const std::string userId = JsonGetString(member, "userId");
     member["offsetDate"] = Find(offsets, userId);
-    const std::string& userName = Find(userNames, userId);
-    if (!userName.empty()) member["userName"] = userName;
+    const UserName* user = CUserDirectory::FindName(userNames, userId);
+    if (user && !user->name.empty()) member["userName"] = user->name;
 }
 
 void SetState(Json::Value& room, int state) {
@@ -31,7 +31,7 @@ void SetState(Json::Value& room, int state) {
 }
 
 Json::Value BuildListEntry(const Json::Value& room, const StoredRoomFacts& facts,
-                           const UserNames& userNames) {
+                           const CUserDirectory::Names& userNames) {
     const std::string channelCode = JsonGetString(room, "channelCode");
     Json::Value entry;
     for (const char* text :

@@ -9,18 +9,15 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/store/ChatRecords.h"
 
 class CChatDB;
 
-using UserNames = std::unordered_map<std::string, std::string>;  // by id
-
 struct KnownRooms {
     CChannelCache::Rooms rooms;
-    std::shared_ptr<const UserNames> userNames;
+    std::shared_ptr<const CUserDirectory::Names> userNames;
     std::string ownUserId;
 };
 

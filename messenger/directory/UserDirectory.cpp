@@ -1,5 +1,6 @@
 #include "messenger/directory/UserDirectory.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 
@@ -55,9 +56,11 @@ Json::Value CUserDirectory::MergeUser(const std::string& userId, const Json::Val
 }
 
 void CUserDirectory::Describe(UserEntry& entry, const Json::Value& user) {
+    std::string userName = ReadUserName(user);
+    if (user.isObject() != entry.IsDescribed() || userName != entry.userName_) names_.reset();
     entry.description_ = user.isObject() ? JsonToUtf8(user) : "";
     entry.description_.shrink_to_fit();  // the writer reserves as much again
-    entry.userName_ = ReadUserName(user);
+    entry.userName_ = std::move(userName);
     entry.deptId_ = JsonScalarToString(JsonGetMember(user, "deptId"));
     entry.companyCode_ = ReadCompanyCode(user);
     entry.sortKey_ = MakeUserSortKey(user);
@@ -77,12 +80,14 @@ void CUserDirectory::SetNick(const std::string& userId, const std::string& nick)
 void CUserDirectory::RemoveUser(std::string_view userId) {
     ExpectUiThread();
     if (const auto entry = entries_.find(userId); entry != entries_.end()) entries_.erase(entry);
+    names_.reset();
     ++revision_;
 }
 
 void CUserDirectory::Clear() {
     ExpectUiThread();
     entries_.clear();
+    names_.reset();
     ++revision_;
 }
 
@@ -97,6 +102,7 @@ void CUserDirectory::TakeOver(CUserDirectory&& users) {
     }
     users.entries_.merge(entries_);
     entries_ = std::move(users.entries_);
+    names_.reset();
     ++revision_;
 }
 
@@ -118,15 +124,19 @@ std::string CUserDirectory::GetUserName(std::string_view userId) const {
 
 std::shared_ptr<const CUserDirectory::Names> CUserDirectory::GetNames() const {
     ExpectUiThread();
-    if (names_ && namesRevision_ == revision_) return names_;
+    if (names_) return names_;
     const auto names = std::make_shared<Names>();
     names->reserve(entries_.size());
     for (const auto& [userId, entry] : entries_) {
         if (entry.IsDescribed()) names->push_back({userId, entry.userName_});
     }
     names_ = names;
-    namesRevision_ = revision_;
     return names_;
+}
+
+const UserName* CUserDirectory::FindName(const Names& names, std::string_view userId) {
+    const auto found = std::ranges::lower_bound(names, userId, {}, &UserName::userId);
+    return found != names.end() && found->userId == userId ? &*found : nullptr;
 }
 
 std::string CUserDirectory::GetDisplayName(std::string_view userId) const {

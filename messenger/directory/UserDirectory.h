@@ -107,9 +107,12 @@ public:
     // ---- Names
 
     std::string GetUserName(std::string_view userId) const;
-    // Everybody's by user id, as they are now, for jobs too: a later change leaves these alone.
+    // Everybody's by user id, as they are now, for jobs too: a later change leaves these alone. The same list
+    // until somebody comes, goes or is called otherwise.
     using Names = std::vector<UserName>;
     std::shared_ptr<const Names> GetNames() const;
+    // Null when such a list doesn't have the user.
+    static const UserName* FindName(const Names& names, std::string_view userId);
     // "name company position(department)", as far as they are known.
     std::string GetDisplayName(std::string_view userId) const;
     // Gives the people in a buddy list the names that they have here.
@@ -168,6 +171,5 @@ private:
     std::vector<std::string> phoneFields_;
     std::string searchKeyList_;  // both, joined
     mutable SearchTexts searchTexts_;
-    mutable std::shared_ptr<const Names> names_;
-    mutable int namesRevision_ = 0;
+    mutable std::shared_ptr<const Names> names_;  // null: to be collected anew
 };

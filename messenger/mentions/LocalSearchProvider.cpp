@@ -33,16 +33,6 @@ Json::Value MakeGroup(const std::string& type, const char* status = "ok") {
     return group;
 }
 
-const UserName* FindUser(const CUserDirectory::Names& names, const std::string& userId) {
-    const auto found = std::ranges::lower_bound(names, userId, {}, &UserName::userId);
-    return found != names.end() && found->userId == userId ? &*found : nullptr;
-}
-
-std::string FindName(const CUserDirectory::Names& names, const std::string& userId) {
-    const UserName* user = FindUser(names, userId);
-    return user ? user->name : "";
-}
-
 // ---- Rooms
 
 std::string JoinMemberNames(const Json::Value& room, const std::string& ownUserId,
@@ -53,7 +43,7 @@ std::string JoinMemberNames(const Json::Value& room, const std::string& ownUserI
     for (const Json::Value& member : members) {
         const std::string userId = member.isString() ? member.asString() : JsonGetString(member, "userId");
         const bool isOther = userId != ownUserId && JsonGetInt64(member, "unregistDate") <= 0;
-        const UserName* user = isOther ? FindUser(names, userId) : nullptr;
+        const UserName* user = isOther ? CUserDirectory::FindName(names, userId) : nullptr;
         if (!user) continue;
         if (!joined.empty()) joined += ", ";
         joined += user->name.empty() ? userId : user->name;
@@ -212,7 +202,8 @@ Json::Value CLocalSearchProvider::SearchFullText(const SearchRequest& request, c
         const SearchDoc& doc = page[index];
         Json::Value& item = group["items"].append(MakeDocItem(doc, request.query));
         item["sourceVersion"] = versions[index];
-        item["senderName"] = FindName(*candidates.names, doc.senderId);
+        const UserName* sender = CUserDirectory::FindName(*candidates.names, doc.senderId);
+        item["senderName"] = sender ? sender->name : "";
         const auto room = candidates.rooms.find(doc.key.containerId);
         if (type == "chat" && room != candidates.rooms.end()) {
             item["title"] = GetRoomTitle(room->second, candidates);

@@ -46,6 +46,29 @@ TEST(UserDirectory, ReplacesWhatIsKnownOfAUserOrMergesIntoItAndKeepsTheNick) {
     EXPECT_EQ(directory.FindUser("u")->GetJsonText(), R"({"b":3})");
 }
 
+// With fifty thousand people it takes a while to collect them, and all day long somebody's status changes.
+TEST(UserDirectory, CollectsTheNamesAnewOnlyWhenOneHasChanged) {
+    CUserDirectory directory = MakeDirectory({{"a", R"({"userName":"김"})"}, {"b", R"({"userName":"이"})"}});
+    const auto names = directory.GetNames();
+    directory.MergeUser("a", ParseJsonUtf8(R"({"statusMessage":"회의 중"})"));
+    directory.SetNick("stranger", "별명");
+    EXPECT_EQ(directory.GetNames(), names);
+
+    const auto isNewAfter = [&](const std::function<void()>& change) {
+        const auto former = directory.GetNames();
+        change();
+        return directory.GetNames() != former;
+    };
+    EXPECT_TRUE(isNewAfter([&] { directory.MergeUser("a", ParseJsonUtf8(R"({"userName":"박"})")); }));
+    EXPECT_EQ(CUserDirectory::FindName(*directory.GetNames(), "a")->name, "박");
+    EXPECT_EQ(CUserDirectory::FindName(*names, "a")->name, "김");
+    EXPECT_TRUE(isNewAfter([&] { directory.UpsertUser("c", Json::objectValue); }));
+    EXPECT_TRUE(isNewAfter([&] { directory.RemoveUser("b"); }));
+    EXPECT_EQ(CUserDirectory::FindName(*directory.GetNames(), "b"), nullptr);
+    EXPECT_TRUE(isNewAfter([&] { directory.TakeOver(MakeDirectory({{"b", "{}"}})); }));
+    EXPECT_TRUE(isNewAfter([&] { directory.Clear(); }));
+}
+
 TEST(UserDirectory, KnowsNothingOfStrangersAndLittleOfSomebodyWithANickOnly) {
     CUserDirectory directory;
     EXPECT_EQ(directory.FindUser("u"), nullptr);

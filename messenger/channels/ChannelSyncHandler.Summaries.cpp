@@ -7,26 +7,20 @@
 
 namespace {
 
+struct Summaries {
+    Json::Value channels = Json::arrayValue;
+    std::string offsets = "[]";
+};
+
 // Counts anew, and keeps the counts: a read mark that comes later finds them stored.
-Json::Value CountUnreadChats(CChatDB& store, const std::string& ownUserId) {
-    Json::Value answer = SuccessAnswer();
-    answer["channels"] = store.GetChannelSummariesJson(ownUserId);
-    answer["offsets"] = Json::arrayValue;
-    for (const auto& [channelCode, offsets] : store.GetAllChannelOffsets()) {
-        for (const auto& [userId, date] : offsets) {
-            Json::Value& offset = answer["offsets"].append(Json::objectValue);
-            offset["channelCode"] = channelCode;
-            offset["userId"] = userId;
-            offset["offsetDate"] = Json::Int64(date);
-        }
-    }
-    store.RunInTransaction([&] {
-        for (const Json::Value& room : answer["channels"]) {
+Summaries CountUnreadChats(CChatDB& store, const std::string& ownUserId) {
+    const Summaries summaries = {store.GetChannelSummariesJson(ownUserId), store.GetAllOffsetsJson()};
+    WriteRepeatably(store, [&] {
+        for (const Json::Value& room : summaries.channels) {
             store.SetUnreadCount(JsonGetString(room, "channelCode"), JsonGetInt(room, "unreadCount"));
         }
-        return true;
     });
-    return answer;
+    return summaries;
 }
 
 }  // namespace
@@ -35,9 +29,10 @@ void CChannelSyncHandler::getChannelSummaries(const JsRequestContext& context, c
     AskStore<CChatDB>(
         GetSession(),
         [userId = GetOwnUserId().toStdString()](CChatDB& store) { return CountUnreadChats(store, userId); },
-        [this, context, revision = channelCache_.GetRevision()](Json::Value answer) {
-            for (Json::Value& room : answer["channels"]) TakeUnreadCount(room, revision);
-            Answer(context, answer);
+        [this, context, revision = channelCache_.GetRevision()](Summaries summaries) {
+            for (Json::Value& room : summaries.channels) TakeUnreadCount(room, revision);
+            bridge_->ResolveRaw(context, R"({"channels":)" + JsonToUtf8(summaries.channels) +
+                                             R"(,"errorCode":0,"offsets":)" + summaries.offsets + "}");
         });
 }
 

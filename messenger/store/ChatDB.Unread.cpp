@@ -1,6 +1,7 @@
 // How far everybody has read, what is left to read, and the line that room lists show for each room.
 
 #include "messenger/store/ChatDB.h"
+#include "messenger/common/Json.h"
 #include "messenger/store/ChatSql.h"
 
 namespace {
@@ -40,6 +41,19 @@ std::map<std::string, ReadOffsets> CChatDB::GetAllChannelOffsets() {
         offsets[std::string(query.GetText(0))][std::string(query.GetText(1))] = query.GetInt64(2);
     }
     return offsets;
+}
+
+std::string CChatDB::GetAllOffsetsJson() {
+    SqlStatement query = PrepareQuery("SELECT channelCode, userId, offsetDate FROM channelOffsets");
+    std::string offsets = "[";
+    while (query.NextRow()) {
+        offsets += offsets.size() == 1 ? R"({"channelCode":)" : R"(,{"channelCode":)";
+        AppendJsonString(offsets, query.GetText(0));
+        offsets += R"(,"offsetDate":)" + std::to_string(query.GetInt64(2)) + R"(,"userId":)";
+        AppendJsonString(offsets, query.GetText(1));
+        offsets += '}';
+    }
+    return offsets + "]";
 }
 
 std::optional<CChatDB::ReadState> CChatDB::GetLastSendDateAndOffset(std::string_view channelCode,

@@ -250,7 +250,8 @@ void CChatDB::SetChannelName(std::string_view channelCode, std::string_view name
 }
 
 void CChatDB::SetUnreadCount(std::string_view channelCode, int count) {
-    Write("UPDATE channels SET unreadCount=? WHERE channelCode=?", count, channelCode);
+    Write("UPDATE channels SET unreadCount=?1 WHERE channelCode=?2 AND unreadCount IS NOT ?1", count,
+          channelCode);
 }
 
 void CChatDB::SetChannelStateBits(std::string_view channelCode, int bits, Bits change) {

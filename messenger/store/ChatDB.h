@@ -305,6 +305,8 @@ public:
     void UpsertChannelOffset(std::string_view channelCode, std::string_view userId, int64_t offsetDate);
     ReadOffsets GetChannelOffsets(std::string_view channelCode);
     std::map<std::string, ReadOffsets> GetAllChannelOffsets();  // by room
+    // The same as text, there may be so many: [{"channelCode", "offsetDate", "userId"}].
+    std::string GetAllOffsetsJson();
 
     // No value unless the room has chats and the user an offset.
     struct ReadState {

@@ -44,6 +44,24 @@ TEST_F(ChannelFixture, CountsAChatThatComesBetweenTwoPagesQuestions) {
     EXPECT_EQ(TakeAnswer()["channels"][0]["unreadCount"], 1);
 }
 
+TEST_F(ChannelFixture, StoresOnlyTheCountsThatHaveChanged) {
+    GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"},{"channelCode":"empty"}])"));
+    int stored = 0;
+    const auto countStoredAfterQuestion = [&] {
+        stored = 0;
+        handler->getChannelSummaries({}, {});
+        SettleDbJobs();
+        return stored;
+    };
+    GetChatDB().SetChangeListener("test", [&](std::string_view table) { stored += table == "channels"; });
+    countStoredAfterQuestion();
+    EXPECT_EQ(countStoredAfterQuestion(), 0);
+    GetChatDB().UpsertChatsJson(
+        ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c1","sendDate":10,"sendUserId":"kim"}])"), "me");
+    EXPECT_EQ(countStoredAfterQuestion(), 1);
+    GetChatDB().RemoveChangeListener("test");
+}
+
 TEST_F(ChannelFixture, KeepsAReadMarkThatIsNewerThanTheCount) {
     GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"}])"));
     GetChatDB().UpsertChatsJson(

@@ -9,10 +9,17 @@
 
 namespace {
 
+// To hand over a longer text takes its time, in each window anew. Few but the one that has asked want it.
+constexpr qsizetype kLongAnswer = 16 * 1024;
+
+QString NamePageFunction(const QString& name) {
+    return "window[" + JsStringLiteral(name) + "]";
+}
+
 // Calls the page function of this name, where there is one. The arguments, JSON texts, go in as they stand: a
 // reply may hold anything, "%1" too.
 QString BuildCallbackScript(const QString& name, const QString& arguments) {
-    const QString function = "window[" + JsStringLiteral(name) + "]";
+    const QString function = NamePageFunction(name);
     return "if(" % function % ")" % function % "(" % arguments % ")";
 }
 
@@ -25,17 +32,17 @@ bool IsLoginCallbackName(const QString& name) {
 
 void CWebView2Bridge::Resolve(const JsRequestContext& context, const Json::Value& value) {
     context.Settle();
-    ExecuteCallback(context.CallbackName(Outcome::Resolve), JsonToCString(value));
+    ExecuteCallback(context, Outcome::Resolve, JsonToCString(value));
 }
 
 void CWebView2Bridge::ResolveRaw(const JsRequestContext& context, const std::string& json) {
     context.Settle();
-    ExecuteCallback(context.CallbackName(Outcome::Resolve), QString::fromStdString(json));
+    ExecuteCallback(context, Outcome::Resolve, QString::fromStdString(json));
 }
 
 void CWebView2Bridge::Reject(const JsRequestContext& context, const Json::Value& error) {
     context.Settle();
-    ExecuteCallback(context.CallbackName(Outcome::Reject), JsonToCString(error));
+    ExecuteCallback(context, Outcome::Reject, JsonToCString(error));
 }
 
 void CWebView2Bridge::ResolveInMain(const JsRequestContext& context, const Json::Value& value) {
@@ -51,10 +58,33 @@ void CWebView2Bridge::RunRequestIdCallback(const QString& function, const QStrin
                         [&](const QString& json) { return BuildCallbackScript(function, id % "," % json); });
 }
 
-void CWebView2Bridge::ExecuteCallback(const QString& name, const QString& json) {
+void CWebView2Bridge::ExecuteCallback(const JsRequestContext& context, Outcome outcome, const QString& json) {
+    const QString name = context.CallbackName(outcome);
     const auto buildScript = [&](const QString& shown) { return BuildCallbackScript(name, shown); };
-    if (!IsLoginCallbackName(name)) return ExecuteInEachWindow(json, buildScript);
-    DeliverLoginCallback(name, buildScript(RedactBurnForWindow(kMainWindow, json)));
+    if (IsLoginCallbackName(name)) {
+        return DeliverLoginCallback(name, buildScript(RedactBurnForWindow(kMainWindow, json)));
+    }
+    if (json.size() > kLongAnswer) return ExecuteWhereKnown(name, json, context.sourceWindow);
+    ExecuteInEachWindow(json, buildScript);
+}
+
+// The window that has asked gets the text at once, any other only when it says that it has the function.
+void CWebView2Bridge::ExecuteWhereKnown(const QString& name, const QString& json, WindowId asker) {
+    const QString isKnown = "typeof " % NamePageFunction(name) % "=='function'";
+    const auto scriptFor = [=](WindowId window) {
+        return [=] { return BuildCallbackScript(name, RedactBurnForWindow(window, json)); };
+    };
+    if (asker == kMainWindow) {
+        ExecuteScriptInMain(scriptFor(kMainWindow)());
+    } else if (mainPage_) {
+        mainPage_->RunScriptIf(isKnown, scriptFor(kMainWindow));
+    }
+    popups_.ForEachWindow([&](CChildFrame& frame) {
+        const auto makeScript = scriptFor(frame.GetId());
+        asker == frame.GetId() ? frame.ExecuteScript(makeScript())
+                               : frame.ExecuteScriptIf(isKnown, makeScript);
+    });
+    toast_.ExecuteScriptIf(isKnown, [=] { return BuildCallbackScript(name, RedactBurnText(json)); });
 }
 
 void CWebView2Bridge::ExecuteInEachWindow(
@@ -62,7 +92,7 @@ void CWebView2Bridge::ExecuteInEachWindow(
     if (!MayContainBurnContent(json)) return ExecuteScriptEverywhere(buildScript(json));
     const auto buildFor = [&](WindowId window) { return buildScript(RedactBurnForWindow(window, json)); };
     ExecuteScriptInMain(buildFor(kMainWindow));
-    popups_.ExecuteScriptPerWindow(buildFor);
+    popups_.ForEachWindow([&](CChildFrame& frame) { frame.ExecuteScript(buildFor(frame.GetId())); });
     toast_.ExecuteScript(buildScript(RedactBurnText(json)));
 }
 

@@ -151,7 +151,8 @@ private:
     std::function<void()> MakeRefusal(const JsRequestContext& context);
     void RejectUnknownAction(const JsRequestContext& context);
 
-    void ExecuteCallback(const QString& name, const QString& json);
+    void ExecuteCallback(const JsRequestContext& context, Outcome outcome, const QString& json);
+    void ExecuteWhereKnown(const QString& name, const QString& json, WindowId asker);
     // Each page's script is built from the JSON as that page may have it.
     void ExecuteInEachWindow(const QString& json,
                              const std::function<QString(const QString& shownJson)>& buildScript);

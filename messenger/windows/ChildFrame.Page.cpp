@@ -160,6 +160,10 @@ void CChildFrame::ExecuteScript(const QString& script) {
     if (isPageReady_) page_->RunScript(script);
 }
 
+void CChildFrame::ExecuteScriptIf(const QString& condition, const std::function<QString()>& makeScript) {
+    if (isPageReady_) page_->RunScriptIf(condition, makeScript);
+}
+
 void CChildFrame::SetZoom(double factor) {
     page_->SetZoomFactor(factor);
 }

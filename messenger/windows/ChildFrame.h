@@ -65,6 +65,7 @@ public:
 
     void PostToPage(const QString& json);
     void ExecuteScript(const QString& script);
+    void ExecuteScriptIf(const QString& condition, const std::function<QString()>& makeScript);
     void SetZoom(double factor);
     // The outside page of a Url window, if the request is for another one.
     void ShowContent(const PopupRequest& request);

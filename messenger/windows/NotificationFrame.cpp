@@ -126,6 +126,11 @@ void CNotificationFrame::ExecuteScript(const QString& script) {
     if (pageState_ == PageState::Ready) page_->RunScript(script);
 }
 
+void CNotificationFrame::ExecuteScriptIf(const QString& condition,
+                                         const std::function<QString()>& makeScript) {
+    if (pageState_ == PageState::Ready) page_->RunScriptIf(condition, makeScript);
+}
+
 void CNotificationFrame::CreatePage() {
     page_ = createPage_();
     InstallPageScripts(*page_);

@@ -37,6 +37,7 @@ public:
 
     // Nothing happens when there is no page.
     void ExecuteScript(const QString& script);
+    void ExecuteScriptIf(const QString& condition, const std::function<QString()>& makeScript);
 
     // The user has signed out, and no card of his is left. The first keeps a fresh page, asleep, for the
     // next one.

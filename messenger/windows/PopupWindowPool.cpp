@@ -131,8 +131,8 @@ void CPopupWindowPool::ExecuteScriptAll(const QString& script) {
     for (const auto& [identity, frame] : frames_) frame->ExecuteScript(script);
 }
 
-void CPopupWindowPool::ExecuteScriptPerWindow(const std::function<QString(WindowId)>& buildScript) {
-    for (const auto& [identity, frame] : frames_) frame->ExecuteScript(buildScript(frame->GetId()));
+void CPopupWindowPool::ForEachWindow(const std::function<void(CChildFrame&)>& call) {
+    for (const auto& [identity, frame] : frames_) call(*frame);
 }
 
 void CPopupWindowPool::SetZoomAll(double factor) {

@@ -50,7 +50,7 @@ public:
 
     void PostToAll(const QString& json);
     void ExecuteScriptAll(const QString& script);
-    void ExecuteScriptPerWindow(const std::function<QString(WindowId window)>& buildScript);
+    void ForEachWindow(const std::function<void(CChildFrame& frame)>& call);
     void SetZoomAll(double factor);
 
     // All notes on the desktop.

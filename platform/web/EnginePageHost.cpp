@@ -250,6 +250,7 @@ void EnginePageHost::LoadText(const QString& html) {
 void EnginePageHost::Begin(Owner owner, const QString& origin) {
     page_->SetSilent(false);
     onUnloaded_ = {};
+    waiting_.reset();
     owner_ = owner;
     loadedOrigin_ = origin;
 }
@@ -289,6 +290,7 @@ void EnginePageHost::OnText(const QString& text, const QJsonArray& droppedFiles)
     if (!IsTrusted(GetAddress())) return;
     if (text.isEmpty()) {
         documentHasBegun_ = true;
+        waiting_.reset();
         view_->droppedFiles.clear();
         if (std::exchange(isUnloaded_, false)) page_->history()->clear();
         SetRightsOf(GetAddress());
@@ -305,11 +307,29 @@ void EnginePageHost::RunScript(const QString& script, std::function<void(const Q
     const QUrl address = GetAddress();
     if (!IsTrusted(address)) return Call(onResult, QString());
 
-    const QString guarded = OnlyAt(OriginOf(address), script);
+    RunGuarded(OnlyAt(OriginOf(address), script), onResult);
+}
+
+void EnginePageHost::RunGuarded(const QString& guarded, const std::function<void(const QString&)>& onResult) {
+    if (waiting_) return waiting_->push_back([=, this] { RunGuarded(guarded, onResult); });
     if (!onResult) return page_->runJavaScript(guarded);
     page_->runJavaScript(guarded, [host = anchor_.GetTarget(), onResult](const QVariant& value) {
         if (host.IsAlive()) onResult(value == kNotRun ? QString() : ToJson(value));
     });
+}
+
+void EnginePageHost::RunScriptIf(const QString& condition, std::function<QString()> makeScript) {
+    if (!IsTrusted(GetAddress())) return;
+    if (waiting_) return waiting_->push_back([=, this] { RunScriptIf(condition, makeScript); });
+    const auto waiting = std::make_shared<std::vector<std::function<void()>>>();
+    RunScript(condition, [this, makeScript, question = std::weak_ptr(waiting)](const QString& answer) {
+        const auto scripts = question.lock();
+        if (!scripts) return;  // another document has begun
+        waiting_.reset();
+        if (answer == "true") RunScript(makeScript(), {});
+        for (const auto& run : *scripts) run();
+    });
+    waiting_ = waiting;
 }
 
 void EnginePageHost::PostJson(const QString& json) {

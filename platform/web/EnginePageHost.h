@@ -85,6 +85,7 @@ public:
     void Reload() override;
     QUrl GetAddress() const override;
     void RunScript(const QString& script, std::function<void(const QString&)> onResult) override;
+    void RunScriptIf(const QString& condition, std::function<QString()> makeScript) override;
     void PostJson(const QString& json) override;
     void Ping(std::function<void()> onAnswer) override;
     void Suspend() override;
@@ -99,6 +100,7 @@ private:
 
     void Open(const QUrl& address, Owner owner);
     void Begin(Owner owner, const QString& origin);
+    void RunGuarded(const QString& guarded, const std::function<void(const QString&)>& onResult);
     bool IsTrusted(const QUrl& address) const;
     void OnText(const QString& text, const QJsonArray& droppedFiles);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);
@@ -125,6 +127,8 @@ private:
     bool documentHasBegun_ = false;  // since the last navigation was requested
     bool isUnloaded_ = false;        // until the next page has begun
     std::function<void()> onUnloaded_;
+    // What waits until the document has said whether a condition holds. Null when it isn't asked.
+    std::shared_ptr<std::vector<std::function<void()>>> waiting_;
 
     PageInbox inbox_;
     std::vector<std::pair<QString, QString>> documentScripts_;  // name and source

@@ -139,6 +139,11 @@ public:
     virtual void RunScript(const QString& script,
                            std::function<void(const QString& resultJson)> onResult = {}) = 0;
 
+    // The same for a script so long that a page which has no use for it shouldn't get it: the page is asked
+    // first whether the condition, an expression, holds there. What comes for the page meanwhile waits, so
+    // that all reaches it in order. `makeScript` runs while the page is there, if at all.
+    virtual void RunScriptIf(const QString& condition, std::function<QString()> makeScript) = 0;
+
     // Delivers the JSON text to the page's "message" listeners, under the same rules.
     virtual void PostJson(const QString& json) = 0;
 

@@ -79,6 +79,25 @@ TEST_F(Popups, HearAnswersAndEventsAndOnlyTheOneThatAskedHearsItsOwn) {
     EXPECT_EQ(TakeCalls() + TakeCalls(first), QStringList());
 }
 
+// Thousands of rooms, for ten windows that can't use them, would hold up everything else.
+TEST_F(Popups, GetALongAnswerOnlyWhenTheyHaveAskedOrKnowWhatToDoWithIt) {
+    FakePageHost& asker = OpenPopup(R"("type":"chat","channelCode":"r1")");
+    FakePageHost& knowing = OpenPopup(R"("type":"chat","channelCode":"r2")");
+    FakePageHost& other = OpenPopup(R"("type":"chat","channelCode":"r3")");
+    for (FakePageHost* window : {&page, &asker, &other}) {
+        window->answer = [](const QString&) { return "false"; };
+    }
+    const WindowId id = popups.FindWindow(PopupWindowType::Chat, "r1")->GetId();
+    Bridge().Resolve({.sourceWindow = id, .action = "ask"}, std::string(20'000, 'x'));
+    EXPECT_EQ(TakeCalls(asker).size(), 1);
+    EXPECT_EQ(TakeCalls(knowing).size(), 1);
+    EXPECT_EQ(page.scripts + other.scripts, QStringList());
+
+    Bridge().Resolve({.action = "ask"}, std::string(20'000, 'x'));
+    EXPECT_EQ(TakeCalls(page).size(), 1);
+    EXPECT_EQ(asker.scripts + other.scripts, QStringList());
+}
+
 TEST_F(Popups, GetDisappearingMessagesOnlyWhereThePageKnowsThem) {
     FakePageHost& knowing = OpenPopup(R"("type":"chat","channelCode":"r1")");
     FakePageHost& other = OpenPopup(R"("type":"chat","channelCode":"r2")");

@@ -113,6 +113,9 @@ public:
         if (!onResult) return;
         onResult(!isTrusted ? QString() : answer ? answer(script) : QStringLiteral("null"));
     }
+    void RunScriptIf(const QString& condition, std::function<QString()> makeScript) override {
+        if (isTrusted && (!answer || answer(condition) != "false")) RunScript(makeScript(), {});
+    }
     void PostJson(const QString& json) override {
         if (isTrusted) posts.append(json);
     }

@@ -49,6 +49,34 @@ TEST_F(PageHostTest, AScriptAnswersWithItsValueAsJson) {
     }
 }
 
+TEST_F(PageHostTest, ALongScriptGoesOnlyToAPageThatWantsItAndNothingOvertakesIt) {
+    server_.Serve("page", "<script>say = (text) => chrome.webview.postMessage(text);</script>");
+    Load("page");
+    QStringList made;
+    const auto saying = [&](const QString& text) {
+        return [&made, text] {
+            made += text;
+            return "say('" + text + "')";
+        };
+    };
+    page_->RunScriptIf("typeof say=='function'", saying("list"));
+    page_->RunScript("say('push')");
+    page_->RunScriptIf("typeof sing=='function'", saying("song"));
+    page_->RunScriptIf("typeof say=='function'", saying("second list"));
+    page_->RunScript("say('second push')");
+    ASSERT_TRUE(WaitUntil([&] { return messages_.size() == 4; }));
+    EXPECT_THAT(messages_, ElementsAre("list", "push", "second list", "second push"));
+    EXPECT_THAT(made, ElementsAre("list", "second list"));
+
+    page_->RunScriptIf("(() => { for (const end = Date.now() + 300; Date.now() < end;); return true; })()",
+                       saying("for the old page"));
+    page_->RunScript("say('for the old page')");
+    Load("page");
+    page_->RunScript("say('for the new page')");
+    ASSERT_TRUE(WaitUntil([&] { return messages_.size() == 5; }));
+    EXPECT_EQ(messages_.last(), "for the new page");
+}
+
 TEST_F(PageHostTest, DocumentScriptsRunInOrderBeforeThePagesOwn) {
     server_.Serve("page", "<script>chrome.webview.postMessage(seen + 'page');</script>");
     page_->SetDocumentScript("first", "window.seen = '1 ';");
@@ -143,12 +171,15 @@ TEST_F(PageHostTest, AFailedProcessIsReportedAndTheReloadedPageWorks) {
     std::optional<ProcessFailure> failure;
     page_->SetProcessFailedHandler([&](const ProcessFailure& what) { failure = what; });
     kill(static_cast<pid_t>(GetEnginePage().renderProcessPid()), SIGKILL);
+    page_->RunScriptIf("true", [] { return ""; });
     ASSERT_TRUE(WaitUntil([&] { return failure.has_value(); }));
     EXPECT_EQ(failure->exitCode, SIGKILL);
 
     page_->Reload();
     ASSERT_TRUE(WaitForResult());
-    EXPECT_THAT(messages_, ElementsAre("up", "up"));
+    page_->RunScript("chrome.webview.postMessage('works')");
+    ASSERT_TRUE(WaitUntil([&] { return messages_.size() == 3; }));
+    EXPECT_THAT(messages_, ElementsAre("up", "up", "works"));
 }
 
 TEST_F(PageHostTest, AHandlerMayDestroyThePage) {

@@ -1,12 +1,17 @@
 #include "messenger/windows/PopupWindowPool.h"
 
+#include <malloc.h>
+
 #include <QCoreApplication>
 #include <QEvent>
 
 #include "messenger/common/Log.h"
+#include "messenger/store/DBQueue.h"
 #include "messenger/windows/PostitSnapshots.h"
 
 namespace {
+
+constexpr std::chrono::seconds kSettlingTime(3);
 
 QString Describe(const PopupRequest& request) {
     return QString("type=%1 key=%2").arg(static_cast<int>(request.type)).arg(request.key);
@@ -79,6 +84,12 @@ void CPopupWindowPool::PurgeHiddenFrames() {
 void CPopupWindowPool::OnFrameDestroyed(const CChildFrame& frame) {
     std::erase_if(frames_, [&](const auto& entry) { return entry.second == &frame; });
     std::erase(hiddenFrames_, &frame);
+    memoryTimer_.StartOnce(kSettlingTime);
+}
+
+// Each page leaves more than ten megabytes behind, which the allocator would keep all day.
+void CPopupWindowPool::ReleaseFreedMemory() {
+    PostDbJob(DBQueue::Lane::General, [] { malloc_trim(0); });
 }
 
 void CPopupWindowPool::OnFrameSuspended(CChildFrame& frame) {

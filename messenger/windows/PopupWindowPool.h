@@ -17,6 +17,7 @@
 #include "messenger/page/IJsBridge.h"
 #include "messenger/page/IPopupWindows.h"
 #include "messenger/windows/ChildFrame.h"
+#include "platform/Timer.h"
 #include "platform/web/PageHost.h"
 
 class CPopupWindowPool final : public IPopupWindows {
@@ -75,6 +76,7 @@ public:
 private:
     CChildFrame* PickReusableFrame(const PopupRequest& request) const;
     void PurgeHiddenFrames();
+    static void ReleaseFreedMemory();
 
     PageHostFactory createPage_;
     IJsBridge* bridge_ = nullptr;
@@ -82,4 +84,5 @@ private:
     std::map<CChildFrame::Identity, CChildFrame*> frames_;
     std::vector<CChildFrame*> hiddenFrames_;  // the suspended ones, for nobody to find
     bool suspendsOnClose_ = false;
+    Timer memoryTimer_{ReleaseFreedMemory};  // after a window has closed
 };

@@ -1,9 +1,19 @@
+#include <atomic>
+
 #include "messenger/common/Config.h"
 #include "messenger/page/FrontendUrls.h"
+#include "messenger/store/DBQueue.h"
 #include "messenger/windows/WindowBounds.h"
 #include "tests/messenger/windows/PopupFixture.h"
 
 using namespace std::chrono_literals;
+
+// How often freed memory was given back.
+static std::atomic<int> trims = 0;
+
+extern "C" int malloc_trim(size_t) noexcept {
+    return ++trims;
+}
 
 namespace {
 
@@ -69,6 +79,19 @@ TEST_F(PopupWindowPool, WorksWithAPageThatNeverEndsLoading) {
     pool.PostToAll("{}");
     EXPECT_EQ(pages[0]->posts, QStringList("{}"));
     EXPECT_EQ(pages[0]->scripts.filter("initPage").size(), 1);
+}
+
+TEST_F(PopupWindowPool, GivesMemoryBackOnceAfterSeveralWindowsHaveClosed) {
+    for (const char* code : {"r1", "r2"}) Open(Room(code));
+    clock.Advance(10s);
+    trims = 0;
+    for (const char* code : {"r1", "r2"}) {
+        pool.CloseWindow(PopupWindowType::Chat, code);
+        clock.Advance(2s);
+    }
+    clock.Advance(10s);
+    WaitForPendingDbJobs(10'000);
+    EXPECT_EQ(trims, 1);
 }
 
 TEST_F(PopupWindowPool, PassesRequestsOnInTheNameOfTheirWindow) {

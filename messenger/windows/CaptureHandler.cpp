@@ -47,8 +47,8 @@ int64_t WriteCapturePng(const QString& path, const QImage& shot) {
 
 }  // namespace
 
-CCaptureHandler::CCaptureHandler(CPopupWindowPool& popups, CCaptureOverlay::Camera takePicture)
-    : popups_(popups), overlay_(std::move(takePicture)) {
+CCaptureHandler::CCaptureHandler(CPopupWindowPool& popups, Camera takePictures)
+    : popups_(popups), takePictures_(std::move(takePictures)) {
     CaptureStore::Instance().SetOwnerGoneCallback(
         [this](WindowId window, CaptureStore::OwnerGone reason) { OnOwnerWindowGone(window, reason); });
     CBurnCaptureGuard::Instance().SetProtectionStartedCallback([this] {
@@ -138,10 +138,22 @@ void CCaptureHandler::OnOwnerWindowGone(WindowId window, CaptureStore::OwnerGone
     Cancel("window", Refocus::No, reason == CaptureStore::OwnerGone::Hidden ? Reply::Yes : Reply::No);
 }
 
-void CCaptureHandler::ShowOverlay() {
-    const int64_t start = TickMs();
+void CCaptureHandler::TakePictures() {
+    using enum CCaptureOverlay::OwnWindows;
+    active_->startMs = TickMs();
+    // What disappears now is still in the pictures.
+    active_->ownWindows = CBurnCaptureGuard::Instance().IsActive() ? Covered : Seen;
+    takePictures_(anchor_.GetTarget(), [this, number = active_->number](const auto& pictures) {
+        if (active_ && active_->number == number) return ShowOverlay(pictures);
+        DebugLog("[Capture] stale completion dropped stage=snapshot");
+    });
+}
+
+void CCaptureHandler::ShowOverlay(const std::optional<ScreenPictures>& pictures) {
+    if (!pictures) return Cancel("user", Refocus::Yes);
     const bool isShown =
-        overlay_.Show([this](CCaptureOverlay::End end, const QImage& shot) { OnOverlayEnd(end, shot); });
+        overlay_.Show(*pictures, active_->ownWindows,
+                      [this](CCaptureOverlay::End end, const QImage& shot) { OnOverlayEnd(end, shot); });
     if (!isShown) {
         DebugLog("[Capture] snapshot failed");
         return Fail("screen snapshot failed");
@@ -149,8 +161,8 @@ void CCaptureHandler::ShowOverlay() {
     active_->phase = CapturePhase::Selecting;
     DebugLog(QString("[Capture] overlay shown monitors=%1 ms=%2 burnExcluded=%3")
                  .arg(overlay_.CountMonitors())
-                 .arg(TickMs() - start)
-                 .arg(CBurnCaptureGuard::Instance().IsActive()));
+                 .arg(TickMs() - active_->startMs)
+                 .arg(active_->ownWindows == CCaptureOverlay::OwnWindows::Covered));
 }
 
 void CCaptureHandler::OnOverlayEnd(CCaptureOverlay::End end, const QImage& shot) {

@@ -19,8 +19,8 @@ class CPopupWindowPool;
 class CCaptureHandler final : public ICommandHandler {
 public:
     // The popups outlive it.
-    explicit CCaptureHandler(CPopupWindowPool& popups,
-                             CCaptureOverlay::Camera takePicture = TakeScreenPicture);
+    using Camera = std::function<void(UiAnchor::Target, OnScreenPictures)>;
+    explicit CCaptureHandler(CPopupWindowPool& popups, Camera takePictures = TakeScreenPictures);
     ~CCaptureHandler() override;
 
     // Named like their actions.
@@ -35,11 +35,13 @@ private:
     enum class CapturePhase { Preparing, Selecting, Saving };
     static const char* CapturePhaseName(CapturePhase phase);  // for the log
     struct CaptureRequest {
-        int number = 0;  // tells its file from one that comes too late
+        int number = 0;  // tells its pictures and its file from those that come too late
         JsRequestContext context = {};
         Json::Value arguments = {};
         QString account = {};
         CapturePhase phase = CapturePhase::Preparing;
+        int64_t startMs = 0;
+        CCaptureOverlay::OwnWindows ownWindows = {};
     };
     struct Refusal {
         const char* reason;
@@ -58,7 +60,8 @@ private:
     bool IsCaptureWindowAllowed(WindowId window) const;
     QString DescribeRequestWindow(WindowId window) const;
 
-    void ShowOverlay();
+    void TakePictures();
+    void ShowOverlay(const std::optional<ScreenPictures>& pictures);
     void OnOverlayEnd(CCaptureOverlay::End end, const QImage& shot);
     void SaveShot(const QImage& shot);
     void OnSaveDone(int number, const SavedShot& saved);
@@ -71,9 +74,10 @@ private:
     void RefocusRequestWindow(WindowId window) const;
 
     CPopupWindowPool& popups_;
+    const Camera takePictures_;
     CCaptureOverlay overlay_;
     std::optional<CaptureRequest> active_;
     int lastNumber_ = 0;
-    Timer startTimer_{[this] { ShowOverlay(); }};
+    Timer startTimer_{[this] { TakePictures(); }};
     UiAnchor anchor_;
 };

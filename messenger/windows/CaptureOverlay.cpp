@@ -3,10 +3,10 @@
 #include <QCursor>
 #include <QGuiApplication>
 #include <QPainter>
+#include <QScreen>
 #include <algorithm>
 #include <utility>
 
-#include "messenger/page/BurnCaptureGuard.h"
 #include "messenger/windows/MonitorShot.h"
 
 namespace {
@@ -35,16 +35,14 @@ void CoverOwnWindows(QImage& picture, const QScreen& monitor) {
 
 }  // namespace
 
-bool CCaptureOverlay::Show(Completion onEnd) {
-    if (!monitors_.empty()) return false;
-    for (QScreen* monitor : QGuiApplication::screens()) {
-        QImage picture = takePicture_(*monitor);
-        if (picture.isNull()) {
-            Close();
-            return false;
-        }
-        if (CBurnCaptureGuard::Instance().IsActive()) CoverOwnWindows(picture, *monitor);
-        monitors_.push_back(new MonitorShot(*this, *monitor, std::move(picture)));
+bool CCaptureOverlay::Show(ScreenPictures pictures, OwnWindows ownWindows, Completion onEnd) {
+    const QList<QScreen*> monitors = QGuiApplication::screens();
+    const bool areAllThere =
+        std::ranges::none_of(pictures, &QImage::isNull) && std::ssize(pictures) == monitors.size();
+    if (!monitors_.empty() || !areAllThere) return false;
+    for (int i = 0; i < monitors.size(); ++i) {
+        if (ownWindows == OwnWindows::Covered) CoverOwnWindows(pictures[i], *monitors[i]);
+        monitors_.push_back(new MonitorShot(*this, *monitors[i], std::move(pictures[i])));
     }
     onEnd_ = std::move(onEnd);
     WatchDesktop();

@@ -4,21 +4,20 @@
 #pragma once
 
 #include <QImage>
-#include <QScreen>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "platform/Foreground.h"
+#include "platform/ScreenPicture.h"
 #include "platform/Timer.h"
 
 class MonitorShot;
 
 class CCaptureOverlay {
 public:
-    using Camera = std::function<QImage(QScreen& monitor)>;
-    explicit CCaptureOverlay(Camera takePicture) : takePicture_(std::move(takePicture)) {}
+    CCaptureOverlay() = default;
     ~CCaptureOverlay() { Close(); }
     CCaptureOverlay(const CCaptureOverlay&) = delete;
     CCaptureOverlay& operator=(const CCaptureOverlay&) = delete;
@@ -28,9 +27,11 @@ public:
     // What was selected, in the monitor's own pixels; the picture knows their scale. Null for other ends.
     using Completion = std::function<void(End end, const QImage& shot)>;
 
-    // False when it is open already, or when a monitor's picture can't be had. Else the completion is called
+    enum class OwnWindows { Seen, Covered };
+
+    // False when it is open already, or when a monitor's picture is missing. Else the completion is called
     // once, unless Close() comes first; the overlay is gone by then.
-    bool Show(Completion onEnd);
+    bool Show(ScreenPictures pictures, OwnWindows ownWindows, Completion onEnd);
     void Close();
 
     int CountMonitors() const { return static_cast<int>(monitors_.size()); }
@@ -44,7 +45,6 @@ private:
     void WatchDesktop();
     void OnKeyboardMoved();
 
-    const Camera takePicture_;
     std::vector<MonitorShot*> monitors_;  // none while it is closed
     Completion onEnd_;
     std::unique_ptr<QObject> watch_;  // ends what the desktop tells

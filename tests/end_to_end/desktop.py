@@ -15,6 +15,22 @@ import processes
 KEYRING_PASSWORD = "password"
 
 
+def start_keyring(desktop, running, home):
+    """An unlocked one, which runs until `running` ends. Returns the folder by which it can be controlled."""
+    control = f"{home}/keyring"
+    keyring = processes.start(
+        ["gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets", "--control-directory", control],
+        stdin=subprocess.PIPE, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+        env=os.environ | desktop.environment | {"HOME": str(home)})
+    running.callback(processes.stop, keyring)
+    with keyring.stdin:
+        keyring.stdin.write(KEYRING_PASSWORD.encode())
+    processes.wait_until(lambda: "true" in desktop.run(
+        "dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.DBus", "/",
+        "org.freedesktop.DBus.NameHasOwner", "string:org.freedesktop.secrets"), "the keyring is open")
+    return control
+
+
 class Desktop:
     """There until `close()`. `environment` is what programs need to find it."""
 
@@ -38,7 +54,7 @@ class Desktop:
             self._start_window_manager(home, tray)
             if compositor:
                 self._start_compositor()
-            self._start_keyring(home)
+            self._keyring_control = start_keyring(self, self._running, home)
         except BaseException:
             self.close()
             raise
@@ -218,16 +234,3 @@ class Desktop:
         compositor = processes.start(["picom", "--backend", "xrender", "--config", os.devnull],
                                      stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, env=os.environ | self.environment)
         self._running.callback(processes.stop, compositor)
-
-    def _start_keyring(self, home):
-        self._keyring_control = f"{home}/keyring"
-        keyring = processes.start(
-            ["gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets",
-             "--control-directory", self._keyring_control], stdin=subprocess.PIPE,
-            stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, env=os.environ | self.environment | {"HOME": home})
-        self._running.callback(processes.stop, keyring)
-        with keyring.stdin:
-            keyring.stdin.write(KEYRING_PASSWORD.encode())
-        processes.wait_until(lambda: "true" in self.run(
-            "dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.DBus", "/",
-            "org.freedesktop.DBus.NameHasOwner", "string:org.freedesktop.secrets"), "the keyring is open")

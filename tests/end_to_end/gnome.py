@@ -12,6 +12,7 @@ import zlib
 from pathlib import Path
 
 import processes
+from desktop import start_keyring
 
 SYSTEM_BUS = """<busconfig>
     <listen>unix:tmpdir=/tmp</listen>
@@ -50,7 +51,7 @@ class Gnome:
     does with mouse and keys works for GNOME's own questions, too. `home` is his folder."""
 
     def __init__(self, monitors=("1920x1080",)):
-        """The monitors stand side by side, the primary one first."""
+        """The monitors stand side by side. The largest is the first one and the primary one."""
         self._running = contextlib.ExitStack()
         try:
             folder = Path(self._running.enter_context(
@@ -59,7 +60,7 @@ class Gnome:
             for private in (self.home, runtime):
                 private.mkdir(mode=0o700)
             self.environment = {"XDG_RUNTIME_DIR": str(runtime), "XDG_CURRENT_DESKTOP": "GNOME",
-                                "XDG_SESSION_TYPE": "wayland", "GSETTINGS_BACKEND": "keyfile", "QT_QPA_PLATFORM": "xcb"}
+                                "XDG_SESSION_TYPE": "wayland", "GSETTINGS_BACKEND": "keyfile"}
             settings = self.home / ".config/glib-2.0/settings/keyfile"
             settings.parent.mkdir(parents=True)
             settings.write_text(SETTINGS)
@@ -70,6 +71,7 @@ class Gnome:
             processes.wait_until((runtime / "pipewire-0").exists, "PipeWire is there")
             self.start("wireplumber")
             self._start_shell(monitors)
+            start_keyring(self, self._running, self.home)
         except BaseException:
             self.close()
             raise
@@ -176,6 +178,7 @@ class Gnome:
         processes.wait_until(lambda: self.evaluate("Main.modalCount"), "GNOME asks")
         for key in ["Right", "Return"] if answer else ["Escape"]:
             self.press(key)
+        processes.wait_until(lambda: not self.evaluate("Main.modalCount"), "the question has gone")
 
     def forget_picture(self):
         """What he has answered to that."""

@@ -73,7 +73,12 @@ protected:
         white.fill(Qt::white);
         return white;
     }();
-    CCaptureHandler handler{pool, [this](QScreen&) { return screen; }};
+    OnScreenPictures onTaken;  // while GNOME waits for its user
+    bool isAsked = false;
+    CCaptureHandler handler{pool, [this](UiAnchor::Target, OnScreenPictures onPictures) {
+                                if (isAsked) return std::swap(onTaken, onPictures);
+                                onPictures(ScreenPictures{screen});
+                            }};
 };
 
 }  // namespace
@@ -136,6 +141,29 @@ TEST_F(CaptureHandler, SaysWhenTheScreenCannotBeSeen) {
     EXPECT_EQ(
         TakeAnswer(),
         R"({"errorCode":-1,"errorMessage":"screen snapshot failed","reason":"failed","requestId":[2]})");
+}
+
+TEST_F(CaptureHandler, WaitsForADesktopThatAsksItsUser) {
+    const auto ask = [&] {
+        Ask();
+        clock.Advance(50ms);
+        EXPECT_FALSE(FindMonitor());
+    };
+    isAsked = true;
+    ask();
+    onTaken(std::nullopt);
+    EXPECT_EQ(TakeAnswer(), R"({"cancelReason":"user",)" + kCancelled);
+
+    ask();
+    const OnScreenPictures ofTheFirst = std::exchange(onTaken, {});
+    CBurnCaptureGuard::Instance().Acquire("r1", "c1", 1);
+    EXPECT_EQ(TakeAnswer(), R"({"cancelReason":"burn",)" + kCancelled);
+    CBurnCaptureGuard::Instance().ReleaseAll();
+    ask();
+    ofTheFirst(ScreenPictures{screen});
+    EXPECT_FALSE(FindMonitor()) << "it may show what has disappeared";
+    onTaken(ScreenPictures{screen});
+    EXPECT_TRUE(FindMonitor());
 }
 
 TEST_F(CaptureHandler, IsCalledOffByThePageThatAskedAndByTheTextThatItGave) {

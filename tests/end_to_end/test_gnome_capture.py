@@ -1,0 +1,62 @@
+import base64
+import json
+
+from fixture import EndToEndTest
+from gnome import Gnome
+from processes import wait_until
+from test_capture import READ_PIXELS
+
+CANCELLED = {"requestId": 7, "errorCode": 0, "canceled": True, "cancelReason": "user"}
+
+
+class CaptureInGnome(EndToEndTest):
+    """A page has the user pick a part of the screen, which programs on Wayland don't see."""
+
+    def setUp(self):
+        super().setUp()
+        self.desktop = self.keep(Gnome(["1600x900", "1280x1024"]))
+        self.page = self.keep(self.start_messenger(desktop=self.desktop).page())
+        self.page.sign_in("hana")
+        self.page.wait_for_view("main")
+
+    def begin(self):
+        self.page.run("""
+            window.outcome = null;
+            window._captureAreaResolve = (answer) => { window.outcome = answer; };
+            WindowsBridge.postMessage('{"action":"captureArea","requestId":7}');""")
+
+    def wait_until_dimmed(self):
+        """Both monitors are, and one has the keyboard."""
+        wait_until(lambda: self.desktop.evaluate("global.display.focus_window?.title") == "Morvane-Talk" and
+                   self.desktop.colours_at(*self.places) != self.colours, "they are")
+
+    def read_colour(self, file, x, y):
+        picture = json.dumps(base64.b64encode(file.read_bytes()).decode())
+        return tuple(map(int, self.page.run(f"({READ_PIXELS})({picture}, {x}, {y}, 1, 1)").split(",")[2:5]))
+
+    def test_shows_other_programs_to_whom_the_user_allows_it_and_leaves_no_picture_behind(self):
+        self.desktop.start("gnome-text-editor")
+        editor = self.desktop.wait_for_window(".*Text Editor")
+        self.desktop.move_window(editor, 1700, 200)
+        self.places = (1650, 400), (1750, 400)  # beside it, and in it
+        self.colours = self.desktop.colours_at(*self.places)
+
+        self.begin()
+        self.desktop.answer_picture(False)
+        self.assertEqual(self.page.wait_for("window.outcome"), CANCELLED)
+
+        self.desktop.forget_picture()
+        self.begin()
+        self.desktop.answer_picture(True)
+        self.wait_until_dimmed()
+        self.desktop.sweep(1600, 300, 1837, 511)
+        capture = self.page.wait_for("window.outcome")["capture"]
+        self.assertEqual([capture[name] for name in ("width", "height", "scale")], [237, 211, 1])
+        (file,) = self.installation.home.glob(".config/MorvaneTalk/temp/capture/*")
+        self.assertEqual([self.read_colour(file, x - 1600, y - 300) for x, y in self.places], self.colours)
+
+        self.begin()
+        self.wait_until_dimmed()
+        self.desktop.press("Escape")
+        self.assertEqual(self.page.wait_for("window.outcome"), CANCELLED)
+        self.assertEqual(list(self.desktop.home.rglob("*.png")), [])

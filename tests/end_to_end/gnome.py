@@ -70,8 +70,8 @@ class Gnome:
             self.start("pipewire")
             processes.wait_until((runtime / "pipewire-0").exists, "PipeWire is there")
             self.start("wireplumber")
+            start_keyring(self, self._running, self.home)  # before the bus starts one that is locked
             self._start_shell(monitors)
-            start_keyring(self, self._running, self.home)
         except BaseException:
             self.close()
             raise

@@ -85,6 +85,8 @@ void EnginePageHost::SetRightsOf(const QUrl& address) {
           QWebEngineSettings::FullScreenSupportEnabled}) {
         page_->settings()->setAttribute(right, IsTrusted(address));
     }
+    // Else a page that signs in by itself is silent until somebody clicks in it.
+    page_->settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !IsTrusted(address));
 }
 
 void EnginePageHost::OnDownloadRequested(QWebEngineDownloadRequest& download) {

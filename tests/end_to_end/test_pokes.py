@@ -44,6 +44,12 @@ class Pokes(EndToEndTest):
         wait_until(lambda: not self.is_dimmed(), "the banner is gone")
         self.assertEqual(self.place(), place)
 
+    def test_a_message_is_heard_though_nobody_has_touched_the_window(self):
+        """As after a start with the session."""
+        self.assertEqual(self.page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        self.organisation.rooms.send(self.organisation.rooms.by_code["r2"], "u2", "회의 시작해요")
+        wait_until(self.loudspeaker.has_sounded, "its sound")
+
     def test_the_shaken_window_ends_at_its_pixel(self):
         # One that isn't a place of the program's own, which counts in larger steps here.
         self.desktop.run("xdotool", "windowmove", self.window, "965", "20", "sleep", "0.7")

@@ -1,13 +1,16 @@
-// What colleagues and other systems send and isn't read at once shows as a card in the corner of the screen, until it is.
+// What colleagues and other systems send and isn't read at once is heard, and shows as a card in the corner of the
+// screen until it is.
 
 import { disappears } from './burning.js';
 import { isPanel } from './panel.js';
 import { goTo } from './places.js';
+import { isPoke } from './pokes.js';
 import { onPush, tell } from './program.js';
 import { readContents } from './quotes.js';
 import { hasOwnWindow } from './room-windows.js';
 import { isMuted } from './rooms.js';
 import { getMyId } from './session.js';
+import { playSound } from './sound.js';
 
 const AT_ONCE = 300; // ms
 const CODES = { chat: 'channelCode', message: 'messageCode', noti: 'notiCode' }; // what a card leads to, by its type
@@ -17,7 +20,10 @@ const cards = new Map(); // timers, by the code of what each card leads to
 function show(type, news, userId, title, text) {
   const id = news[CODES[type]];
   clearTimeout(cards.get(id));
-  cards.set(id, setTimeout(tell, AT_ONCE, 'showNotification', { type, id, userId, title, text }));
+  cards.set(id, setTimeout(() => {
+    tell('showNotification', { type, id, userId, title, text });
+    if (!isPoke(text)) playSound(); // that has a voice of its own
+  }, AT_ONCE));
 }
 
 const clear = (type) => (news) => {

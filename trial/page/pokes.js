@@ -7,8 +7,10 @@ import { getMyId } from './session.js';
 
 const SIGN = '콕!';
 
+export const isPoke = (text) => text.startsWith(SIGN);
+
 onPush(['SendChatEvent'], ({ sendUserId, sendUserName, contents }) => {
-  if (isPanel() || sendUserId === getMyId() || !contents.startsWith(SIGN)) return; // once is enough
+  if (isPanel() || sendUserId === getMyId() || !isPoke(contents)) return; // once is enough
   const text = contents.slice(SIGN.length).trim() || SIGN;
   tell('windowShake', { amplitudePx: 24, durationMs: 1500, voice: true });
   tell('pokeBanner', { text, fromName: sendUserName, durationMs: 3000, holdWhileIdle: true });

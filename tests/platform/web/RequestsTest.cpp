@@ -92,6 +92,22 @@ TEST_F(RequestsTest, AForeignPageDoesntGetTheClipboardByLeadingToATrustedOne) {
     EXPECT_FALSE(MayReadClipboard());
 }
 
+TEST_F(RequestsTest, ATrustedPageSoundsBeforeAnybodyHasTouchedIt) {
+    // There is nothing to hear in it: the engine says so only to a page that may play.
+    const char* const play =
+        "<script>new Audio('data:,').play().catch(({name}) => document.title = name)</script>";
+    server_.Serve("sound", play);
+    foreign_.Serve("sound", play);
+    Load("page");
+    for (const auto& [server, answer] : std::vector<std::pair<const PageServer*, QString>>{
+             {&server_, "NotSupportedError"}, {&foreign_, "NotAllowedError"}}) {
+        FollowLinkTo(server->GetUrl("sound"));
+        ASSERT_TRUE(WaitForResult());
+        EXPECT_TRUE(WaitUntil([&] { return !LookInto("document.title").isEmpty(); }));
+        EXPECT_EQ(LookInto("document.title"), answer);
+    }
+}
+
 TEST_F(RequestsTest, TheWindowFillsTheScreenNoLongerThanThePageIsThere) {
     QWidget window;
     server_.Serve("film",

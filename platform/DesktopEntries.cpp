@@ -112,6 +112,8 @@ int WriteEntry(const QString& path, const DesktopEntry& entry) {
     set("Icon", entry.icon);
     set("Exec", MakeCommand(entry.program, entry.arguments) + (entry.schemes.isEmpty() ? "" : " %u"));
     set("TryExec", entry.neededProgram);
+    // By this, desktops know whose the open windows are: else a pinned program has a second icon.
+    set("StartupWMClass", QFileInfo(entry.program).fileName());
     set("Categories", "Network;");
     set("NoDisplay", entry.isInMenu ? "" : "true");
 

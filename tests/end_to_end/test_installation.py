@@ -1,4 +1,5 @@
 import os
+import re
 
 import processes
 from fixture import EndToEndTest
@@ -15,7 +16,8 @@ class Settings(EndToEndTest):
 
     def test_what_is_set_on_the_own_profile_holds_at_the_next_start(self):
         autostart = self.installation.home / ".config/autostart/MorvaneTalk.desktop"
-        first = self.start_messenger()
+        desktop = self.open_desktop()
+        first = self.start_messenger(desktop=desktop)
         page = self.open_profile(first)
         page.click("#settings [name=autostart]")
         page.click("#settings [name=discreet]")
@@ -25,7 +27,11 @@ class Settings(EndToEndTest):
             corner.dispatchEvent(new Event('change'));
         })()""")
         processes.wait_until(autostart.exists, "the desktop starts it")
-        self.assertIn(f"Exec={self.installation.program} --autostart\n", autostart.read_text())
+        entry = autostart.read_text()
+        self.assertIn(f"Exec={self.installation.program} --autostart\n", entry)
+        # By this, the desktop knows whose the window is.
+        [name] = re.findall("StartupWMClass=(.*)", entry)
+        self.assertIn(f'"{name}"', desktop.run("xprop", "-id", desktop.wait_for_window("MorvaneTalk"), "WM_CLASS"))
         page.wait_for("document.querySelector('#rooms.discreet') != null")
         self.assertEqual(first.stop(), 0)
 

@@ -35,6 +35,13 @@ PhaseLook GetLook(OwnDevicePhase phase) {
     }
 }
 
+// Its text begins where that of the setting below it does.
+QFrame* MakeCardLikeSetting(const char* role, const std::vector<QWidget*>& rows) {
+    QFrame* card = MakeFrame(role, rows);
+    card->layout()->setContentsMargins(17, 13, 13, 13);
+    return card;
+}
+
 QWidget* MakePermissionNotice(RemoteCore& core, const std::vector<PrivacyPane>& missing) {
     QStringList names;
     for (const PrivacyPane pane : missing) names << GetDisplayName(pane);
@@ -42,9 +49,10 @@ QWidget* MakePermissionNotice(RemoteCore& core, const std::vector<PrivacyPane>& 
         names.join("·") +
         " 권한을 허용해야 원격으로 화면을 보고 조작할 수 있어요. 시스템 설정 > 개인정보 보호 및 "
         "보안에서 QZ Remote 을(를) 켜 주세요.";
-    return WithKey("own-device-permission", MakeFrame("error notice", {MakeText("권한이 필요해요", "state"),
-                                                                       MakeParagraph(text, "text"),
-                                                                       MakePrivacyButtons(core, missing)}));
+    return WithKey("own-device-permission",
+                   MakeCardLikeSetting("error notice",
+                                       {MakeText("권한이 필요해요", "state"), MakeParagraph(text, "text"),
+                                        MakePrivacyButtons(core, missing)}));
 }
 
 }  // namespace
@@ -81,7 +89,7 @@ QWidget* OwnDeviceStandby::MakeCard() {
     auto* status = new QHBoxLayout;
     status->addWidget(icon_, 0, Qt::AlignTop);
     status->addWidget(status_, 1);
-    QFrame* card = MakeFrame("card", {});
+    QFrame* card = MakeCardLikeSetting("card", {});
     auto* rows = static_cast<QVBoxLayout*>(card->layout());
     rows->addLayout(name);
     rows->addLayout(status);

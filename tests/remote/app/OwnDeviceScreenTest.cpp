@@ -3,7 +3,9 @@
 #include <QDateTime>
 #include <QDialog>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
+#include <set>
 
 #include "tests/remote/app/FakeOwnDeviceController.h"
 #include "tests/remote/app/ScreenTest.h"
@@ -133,6 +135,20 @@ TEST_F(OwnDeviceScreenTest, LeadsTheKeyboardFromTopToBottomWheneverItsPartsCame)
     device_.qrView.Set(rc::QrPairView{.qrUrl = "https://remote.example/qr"});
     EXPECT_EQ(GetTabStops(),
               QStringList({"SsoQZ 로그인", "닫기", "코드 8자리", "등록", "원격 지원 받기로 돌아가기"}));
+}
+
+TEST_F(OwnDeviceScreenTest, BeginsTheTextsOfItsCardsOneBelowTheOther) {
+    runner_.answers["hostPermissionStatus"] =
+        rc::MethodAnswer::Success(rcjson::Object{{"screenRecording", false}, {"accessibility", true}});
+    device_.autoStart.Set({.supported = true});
+    device_.state.Set({.phase = OwnDevicePhase::Waiting});
+    EXPECT_TRUE(WaitUntil([&] { return Shows("권한이 필요해요"); }));
+    QCoreApplication::processEvents();
+    std::set<int> edges;
+    for (const char* card : {"own-device-permission", "own-device-auto-start"})
+        edges.insert(stage_.findChild<QWidget*>(card)->findChild<QLabel*>()->mapTo(&stage_, QPoint()).x());
+    edges.insert(stage_.findChild<QWidget*>("own-device-name")->mapTo(&stage_, QPoint()).x());
+    EXPECT_EQ(edges.size(), 1);
 }
 
 TEST_F(OwnDeviceScreenTest, OffersWhatFitsThePhase) {

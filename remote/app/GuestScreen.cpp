@@ -50,6 +50,7 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
 // ---- What the user does
 
 void GuestScreen::Begin(Way way) {
+    if (way == Way::Issue) autoAccept_->setChecked(false);
     way_ = way;
     status_ = {};
     showsEnd_ = false;
@@ -58,8 +59,6 @@ void GuestScreen::Begin(Way way) {
     download_ = Download::None;
     // The desktop's own question covers this window: what to answer is to be read before.
     isAnnounced_ = UsesPortal();
-    isRunning_ = !isAnnounced_;
-    if (way == Way::Issue) autoAccept_->setChecked(false);
     isAnnounced_ ? Refresh() : Start();
 }
 

@@ -65,6 +65,9 @@ class SharedGnome(ShownPcTest):
                 self.gnome.unlock()
                 wait_until(lambda: not self.gnome.is_shared(), "the sign has gone")
                 remote.stop()
+        remote, _ = self.share()
+        remote.stop()
+        wait_until(lambda: not self.gnome.is_shared(), "the sign goes with the program")
 
     def test_is_only_looked_at_when_its_user_allows_no_more(self):
         _, viewer = self.share(control=False)

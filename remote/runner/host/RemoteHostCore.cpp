@@ -92,7 +92,7 @@ void RemoteHostCore::BeginWaiting() {
     mode_ = launch.mode;
     if (launch.problem) return Report("error", launch.problem);
     isBusy_ = true;
-    // Nobody is there to answer who sits at another device of his.
+    // Who uses his own device from another one isn't there to answer.
     if (UsesPortal() && mode_ != HostMode::OwnDevice) {
         if (!PipeWireModule::Instance().Load()) {
             return Report(

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/DesktopPortal.h"
 #include "remote/app/FileTransferCards.h"
 #include "remote/app/SourceCard.h"
 #include "remote/app/Widgets.h"
@@ -188,6 +189,7 @@ void ShareSourcePickerScreen::AddFooter(QBoxLayout& rows, Round round) {
     keepAwake->setChecked(controller_.IsKeptAwake());
     connect(keepAwake, &QPushButton::toggled, this, [this](bool isOn) { controller_.SetKeepAwake(isOn); });
     rows.addWidget(keepAwake);
+    if (UsesPortal()) keepAwake->hide();  // a locked screen would end the session, so it never comes to that
 
     selection_ = new CutText("", "state");
     cancel_ = MakeButton("취소", "other", [this] { controller_.Cancel(); });

@@ -229,6 +229,9 @@ TEST_F(PortalTest, TakesThePlaceOfOurOwnQuestionAfterALink) {
     runner_.TellState({{"state", "connected"}, {"viewOnly", true}, {"detail", kOnlySeen}});
     EXPECT_TRUE(Shows("화면 공유 중"));
     SavePicture(window_, "host-only-seen");
+    Click("공유 대상 변경");
+    EXPECT_TRUE(FindButton("picker-start"));
+    EXPECT_FALSE(FindButton("picker-keep-awake")) << "it is kept awake anyway";
 }
 
 TEST_F(PortalTest, LetsNobodyReachThisPcFromAfar) {

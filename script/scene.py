@@ -348,9 +348,12 @@ def pin_note(messenger, page, desktop):
     desktop.click(notes, -25, 18)
 
 
-def next_morning(_, page, desktop):
+def next_morning(messenger, page, desktop):
     wait_for_rooms(page)
     note = desktop.wait_for_window("메모")
+    with messenger.page("/memo.html") as note_page:
+        note_page.wait_for("document.querySelector('#note-text').value != ''")
+    time.sleep(0.5)  # both windows draw what is new
     print("At the second start the messenger signs in by itself, and the note is back:")
     take_picture_of_screen(desktop, "second-start")
     desktop.click(note, -30, 25)

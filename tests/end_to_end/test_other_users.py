@@ -52,7 +52,7 @@ class Links(RemoteControlTest):
         page = self.keep(self.start_messenger(desktop=self.desktop).page())
         page.sign_in("hana")
         page.click_when_there("#rooms [data-channel-code=r2]")
-        page.wait_for("!document.querySelector('#remote-control').hidden")
+        page.wait_for("document.querySelector('#remote-control').offsetParent != null")
         self.addCleanup(self.installation.stop)
         onlooker = self.keep(other_user.Onlooker(self.folder / "seen"))
         page.click("#remote-control")

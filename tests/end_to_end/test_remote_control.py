@@ -19,7 +19,7 @@ class ShownPc(RemoteControlTest):
         page = self.keep(self.start_messenger(desktop=desktop).page())
         page.sign_in("hana")
         page.click_when_there("#rooms [data-channel-code=r2]")
-        page.wait_for("!document.querySelector('#remote-control').hidden")
+        page.wait_for("document.querySelector('#remote-control').offsetParent != null")
         self.addCleanup(self.installation.stop)
         page.click("#remote-control")
         wait_until(lambda: shows_pc(desktop), "the colleague's desktop is there")

@@ -72,6 +72,7 @@ class Rooms(EndToEndTest):
         self.write("안녕하세요!")
         self.wait_for_answer()
         self.page.wait_for("document.querySelector('#rooms').firstElementChild.innerText.includes('박세나')")
+        self.page.wait_for("document.querySelector('#remote-control').offsetParent != null")
 
     def test_makes_a_room_with_several_colleagues(self):
         self.page.wait_for("document.querySelector('#rooms .room') != null")

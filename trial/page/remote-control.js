@@ -2,14 +2,9 @@
 
 import { ask, explain, post } from './program.js';
 import { getOpenRoom } from './room.js';
-import { getListedRoom } from './rooms.js';
 
 const watch = document.querySelector('#remote-control');
 const show = document.querySelector('#show-pc');
-
-document.addEventListener('roomchange', () => {
-  for (const button of [watch, show]) button.hidden = getListedRoom().channelType !== 'DM';
-});
 
 function onClick(button, path, begin) {
   const { title } = button;

@@ -10,6 +10,7 @@ import { formatNews, nameRoom } from './texts.js';
 import { clearList, isNews, make } from './views.js';
 
 const list = document.querySelector('#rooms');
+const view = document.querySelector('#room');
 const star = document.querySelector('#favourite-room');
 
 const FAVOURITE = 4; // in a room's "state"
@@ -30,6 +31,7 @@ function markOpenRoom() {
     line.toggleAttribute('aria-current', line.dataset.channelCode === getOpenRoom());
   }
   star.setAttribute('aria-pressed', isFavourite(getListedRoom()));
+  view.dataset.type = getListedRoom().channelType ?? '';
 }
 
 // Soon, and once for all that happens at the same time.

@@ -15,6 +15,7 @@
 #include "messenger/windows/PopupWindowPool.h"
 #include "messenger/windows/WindowBounds.h"
 #include "platform/Foreground.h"
+#include "platform/KeyringWindow.h"
 
 using namespace std::chrono_literals;
 
@@ -67,6 +68,7 @@ void CMainFrame::PrepareWindow() {
 void CMainFrame::ShowFirstTime() {
     isShown_ = true;
     ShowAndActivateWindow();
+    ShowKeyringQuestionsAbove(winId());
     QTimer::singleShot(200ms, this, &CMainFrame::JoinDesktop);
 }
 

@@ -206,10 +206,17 @@ class Desktop:
             "--method", "org.freedesktop.Secret.Service.SearchItems", str({"name": name}))
 
     def answer_keyring(self, *keys):
-        """Waits for the keyring's question and presses these keys, as xdotool names them."""
-        question = processes.wait_until(
-            lambda: self.run("xdotool", "search", "--onlyvisible", "--class", "gcr-prompter"), "the keyring asks")
-        self.run("xdotool", "windowactivate", "--sync", question, "key", *keys)
+        """Waits for the keyring's question and presses these keys, as xdotool names them. One that has only just come may
+        not hear them all: they are pressed again while it stays."""
+        def find_question():
+            return self.run("xdotool", "search", "--onlyvisible", "--class", "gcr-prompter")
+
+        def is_answered():
+            self.run("xdotool", "windowactivate", "--sync", find_question(), "key", *keys, "sleep", "1")
+            return not find_question()
+
+        processes.wait_until(find_question, "the keyring asks")
+        processes.wait_until(is_answered, "it has its answer")
 
     def _start(self, *command, **how):
         """Starts a server that prints where it is, and returns that."""

@@ -1,6 +1,7 @@
 import os
 from concurrent.futures import ThreadPoolExecutor
 
+import processes
 from desktop import KEYRING_PASSWORD
 from fixture import EndToEndTest
 from installation import Installation
@@ -23,8 +24,17 @@ class LockedKeyring(EndToEndTest):
             return page.ask("login", userId="hana", password="trial")[0]
 
     def test_page_comes_at_once_and_signing_in_waits_for_the_user(self):
+        questions = self.folder / "questions"
+        with questions.open("w") as file:
+            monitor = processes.start(["dbus-monitor", "--session", "interface=org.freedesktop.Secret.Prompt"], stdout=file,
+                                      env=os.environ | self.desktop.environment)
+        self.addCleanup(processes.stop, monitor)
         messenger = self.start_messenger(desktop=self.desktop)
-        self.desktop.wait_for_window("MorvaneTalk")
+        window = self.desktop.wait_for_window("MorvaneTalk")
+        # KDE's keyring would else put its question behind it.
+        processes.wait_until(lambda: f'string "{window}"' in questions.read_text(), "the keyring asks above the window")
+        with messenger.page() as page:
+            page.wait_for("!document.querySelector('#other-account').hidden")
         with ThreadPoolExecutor() as page:
             outcome = page.submit(self.sign_in, messenger)
             self.desktop.answer_keyring(*KEYRING_PASSWORD, "Return")

@@ -71,6 +71,18 @@ function enterByPortal() {
   return enteringByPortal;
 }
 
+// A locked keyring first asks its user, who may rather sign in by hand.
+async function findSavedLogin() {
+  const delay = setTimeout(() => {
+    startNotice.textContent = '저장된 로그인을 찾고 있습니다.\n키링이 비밀번호를 물으면 입력해 주세요.';
+    otherAccount.hidden = false;
+  }, 1000);
+  const login = await ask('GetCredential');
+  clearTimeout(delay);
+  startNotice.textContent = '';
+  return login;
+}
+
 async function start() {
   showView('starting');
   if (!isInsideProgram()) {
@@ -79,7 +91,8 @@ async function start() {
   }
   await enterByPortal();
   if (!isView('starting')) return;
-  const { userId, autoLogin } = await ask('GetCredential');
+  const { userId, autoLogin } = await findSavedLogin();
+  if (!isView('starting')) return;
   if (userId) document.querySelector('#user-id').value = userId;
   if (autoLogin || getMyId()) await signInByItself();
   else offerSignIn(enter);

@@ -61,7 +61,7 @@ void HostSession::RunRelayVideo() {
 bool HostSession::InitCapture() {
     std::string error = OpenCapture();
     if (error.empty()) {
-        constexpr int kPatienceMs = 2000;
+        constexpr int kPatienceMs = 5000;  // a busy desktop may take more than a second to send one
         CapturedFrame frame;
         const CaptureResult result = duplicator_.AcquireFrame(kPatienceMs, frame);
         if (result == CaptureResult::Frame) {

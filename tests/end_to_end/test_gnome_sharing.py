@@ -1,5 +1,6 @@
 """GNOME on Wayland: its user says in GNOME's own question what may be seen and done, and ends that in GNOME, too."""
 
+import re
 import time
 
 import widgets
@@ -76,6 +77,23 @@ class SharedGnome(ShownPcTest):
         viewer.click((100, 100))
         time.sleep(1)  # nothing tells that nothing will come
         self.assertEqual(self.gnome.evaluate("global.get_pointer()"), place)
+
+    def test_shows_no_monitor_that_has_gone(self):
+        _, viewer = self.share()
+        self.use_monitors(("Meta-0", "1280x800@60.000", 0))
+        self.addCleanup(self.use_monitors, ("Meta-0", "1280x800@60.000", 0), ("Meta-1", "800x600@60.000", 1280))
+        viewer.choose_display(1)
+        wait_until(lambda: viewer.scope.get("errorCode"), "it is refused")
+
+    def use_monitors(self, *monitors):
+        """Only these, each at so many pixels from the left."""
+        def ask(method, *arguments):
+            return self.gnome.run("gdbus", "call", "--session", "--dest", "org.gnome.Mutter.DisplayConfig", "--object-path",
+                                  "/org/gnome/Mutter/DisplayConfig", "--method", f"org.gnome.Mutter.DisplayConfig.{method}",
+                                  *arguments)
+        state = re.match(r"\(uint32 (\d+)", ask("GetCurrentState")).group(1)
+        wanted = [f"({left}, 0, 1.0, 0, {'false' if left else 'true'}, [('{name}', '{mode}', {{}})])" for name, mode, left in monitors]
+        self.assertEqual(ask("ApplyMonitorsConfig", state, "1", f"[{', '.join(wanted)}]", "{}"), "()")
 
     def test_is_asked_once_after_a_link(self):
         """Its user can then choose among what he has allowed. Nobody could keep a viewer's keys inside one window."""

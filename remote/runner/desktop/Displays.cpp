@@ -20,12 +20,11 @@ const DisplayInfo* FindBy(const std::vector<DisplayInfo>& displays, auto member,
     return found == displays.end() ? nullptr : &*found;
 }
 
-// Which one the user takes for his first isn't told.
 std::vector<DisplayInfo> ListSharedMonitors() {
     std::vector<DisplayInfo> displays;
     for (const SharedMonitor& monitor : SharedDesktop::Instance().GetMonitors()) {
-        const bool isFirst = displays.empty();
-        displays.push_back({static_cast<int>(displays.size()), monitor.place, isFirst, monitor.name});
+        const int id = static_cast<int>(displays.size());
+        displays.push_back({id, monitor.place, monitor.isPrimary, monitor.name});
     }
     return displays;
 }
@@ -44,7 +43,9 @@ std::shared_ptr<xcb_connection_t> ShareScreenConnection() {
     // server has gone.
     while (connection && XReply<xcb_generic_event_t>(xcb_poll_for_event(connection.get()))) {
     }
-    if (!connection || xcb_connection_has_error(connection.get())) connection = ConnectToScreen();
+    if (!connection || xcb_connection_has_error(connection.get())) {
+        connection = UsesPortal() ? ConnectToX() : ConnectToScreen();
+    }
     return connection;
 }
 

@@ -16,6 +16,7 @@
 #include "platform/DesktopPortal.h"
 #include "platform/Task.h"
 #include "remote/common/Log.h"
+#include "remote/runner/desktop/Monitors.h"
 
 namespace rc {
 
@@ -68,6 +69,22 @@ const QDBusArgument& operator>>(const QDBusArgument& argument, Stream& stream) {
     argument >> stream.id >> stream.properties;
     argument.endStructure();
     return argument;
+}
+
+std::vector<DisplayInfo> ListXMonitors() {
+    const std::shared_ptr<xcb_connection_t> connection = ShareScreenConnection();
+    return connection ? ListMonitors(connection.get()) : std::vector<DisplayInfo>();
+}
+
+// False when it counts other pixels than the desktop.
+bool NameAsXDoes(std::vector<SharedMonitor>& monitors) {
+    const std::vector<DisplayInfo> displays = ListXMonitors();
+    for (SharedMonitor& monitor : monitors) {
+        const auto display = std::ranges::find(displays, monitor.place, &DisplayInfo::place);
+        if (display == displays.end()) return false;
+        monitor.name = display->name;
+    }
+    return true;
 }
 
 // They come in any order.
@@ -142,6 +159,7 @@ Task<bool> SharedDesktop::Begin() {
                    .mayControl = results->value("devices").toUInt() == kKeyboardAndPointer};
     Log(LogLevel::Info, "[portal] 화면 공유 허용 — 모니터 %zu개, 조종 %s", share.monitors.size(),
         share.mayControl ? "허용" : "안 함");
+    share.areKnownToX = NameAsXDoes(share.monitors);
     const bool isShared = !share.monitors.empty();
     Replace(std::move(share));
     co_return isShared;
@@ -185,8 +203,17 @@ SharedDesktop::Share SharedDesktop::Replace(Share share) {
     return std::exchange(share_, std::move(share));
 }
 
+// The portal tells their places only once, and X hears of each change.
 std::vector<SharedMonitor> SharedDesktop::GetMonitors() const {
-    return GetShare().monitors;
+    const Share share = GetShare();
+    if (!share.areKnownToX) return share.monitors;
+    std::vector<SharedMonitor> monitors;
+    const std::vector<DisplayInfo> displays = ListXMonitors();
+    for (const SharedMonitor& monitor : share.monitors) {
+        const DisplayInfo* display = FindDisplay(displays, monitor.name);
+        if (display) monitors.push_back({monitor.stream, display->place, display->name, display->primary});
+    }
+    return monitors;
 }
 
 bool SharedDesktop::MayControl() const {

@@ -24,6 +24,7 @@ struct SharedMonitor {
     uint32_t stream = 0;  // of its pictures, in PipeWire
     QRect place;
     std::string name;
+    bool isPrimary = false;
 };
 
 class SharedDesktop : public QObject {
@@ -46,7 +47,8 @@ public:
 
     // ---- Any thread
 
-    std::vector<SharedMonitor> GetMonitors() const;  // by their places; empty while nothing is shared
+    // By their places at the beginning, without those that have gone since; empty while nothing is shared.
+    std::vector<SharedMonitor> GetMonitors() const;
     bool MayControl() const;
 
     // A connection to PipeWire that knows these monitors only. The caller closes it; -1 when there is none.
@@ -64,6 +66,7 @@ private:
     struct Share {
         QString session{};  // the portal's name for it; empty when there is none
         std::vector<SharedMonitor> monitors{};
+        bool areKnownToX = false;  // by their names
         bool mayControl = false;
     };
 

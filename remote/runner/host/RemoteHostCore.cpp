@@ -242,6 +242,11 @@ void RemoteHostCore::DeclineGuest() {
     Stop();
 }
 
+// Where the desktop is asked for what the viewer does, nobody could keep his keys inside a window.
+bool RemoteHostCore::CanShareWindows() const {
+    return !UsesPortal() && (waiting_ || !session_ || session_->CanShowWindows());
+}
+
 rcjson::Value RemoteHostCore::ListShareSources() {
     listedDisplays_ = ListMonitors();
     listedWindows_.clear();

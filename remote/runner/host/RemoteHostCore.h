@@ -90,7 +90,7 @@ public:
     void DeclineGuest();
     rcjson::Value ListShareSources();
     // False once it is known that a session can only show displays.
-    bool CanShareWindows() const { return waiting_ || !session_ || session_->CanShowWindows(); }
+    bool CanShareWindows() const;
     // False when one of them is gone, or wasn't in the last list.
     bool SelectShareSource(const SourceId& selected, const std::vector<SourceId>& approved);
     void KeepCardOffSharedWindow();

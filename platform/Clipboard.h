@@ -36,13 +36,16 @@ public:
     // ---- For typing where a text can only be pasted. What the user has copied comes back a second after the
     // last one, and nothing else here tells of them.
 
-    // Puts the text there, and presses the keys that paste it once programs know of it. False when none reads
-    // it in this time.
-    virtual bool Paste(const QString& text, const std::function<void()>& pressKeys,
+    // Puts the text there, and has the keys pressed that paste it once programs know of it. False when none
+    // reads it in this time.
+    enum class Shortcut { Usual, OfTerminals };  // Shift+Insert, and with Ctrl
+    virtual bool Paste(const QString& text, const std::function<void(Shortcut shortcut)>& press,
                        std::chrono::milliseconds patience) = 0;
 
-    // Brings back at once what the user has copied, and waits a moment until programs know of that.
-    virtual void GiveBack() = 0;
+    // Before anything else is pressed: brings back at once what the user has copied, and waits a moment until
+    // programs know of that. The next text replaces what is selected, but not what was so before a click.
+    enum class Next { Key, Click };
+    virtual void GiveBack(Next next) = 0;
 
     // ----
 

@@ -14,6 +14,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr char kSelection[] = "CLIPBOARD";
 constexpr char kFiles[] = "text/uri-list";
 constexpr char kText[] = "UTF8_STRING";
@@ -119,35 +121,39 @@ void XClipboard::SetHeldFiles(const QStringList& paths) {
     heldFiles_ = paths;
 }
 
-bool XClipboard::Paste(const QString& text, const std::function<void()>& pressKeys,
+bool XClipboard::Paste(const QString& text, const std::function<void(Shortcut shortcut)>& press,
                        std::chrono::milliseconds patience) {
-    constexpr auto kPatienceWithDesktop = std::chrono::seconds(1);
+    constexpr auto kPatienceWithDesktop = 1000ms, kPatienceWithTerminal = 200ms;
     struct Steps {
-        std::promise<void> known, read;
+        std::promise<XPasting::From> known;
+        std::promise<void> read;
     };
     const auto steps = std::make_shared<Steps>();
-    const auto waitFor = [](std::promise<void>& step, std::chrono::milliseconds limit) {
-        return step.get_future().wait_for(limit) == std::future_status::ready;
-    };
     Post([this, steps, bytes = text.toUtf8()] {
-        if (line_) {
-            line_->pasting.Paste(bytes, {.onKnown = [steps] { steps->known.set_value(); },
-                                         .onRead = [steps] { steps->read.set_value(); }});
-        }
+        if (!line_) return;
+        line_->pasting.Paste(bytes, {.onKnown = [steps](auto from) { steps->known.set_value(from); },
+                                     .onRead = [steps] { steps->read.set_value(); }});
     });
-    if (!waitFor(steps->known, kPatienceWithDesktop)) return false;
-    pressKeys();
-    return waitFor(steps->read, patience);
+    std::future<XPasting::From> known = steps->known.get_future();
+    const std::future<void> read = steps->read.get_future();
+    if (known.wait_for(kPatienceWithDesktop) != std::future_status::ready) return false;
+    if (known.get() == XPasting::From::Clipboard) {
+        press(Shortcut::OfTerminals);
+        if (read.wait_for(kPatienceWithTerminal) == std::future_status::ready) return true;
+    }
+    press(Shortcut::Usual);
+    return read.wait_for(patience) == std::future_status::ready;
 }
 
-void XClipboard::GiveBack() {
-    constexpr auto kPatience = std::chrono::milliseconds(100);  // the desktop reads texts, but no files
-    const auto isKnown = std::make_shared<std::promise<void>>();
-    Post([this, isKnown] {
-        if (!line_ || !line_->pasting.IsLent()) return isKnown->set_value();
-        line_->pasting.GiveBack({.onKnown = [isKnown] { isKnown->set_value(); }});
+void XClipboard::GiveBack(Next next) {
+    constexpr auto kPatience = 100ms;  // the desktop reads texts, but no files
+    const auto known = std::make_shared<std::promise<void>>();
+    Post([=, this] {
+        if (line_ && next == Next::Click) line_->pasting.ForgetSelected();
+        if (!line_ || !line_->pasting.IsLent()) return known->set_value();
+        line_->pasting.GiveBack({.onKnown = [known](auto) { known->set_value(); }});
     });
-    isKnown->get_future().wait_for(kPatience);
+    known->get_future().wait_for(kPatience);
 }
 
 void XClipboard::HandOver() {
@@ -212,8 +218,9 @@ bool XClipboard::HandleEvents() {
 void XClipboard::Handle(const xcb_generic_event_t& event) {
     const uint8_t type = event.response_type & 0x7F;
     if (type == line_->ownerEvent) {
-        line_->owner.OnOwner(reinterpret_cast<const xcb_xfixes_selection_notify_event_t&>(event));
-        if (line_->pasting.OnOwner()) return;
+        const auto& news = reinterpret_cast<const xcb_xfixes_selection_notify_event_t&>(event);
+        line_->owner.OnOwner(news);
+        if (line_->pasting.OnOwner(news)) return;
         if (!line_->owner.IsOwner()) SetHeldFiles({});
         ++changeCount_;
     } else if (type == XCB_SELECTION_REQUEST) {

@@ -24,9 +24,9 @@ public:
     bool WriteFiles(const QStringList& paths) override;
     bool WriteText(const QString& text) override;
     bool HoldsFiles(const QStringList& paths) const override;
-    bool Paste(const QString& text, const std::function<void()>& pressKeys,
+    bool Paste(const QString& text, const std::function<void(Shortcut shortcut)>& press,
                std::chrono::milliseconds patience) override;
-    void GiveBack() override;
+    void GiveBack(Next next) override;
     void HandOver() override;
 
 private:

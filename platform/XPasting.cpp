@@ -21,17 +21,36 @@ constexpr std::array kKeptForms = {kText, kPlainText, "text/uri-list", "x-specia
 }  // namespace
 
 XPasting::XPasting(const XServer& server, XSelectionReader& reader, XSelectionOwner& clipboard)
-    : server_(server), reader_(reader), clipboard_(clipboard), allForms_(FindXAtom(server, "TARGETS")) {}
+    : server_(server),
+      reader_(reader),
+      clipboard_(clipboard),
+      clipboardName_(FindXAtom(server, "CLIPBOARD")),
+      allForms_(FindXAtom(server, "TARGETS")) {}
 
 void XPasting::Paste(const QByteArray& text, Listener listener) {
-    const auto offer = [=, this] {
-        const XSelectionOwner::Forms forms = {{kText, text}, {kPlainText, text}};
-        if (!selection_) selection_.emplace(server_, "PRIMARY");
-        selection_->Claim(forms);
-        Claim(forms, listener);
-        lastPasteMs_ = TickMs();
-    };
+    WatchSelection();
+    const auto offer = [=, this] { Offer(text, listener); };
     IsLent() ? offer() : KeepUsersContent(offer);
+}
+
+void XPasting::ForgetSelected() {
+    WatchSelection();
+    isToReplace_ = false;
+}
+
+void XPasting::WatchSelection() {
+    if (selection_) return;
+    selection_.emplace(server_, "PRIMARY");
+    xcb_xfixes_select_selection_input(server_.connection, server_.root, FindXAtom(server_, "PRIMARY"),
+                                      XCB_XFIXES_SELECTION_EVENT_MASK_SET_SELECTION_OWNER);
+}
+
+void XPasting::Offer(const QByteArray& text, Listener listener) {
+    const XSelectionOwner::Forms forms = {{kText, text}, {kPlainText, text}};
+    from_ = std::exchange(isToReplace_, false) ? From::Clipboard : From::Both;
+    if (from_ == From::Both) selection_->Claim(forms);
+    Claim(forms, std::move(listener));
+    lastPasteMs_ = TickMs();
 }
 
 void XPasting::KeepUsersContent(std::function<void()> onKept) {
@@ -78,7 +97,12 @@ void XPasting::Claim(const XSelectionOwner::Forms& forms, Listener listener) {
     clipboard_.Claim(forms);
 }
 
-bool XPasting::OnOwner() {
+bool XPasting::OnOwner(const xcb_xfixes_selection_notify_event_t& event) {
+    if (event.selection != clipboardName_) {
+        selection_->OnOwner(event);
+        isToReplace_ = event.owner != XCB_WINDOW_NONE && !selection_->IsOwner();
+        return true;
+    }
     if (expectedNews_ == 0) {
         Forget();
         return false;
@@ -94,7 +118,7 @@ void XPasting::OnRequest(const xcb_selection_request_event_t& event) {
     if (!listener_.onKnown) {
         if (const auto onRead = std::exchange(listener_.onRead, {})) onRead();
     } else if (IsOfDesktop(event.requestor)) {
-        std::exchange(listener_.onKnown, {})();
+        std::exchange(listener_.onKnown, {})(from_);
     }
 }
 

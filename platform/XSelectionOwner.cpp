@@ -54,6 +54,7 @@ QByteArray XSelectionOwner::GetContent(const char* form) const {
 }
 
 void XSelectionOwner::OnOwner(const xcb_xfixes_selection_notify_event_t& event) {
+    if (event.selection != selection_) return;
     if (event.owner == window_) {
         ownerSince_ = event.selection_timestamp;
     } else if (IsOwner()) {  // else it is news from before the claim

@@ -95,7 +95,7 @@ protected:
     }
 
     void Paste(const QString& text) {
-        const auto paste = [&] {
+        const auto paste = [&](Clipboard::Shortcut) {
             EXPECT_EQ(PasteElsewhere("UTF8_STRING"), text);
             EXPECT_EQ(PasteElsewhere("UTF8_STRING", "primary"), text) << "as terminals do";
         };
@@ -206,12 +206,12 @@ TEST_F(PastedTextTest, LeavesTheUserWhatHeHasCopied) {
     }
 
     Paste("안");
-    clipboard_->GiveBack();
+    clipboard_->GiveBack(Clipboard::Next::Key);
     EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "a text");
 
     Paste("안");
     CopyElsewhere("UTF8_STRING", "another");
-    clipboard_->GiveBack();
+    clipboard_->GiveBack(Clipboard::Next::Key);
     EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "another");
 }
 

@@ -27,10 +27,10 @@ public:
         return true;
     }
     bool HoldsFiles(const QStringList& paths) const override { return paths == GetFiles(); }
-    bool Paste(const QString&, const std::function<void()>&, std::chrono::milliseconds) override {
+    bool Paste(const QString&, const std::function<void(Shortcut)>&, std::chrono::milliseconds) override {
         return false;
     }
-    void GiveBack() override {}
+    void GiveBack(Next) override {}
     void HandOver() override {}
 
     QStringList GetFiles() const {

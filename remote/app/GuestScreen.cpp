@@ -7,6 +7,7 @@
 #include "platform/DesktopPortal.h"
 #include "platform/WhileAlive.h"
 #include "remote/app/FileTransferCards.h"
+#include "remote/app/OutOfTheWay.h"
 #include "remote/common/Text.h"
 
 namespace rc {
@@ -36,6 +37,7 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
         Refresh();
     });
     core_.status.Listen(this, [this] { OnCoreState(); });
+    if (UsesPortal()) KeepOutOfTheWay(*this, core_);
 
     if (!NormalizeConnectCode(start.code).empty()) {
         code_ = GroupConnectCode(QString::fromStdString(start.code));

@@ -88,11 +88,13 @@ class ChatChanges(EndToEndTest):
         page.click("#chats .mine .quote")
         page.wait_for(f"document.querySelector('{select(asked)}.found') != null")
 
+        words = f"document.querySelector('{select(asked)} .words').firstChild"
+        page.run(f"getSelection().setBaseAndExtent({words}, 0, {words}, 11)")
         page.click(f"{select(asked)} .text", button="right")
         page.click("#chat-menu .copy")
         page.click("#chat-text", button="right")
         page.click("#field-menu .paste")
-        page.wait_for("document.querySelector('#chat-text').value == '<점검표> 어디 있죠?'")
+        page.wait_for("document.querySelector('#chat-text').value == '<점검표> 어디 있죠'")
 
     def test_a_search_by_initial_consonants_leads_to_an_old_message(self):
         old = self.organisation.rooms.by_code[ROOM].chats[0]

@@ -30,13 +30,14 @@ async function change(chatCode, action, details = {}, then = refreshChat) {
 
 function askForVote(text) {
   const vote = { title: text, options: ['찬성', '반대'], multiSelect: false, closed: false, votes: {} };
-  ask('sendChat', { channelCode: getOpenRoom(), contents: `📊 ${text}`, additional: { vote } });
+  change(undefined, 'sendChat', { contents: `📊 ${text}`, additional: { vote } }, () => {});
 }
 
 // What is selected of it, else all.
 function findWordsToCopy(words) {
   const selection = getSelection();
-  return (selection.containsNode(words, true) && selection.toString()) || words.innerText;
+  const isHere = selection.rangeCount && selection.getRangeAt(0).intersectsNode(words);
+  return (isHere && selection.toString()) || words.innerText;
 }
 
 function listActions(chat) {

@@ -43,7 +43,7 @@ document.addEventListener('roomchange', () => { notice.textContent = ''; });
 onEvent('kelConnected', () => {
   if (notice.textContent === OFFLINE) notice.textContent = '';
 });
-// Whoever comes to this window writes, unless something else has the keyboard.
+// Whoever comes to this window writes, unless something else has the keyboard, or is selected.
 window.addEventListener('focus', () => {
-  if (document.activeElement === document.body) text.focus();
+  if (document.activeElement === document.body && getSelection().isCollapsed) text.focus();
 });

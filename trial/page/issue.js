@@ -73,7 +73,8 @@ async function send(event) {
     refresh();
   } catch (error) {
     notice.textContent = explain(error, '댓글을 남기지 못했습니다.');
-    text.value ||= contents;
+    text.value = [contents, text.value].filter(Boolean).join('\n');
+    fit(text);
   }
 }
 

@@ -290,7 +290,7 @@ void EnginePageHost::OnText(const QString& text, const QJsonArray& droppedFiles)
     if (!IsTrusted(GetAddress())) return;
     if (text.isEmpty()) {
         documentHasBegun_ = true;
-        waiting_.reset();
+        EndQuestion({});  // the former document may not answer any more
         view_->droppedFiles.clear();
         if (std::exchange(isUnloaded_, false)) page_->history()->clear();
         SetRightsOf(GetAddress());
@@ -323,13 +323,17 @@ void EnginePageHost::RunScriptIf(const QString& condition, std::function<QString
     if (waiting_) return waiting_->push_back([=, this] { RunScriptIf(condition, makeScript); });
     const auto waiting = std::make_shared<std::vector<std::function<void()>>>();
     RunScript(condition, [this, makeScript, question = std::weak_ptr(waiting)](const QString& answer) {
-        const auto scripts = question.lock();
-        if (!scripts) return;  // another document has begun
-        waiting_.reset();
-        if (answer == "true") RunScript(makeScript(), {});
-        for (const auto& run : *scripts) run();
+        if (question.expired()) return;  // another document has begun
+        EndQuestion(answer == "true" ? makeScript : nullptr);
     });
     waiting_ = waiting;
+}
+
+void EnginePageHost::EndQuestion(const std::function<QString()>& makeScript) {
+    const auto scripts = std::exchange(waiting_, {});
+    if (makeScript) RunScript(makeScript(), {});
+    if (!scripts) return;
+    for (const auto& run : *scripts) run();
 }
 
 void EnginePageHost::PostJson(const QString& json) {

@@ -101,6 +101,7 @@ private:
     void Open(const QUrl& address, Owner owner);
     void Begin(Owner owner, const QString& origin);
     void RunGuarded(const QString& guarded, const std::function<void(const QString&)>& onResult);
+    void EndQuestion(const std::function<QString()>& makeScript);
     bool IsTrusted(const QUrl& address) const;
     void OnText(const QString& text, const QJsonArray& droppedFiles);
     void OnNavigationRequested(QWebEngineNavigationRequest& request);

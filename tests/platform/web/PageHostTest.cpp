@@ -77,6 +77,20 @@ TEST_F(PageHostTest, ALongScriptGoesOnlyToAPageThatWantsItAndNothingOvertakesIt)
     EXPECT_EQ(messages_.last(), "for the new page");
 }
 
+// The program may be busy when a page begins, and hear of it late.
+TEST_F(PageHostTest, NothingIsLostForAPageWhoseBeginIsHeardOfLate) {
+    server_.Serve("page", "<script>say = (text) => chrome.webview.postMessage(text);</script>");
+    Load("page");
+    page_->RunScript(
+        "qt.webChannelTransport.send(JSON.stringify("
+        "{type: 6, id: 0, object: 'inbox', method: 'Post', args: [[]]}))");
+    page_->RunScriptIf("(() => { for (const end = Date.now() + 300; Date.now() < end;); })()",
+                       [] { return ""; });
+    page_->RunScript("say('push')");
+    ASSERT_TRUE(WaitUntil([&] { return !messages_.empty(); }));
+    EXPECT_THAT(messages_, ElementsAre("push"));
+}
+
 TEST_F(PageHostTest, DocumentScriptsRunInOrderBeforeThePagesOwn) {
     server_.Serve("page", "<script>chrome.webview.postMessage(seen + 'page');</script>");
     page_->SetDocumentScript("first", "window.seen = '1 ';");

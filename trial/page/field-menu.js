@@ -21,7 +21,7 @@ async function paste() {
 }
 
 document.addEventListener('contextmenu', (event) => {
-  if (!event.target.closest('input, textarea, [contenteditable]')) return;
+  if (!event.target.closest('input:not([type=checkbox]), textarea, [contenteditable]')) return;
   event.preventDefault();
   const possible = Object.entries(COMMANDS).filter(([command]) => document.queryCommandEnabled(command));
   open(event,

@@ -1,5 +1,5 @@
 // Whether people are there. The program tells each window of those who come and go; what was before, a new window hears
-// from the others.
+// from the main one.
 
 import { onPush } from './program.js';
 import { make } from './views.js';
@@ -34,13 +34,11 @@ onPush(['presenceUpdate'], ({ users }) => {
   }
 });
 
-windows.onmessage = ({ data }) => {
-  if (!data) {
-    windows.postMessage(presences);
-    return;
-  }
-  for (const [userId, presence] of data) {
+windows.onmessage = ({ data: known }) => {
+  const isMain = !window._kelInitData;
+  if (isMain && !known) windows.postMessage(presences);
+  for (const [userId, presence] of known ?? []) {
     if (!presences.has(userId)) note(userId, presence); // else the program has told since
   }
 };
-windows.postMessage(null);
+windows.postMessage(null); // a question

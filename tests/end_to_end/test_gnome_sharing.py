@@ -80,8 +80,11 @@ class SharedGnome(ShownPcTest):
 
     def test_shows_no_monitor_that_has_gone(self):
         _, viewer = self.share()
-        self.use_monitors(("Meta-0", "1280x800@60.000", 0))
+        viewer.choose_display(1)
+        wait_until(lambda: viewer.get_picture_size() == (800, 600), "he sees the second one")
         self.addCleanup(self.use_monitors, ("Meta-0", "1280x800@60.000", 0), ("Meta-1", "800x600@60.000", 1280))
+        self.use_monitors(("Meta-0", "1280x800@60.000", 0))
+        wait_until(lambda: viewer.get_picture_size() == (1280, 800), "he sees the first one again")
         viewer.choose_display(1)
         wait_until(lambda: viewer.scope.get("errorCode"), "it is refused")
 

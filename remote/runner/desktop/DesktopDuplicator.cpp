@@ -29,17 +29,36 @@ std::unique_ptr<Capture> CaptureScreen(XConnection connection, MonitorsReply mon
     return capture->IsReady() ? std::move(capture) : nullptr;
 }
 
+// It ends when the monitors change, as a ScreenCapture does: of one that has gone, the desktop sends no
+// pictures, and doesn't say so.
+class SharedMonitorCapture final : public Capture {
+public:
+    SharedMonitorCapture(std::unique_ptr<Capture> pictures, const CaptureTarget& target)
+        : pictures_(std::move(pictures)), displays_(target.displays) {}
+
+    CaptureResult Acquire(int timeoutMs, CapturedFrame& frame) override {
+        return ListMonitors() == displays_ ? pictures_->Acquire(timeoutMs, frame) : CaptureResult::Lost;
+    }
+    void RequestRefresh() override { pictures_->RequestRefresh(); }
+
+private:
+    const std::unique_ptr<Capture> pictures_;
+    const std::vector<DisplayInfo> displays_;
+};
+
 // Each has a picture of its own.
-std::unique_ptr<Capture> CaptureSharedMonitor(const std::string& displayName) {
+std::unique_ptr<Capture> CaptureSharedMonitor(const CaptureTarget& target) {
     SharedDesktop& desktop = SharedDesktop::Instance();
     const std::vector<SharedMonitor> monitors = desktop.GetMonitors();
-    const bool isOnlyOne = displayName.empty() && monitors.size() == 1;
+    const bool isOnlyOne = target.displayName.empty() && monitors.size() == 1;
     const auto monitor =
-        isOnlyOne ? monitors.begin() : std::ranges::find(monitors, displayName, &SharedMonitor::name);
+        isOnlyOne ? monitors.begin() : std::ranges::find(monitors, target.displayName, &SharedMonitor::name);
     const auto capture = PipeWireModule::Instance().Load();
     if (monitor == monitors.end() || !capture) return nullptr;
     const int connection = desktop.OpenPipeWire();
-    return connection < 0 ? nullptr : capture(connection, monitor->stream);
+    if (connection < 0) return nullptr;
+    std::unique_ptr<Capture> pictures = capture(connection, monitor->stream);
+    return pictures ? std::make_unique<SharedMonitorCapture>(std::move(pictures), target) : nullptr;
 }
 
 }  // namespace
@@ -85,7 +104,7 @@ std::string DesktopDuplicator::SelectDisplay(const std::string& displayName) {
 
     std::unique_ptr<Capture> capture = monitors
                                            ? CaptureScreen(std::move(connection), std::move(monitors), target)
-                                           : CaptureSharedMonitor(displayName);
+                                           : CaptureSharedMonitor(target);
     if (!capture) return "화면 복제 시작 실패";
     capture_ = std::move(capture);
     target_ = std::move(target);

@@ -85,8 +85,9 @@ bool PortalCapture::Connect(uint32_t stream) {
     pw_stream_add_listener(stream_.get(), &listener_, &GetEvents(), this);
     Parameters parameters;
     const spa_pod* pictures = parameters.DescribePictures();
-    constexpr auto kFlags =
-        static_cast<pw_stream_flags>(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS);
+    // When the monitor goes, it gets no other one in its place.
+    constexpr auto kFlags = static_cast<pw_stream_flags>(
+        PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_DONT_RECONNECT | PW_STREAM_FLAG_MAP_BUFFERS);
     return pw_stream_connect(stream_.get(), PW_DIRECTION_INPUT, stream, kFlags, &pictures, 1) >= 0;
 }
 

@@ -17,7 +17,7 @@ protected:
     void SetUp() override {
         const auto capture = PipeWireModule::Instance().Load();
         ASSERT_TRUE(capture);
-        capture_ = capture(screen_.Connect(), screen_.GetStream());
+        capture_ = capture(server_.Connect(), screen_.GetStream());
         ASSERT_TRUE(capture_);
         ASSERT_EQ(Acquire(), CaptureResult::Frame);
     }
@@ -29,6 +29,7 @@ protected:
             .pixelColor(x, y);
     }
 
+    PipeWireServer server_;
     SentScreen screen_{{401, 300}};
     std::unique_ptr<Capture> capture_;
     CapturedFrame frame_;
@@ -73,8 +74,14 @@ TEST_F(PortalCaptureTest, ShowsTheLastOfWhatWasDrawnWhileNobodyLooked) {
     EXPECT_EQ(GetColour(0, 0), QColor(0, 0, 50));
 }
 
+TEST_F(PortalCaptureTest, IsLostWithItsMonitorAndTakesNoOther) {
+    const SentScreen other({200, 100});
+    screen_.Unplug();
+    EXPECT_EQ(Acquire(), CaptureResult::Lost);
+}
+
 TEST_F(PortalCaptureTest, IsLostWithTheDesktop) {
-    screen_.Stop();
+    server_.Stop();
     EXPECT_EQ(Acquire(), CaptureResult::Lost);
 }
 

@@ -28,13 +28,39 @@ const spa_pod* Describe(QSize size, spa_pod_builder& builder) {
 
 }  // namespace
 
-SentScreen::SentScreen(QSize size) : picture_(size, QImage::Format_RGB32) {
-    picture_.fill(Qt::black);
+PipeWireServer::PipeWireServer() {
     qputenv("XDG_RUNTIME_DIR", folder_.path().toUtf8());
     Start(server_, "pipewire");
     EXPECT_TRUE(WaitUntil([this] { return QFile::exists(folder_.filePath("pipewire-0")); }));
     Start(manager_, "wireplumber");
+}
 
+void PipeWireServer::Start(QProcess& process, const QString& program) {
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("DBUS_SESSION_BUS_ADDRESS", bus_.GetAddress());
+    process.setProcessEnvironment(environment);
+    process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
+    process.start(program, QStringList());
+    EXPECT_TRUE(process.waitForStarted());
+}
+
+int PipeWireServer::Connect() const {
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path{}};
+    std::strcpy(address.sun_path, folder_.filePath("pipewire-0").toUtf8());
+    const int connection = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    EXPECT_EQ(connect(connection, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    return connection;
+}
+
+void PipeWireServer::Stop() {
+    for (QProcess* process : {&manager_, &server_}) {
+        process->kill();
+        process->waitForFinished();
+    }
+}
+
+SentScreen::SentScreen(QSize size) : picture_(size, QImage::Format_RGB32) {
+    picture_.fill(Qt::black);
     pw_init(nullptr, nullptr);
     loop_ = pw_thread_loop_new("screen", nullptr);
     static const pw_stream_events events = [] {
@@ -62,27 +88,9 @@ SentScreen::SentScreen(QSize size) : picture_(size, QImage::Format_RGB32) {
 }
 
 SentScreen::~SentScreen() {
-    Stop();
     pw_thread_loop_stop(loop_);
     pw_stream_destroy(stream_);
     pw_thread_loop_destroy(loop_);
-}
-
-void SentScreen::Start(QProcess& process, const QString& program) {
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("DBUS_SESSION_BUS_ADDRESS", bus_.GetAddress());
-    process.setProcessEnvironment(environment);
-    process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
-    process.start(program, QStringList());
-    EXPECT_TRUE(process.waitForStarted());
-}
-
-int SentScreen::Connect() const {
-    sockaddr_un address{.sun_family = AF_UNIX, .sun_path{}};
-    std::strcpy(address.sun_path, folder_.filePath("pipewire-0").toUtf8());
-    const int connection = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    EXPECT_EQ(connect(connection, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-    return connection;
 }
 
 uint32_t SentScreen::GetStream() const {
@@ -136,9 +144,8 @@ void SentScreen::Send() {
     pw_stream_queue_buffer(stream_, buffer);
 }
 
-void SentScreen::Stop() {
-    for (QProcess* process : {&manager_, &server_}) {
-        process->kill();
-        process->waitForFinished();
-    }
+void SentScreen::Unplug() {
+    pw_thread_loop_lock(loop_);
+    pw_stream_disconnect(stream_);
+    pw_thread_loop_unlock(loop_);
 }

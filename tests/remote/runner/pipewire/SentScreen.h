@@ -1,5 +1,4 @@
-// A screen that is sent by PipeWire, as a desktop does it: with the last picture first, and without what
-// finds no room on the way.
+// What a desktop sends by PipeWire, with all that this needs.
 #pragma once
 
 #include <pipewire/pipewire.h>
@@ -10,31 +9,43 @@
 
 #include "tests/platform/OwnBus.h"
 
-class SentScreen {
+// Programs find it for as long as it is there.
+class PipeWireServer {
 public:
-    explicit SentScreen(QSize size);
-    ~SentScreen();
+    PipeWireServer();
+    ~PipeWireServer() { Stop(); }
 
-    // What whoever wants to see it needs: a connection of his own, and the stream's number.
+    // A descriptor of the caller's.
     int Connect() const;
-    uint32_t GetStream() const;
 
-    void Fill(const QRect& place, QColor colour);
-    void Grow(QSize size);
-
-    // With all that it needs.
     void Stop();
 
 private:
     void Start(QProcess& process, const QString& program);
 
+    const QTemporaryDir folder_;
+    const OwnBus bus_;
+    QProcess server_, manager_;
+};
+
+// A monitor. Its last picture comes first, and what finds no room on the way is lost.
+class SentScreen {
+public:
+    explicit SentScreen(QSize size);
+    ~SentScreen();
+
+    uint32_t GetStream() const;
+
+    void Fill(const QRect& place, QColor colour);
+    void Grow(QSize size);
+
+    void Unplug();
+
+private:
     // ---- Under the loop's lock
     void MakeRoom();
     void Send();
 
-    const QTemporaryDir folder_;
-    const OwnBus bus_;
-    QProcess server_, manager_;
     pw_thread_loop* loop_ = nullptr;
     pw_stream* stream_ = nullptr;
     QImage picture_;

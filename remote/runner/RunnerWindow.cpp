@@ -6,6 +6,7 @@
 #include "platform/Clipboard.h"
 #include "platform/ExitSignals.h"
 #include "platform/Keyring.h"
+#include "platform/KeyringWindow.h"
 #include "remote/app/RootView.h"
 #include "remote/app/own_device/OwnDeviceController.h"
 #include "remote/app/publisher/WebRtcPublisherHost.h"
@@ -84,6 +85,10 @@ void RunnerWindow::HandleLaunch(const std::string& url) {
 
 void RunnerWindow::ComeToFront() {
     hosts_->tray.OpenWindow();
+}
+
+void RunnerWindow::showEvent(QShowEvent*) {
+    ShowKeyringQuestionsAbove(winId());
 }
 
 // Unless the screens have hidden the window in the tray instead.

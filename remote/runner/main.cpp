@@ -12,6 +12,7 @@
 #include "platform/Folders.h"
 #include "platform/FreshKeys.h"
 #include "platform/IniFile.h"
+#include "platform/KeyringWindow.h"
 #include "platform/RemoteProgram.h"
 #include "platform/WebEnvironment.h"
 #include "platform/update/Installation.h"
@@ -46,6 +47,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     rc::OpenLogFile();
     const std::string server = GetServer();
     rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");
+    HoldKeyringQuestions();
     rc::RunnerWindow window(owner, server);
     if (!launchUrl.empty()) window.HandleLaunch(launchUrl);
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },

@@ -76,7 +76,10 @@ class ChatChanges(EndToEndTest):
     def test_an_answer_shows_what_it_answers_and_leads_there(self):
         asked = next(chat for chat in reversed(self.room.chats) if chat["sendUserId"] == "u2" and "additional" not in chat)
         asked["contents"] = "<점검표> 어디 있죠?"
+        broken = self.room.chats[-2]
+        broken["contents"] = "<div data-quote-id="
         _, page = self.open_room("hana")
+        page.wait_for(f"document.querySelector('{select(broken)} .words').innerText == {broken['contents']!r}")
         page.click(f"{select(asked)} .text", button="right")
         page.click("#chat-menu .answer")
         page.type("여기요: https://wiki.example/점검표.")

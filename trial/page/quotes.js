@@ -10,13 +10,14 @@ export const answerTo = ({ chatCode, userId, text }, answer) => (
   make('div', { data: { quoteId: chatCode, quoteUser: userId } }, make('div', {}, text), make('div')).outerHTML
     + make('div', {}, answer).innerHTML);
 
+const parse = (html) => new DOMParser().parseFromString(html, 'text/html').body;
+
 // What somebody has written, and what he answers, if anything.
-export function readContents(contents) {
-  if (!contents.startsWith(BEGIN)) return { text: contents };
-  const { body } = new DOMParser().parseFromString(contents, 'text/html');
-  const block = body.firstElementChild;
+export function readContents(contents = '') {
+  const block = contents.startsWith(BEGIN) && parse(contents).firstElementChild;
+  if (!block) return { text: contents }; // also when somebody has written no more than the beginning of one
+  const { parentElement: body, dataset: { quoteId: chatCode, quoteUser: userId } } = block;
   block.remove();
-  const { quoteId: chatCode, quoteUser: userId } = block.dataset;
   return { text: body.textContent, quote: { chatCode, userId, text: block.textContent } };
 }
 

@@ -15,14 +15,17 @@ class GnomeHands(ShownPcTest):
     def open_desktop(self, **how):
         return self.keep(Gnome())
 
+    def middle_of(self, text):
+        left, top, width, height = widgets.wait_for(self.desktop, text)
+        return left + width // 2, top + height // 2
+
     def test_reach_every_program_but_ours(self):
         self.start_remote("qzremote://guest", desktop=self.desktop)
         widgets.press(self.desktop, "계속")
         self.desktop.answer_sharing(True)
         viewer = self.join()
         self.let_in(viewer)
-        left, top, width, height = widgets.wait_for(self.desktop, "공유 중단")
-        button = left + width // 2, top + height // 2
+        button = self.middle_of("공유 중단")
         own = self.desktop.wait_for_window(TITLE)
 
         viewer.click(button)
@@ -36,6 +39,13 @@ class GnomeHands(ShownPcTest):
         self.desktop.activate(editor)
         self.desktop.move_window(editor, button[0] - 200, button[1] - 200)
         wait_until(lambda: not self.desktop.visible_window(TITLE), "our window makes room")
+        viewer.offer_files({"메모.txt": b"14:00"})
+        wait_until(lambda: self.desktop.evaluate(
+            "global.get_window_actors().some(({meta_window}) => meta_window.demands_attention)"), "its user is called")
+        self.desktop.activate(own)
+        widgets.press(self.desktop, "수락")
+        self.desktop.activate(editor)
+        wait_until(lambda: not self.desktop.visible_window(TITLE), "it makes room again")
         viewer.click(button)
         self.desktop.run("sh", "-c", "printf '내 것' | xclip -selection clipboard >/dev/null")
         wait_until(lambda: viewer.clipboard == ["내 것"], "he has it, too")
@@ -59,6 +69,5 @@ class GnomeHands(ShownPcTest):
         wait_until(lambda: viewer.clipboard[-1] == "새", "it has taken its place")
 
         self.desktop.activate(own)
-        widgets.wait_for(self.desktop, "공유 중단")
-        self.desktop.click_at(*button)
+        self.desktop.click_at(*self.middle_of("공유 중단"))
         wait_until(lambda: viewer.is_over, "its user has ended it")

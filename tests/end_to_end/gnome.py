@@ -21,8 +21,9 @@ SYSTEM_BUS = """<busconfig>
     </policy>
 </busconfig>"""
 
-# A switch counts when it has stopped moving.
-SETTINGS = "[org/gnome/desktop/interface]\nenable-animations=false\n"
+# A switch counts when it has stopped moving. And a program that starts quickly never hears that somebody wants to read its
+# widgets, unless that is known from the beginning.
+SETTINGS = "[org/gnome/desktop/interface]\nenable-animations=false\ntoolkit-accessibility=true\n"
 
 # Mouse and keyboard are GNOME's own: those of a program would put up the sign that somebody controls this desktop.
 PREPARE = """

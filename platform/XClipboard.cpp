@@ -149,7 +149,7 @@ void XClipboard::GiveBack(Next next) {
     constexpr auto kPatience = 100ms;  // the desktop reads texts, but no files
     const auto known = std::make_shared<std::promise<void>>();
     Post([=, this] {
-        if (line_ && next == Next::Click) line_->pasting.ForgetSelected();
+        if (line_) line_->pasting.Expect(next);
         if (!line_ || !line_->pasting.IsLent()) return known->set_value();
         line_->pasting.GiveBack({.onKnown = [known](auto) { known->set_value(); }});
     });

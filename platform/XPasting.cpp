@@ -33,9 +33,9 @@ void XPasting::Paste(const QByteArray& text, Listener listener) {
     IsLent() ? offer() : KeepUsersContent(offer);
 }
 
-void XPasting::ForgetSelected() {
+void XPasting::Expect(Clipboard::Next next) {
     WatchSelection();
-    isToReplace_ = false;
+    if (next == Clipboard::Next::Click) isToReplace_ = false;
 }
 
 void XPasting::WatchSelection() {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+#include "platform/Clipboard.h"
 #include "platform/XSelectionOwner.h"
 #include "platform/XSelectionReader.h"
 
@@ -23,8 +24,8 @@ public:
     };
     void Paste(const QByteArray& text, Listener listener);
 
-    // The next text isn't to replace what is selected now.
-    void ForgetSelected();
+    // Before something else is pressed. The next text isn't to replace what was selected before a click.
+    void Expect(Clipboard::Next next);
 
     bool IsLent() const { return usersContent_.has_value(); }
     QByteArray GetUsersContent(const char* form) const;  // while it is lent

@@ -215,6 +215,27 @@ TEST_F(PastedTextTest, LeavesTheUserWhatHeHasCopied) {
     EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "another");
 }
 
+TEST_F(PastedTextTest, LeavesASelectionToWhoeverReplacesItByThat) {
+    clipboard_->GiveBack(Clipboard::Next::Click);
+    QProcess field;
+    field.start("xclip", {"-display", display_, "-selection", "primary", "-quiet"});
+    field.write("selected");
+    field.closeWriteChannel();
+    ASSERT_TRUE(WaitUntil([&] { return PasteElsewhere("UTF8_STRING", "primary") == "selected"; }));
+
+    std::vector<Clipboard::Shortcut> pressed;
+    const auto press = [&](Clipboard::Shortcut shortcut) {
+        pressed.push_back(shortcut);
+        if (shortcut == Clipboard::Shortcut::Usual) PasteElsewhere("UTF8_STRING");
+    };
+    EXPECT_TRUE(clipboard_->Paste("안", press, 20s));
+
+    EXPECT_EQ(pressed, (std::vector{Clipboard::Shortcut::OfTerminals, Clipboard::Shortcut::Usual}));
+    EXPECT_EQ(PasteElsewhere("UTF8_STRING", "primary"), "selected");
+    field.kill();
+    field.waitForFinished();
+}
+
 TEST(Clipboard, IsEmptyAndTakesNothingWithoutAnXServer) {
     XClipboard clipboard(":65000");
     std::promise<QString> text;

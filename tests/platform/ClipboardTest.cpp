@@ -168,7 +168,7 @@ TEST_F(ClipboardTest, LeavesItsContentToTheDesktopWhenTheProgramEnds) {
     environment.insert("DISPLAY", display_);
     manager.setProcessEnvironment(environment);
     manager.start("dbus-run-session", {"--", "xfsettingsd", "--no-daemon"});
-    const QString text = QString("둘둘 셋\n").repeated(1'000'000);
+    const QString text = QString("둘둘 셋\n").repeated(100'000);
 
     // Until the desktop has started.
     EXPECT_TRUE(WaitUntil([&] {

@@ -14,6 +14,7 @@
 #include "platform/IniFile.h"
 #include "platform/KeyringWindow.h"
 #include "platform/RemoteProgram.h"
+#include "platform/Syllables.h"
 #include "platform/WebEnvironment.h"
 #include "platform/update/Installation.h"
 #include "remote/app/core/FileLog.h"
@@ -42,6 +43,7 @@ void ApplyTheme(bool isDark) {
 int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
+    const Syllables syllables;
     const FreshKeys keys;  // a viewer could be holding one down
     rc::PipeWireModule::Instance();  // this version's
     rc::OpenLogFile();

@@ -88,7 +88,7 @@ class Page:
         return answer
 
     def click(self, selector, button="left"):
-        self.click_at(self._aim_at(selector), button)
+        self.click_at(self.aim_at(selector), button)
 
     def click_at(self, place, button="left"):
         self._use_mouse("mousePressed", place, button)
@@ -96,11 +96,11 @@ class Page:
 
     def drag(self, selector, target):
         """From the middle of one element to that of the other."""
-        begin, end = self._aim_at(selector), self._aim_at(target)
+        begin, end = self.aim_at(selector), self.aim_at(target)
         for kind, place in (("mousePressed", begin), ("mouseMoved", end), ("mouseReleased", end)):
             self._use_mouse(kind, place)
 
-    def _aim_at(self, selector):
+    def aim_at(self, selector):
         """Its middle, once it stands still, as it does when people aim at it."""
         return self.run(f"""(async () => {{
             for (let before; ; await new Promise((next) => setTimeout(next, 50))) {{

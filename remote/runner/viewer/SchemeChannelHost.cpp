@@ -1,6 +1,7 @@
 #include "remote/runner/viewer/SchemeChannelHost.h"
 
 #include <QAbstractItemView>
+#include <QLineEdit>
 #include <utility>
 
 #include "remote/common/Log.h"
@@ -22,6 +23,8 @@ public:
         for (QWidget* view : findChildren<QAbstractItemView*>()) {
             view->setContextMenuPolicy(Qt::NoContextMenu);
         }
+        // Whenever its list opens, Korean syllables fall apart.
+        for (QLineEdit* field : findChildren<QLineEdit*>()) field->setCompleter(nullptr);
     }
 
 protected:

@@ -5,16 +5,39 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QShortcut>
 #include <QStandardPaths>
 #include <QWindow>
+#include <algorithm>
 #include <utility>
 
 #include "messenger/page/FileFolders.h"
 
 namespace {
+
+// Qt says by itself that a file isn't there, but in a box that crashes when the dialog goes.
+class OpenDialog : public QFileDialog {
+public:
+    using QFileDialog::QFileDialog;
+
+protected:
+    void accept() override {
+        const bool isOfDesktop = !layout();  // and that one knows its files
+        const QStringList paths = selectedFiles();
+        const auto missing =
+            std::ranges::find_if_not(paths, [](const QString& path) { return QFileInfo::exists(path); });
+        if (isOfDesktop || missing == paths.end()) return QFileDialog::accept();
+        auto* notice =
+            new QMessageBox(QMessageBox::Warning, windowTitle(),
+                            QString("'%1' 파일을 찾을 수 없습니다.").arg(QFileInfo(*missing).fileName()),
+                            QMessageBox::Ok, this);
+        notice->setAttribute(Qt::WA_DeleteOnClose);
+        notice->open();
+    }
+};
 
 // Qt asks by itself before a file is replaced, but holds the program up until it knows.
 class SaveDialog : public QFileDialog {
@@ -56,6 +79,11 @@ void RemoveQuestions(const QFileDialog& dialog) {
     }
 }
 
+// Whenever its list opens, it ends what an input method has begun: Korean syllables would fall apart.
+void RemoveCompletion(const QFileDialog& dialog) {
+    for (QLineEdit* field : dialog.findChildren<QLineEdit*>()) field->setCompleter(nullptr);
+}
+
 QString GetFirstFolder() {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     return QFileInfo(documents).isDir() ? documents : QDir::homePath();
@@ -79,7 +107,14 @@ void FileDialogs::AskWhereToSave(const SaveQuestion& question, std::function<voi
 }
 
 void FileDialogs::AskForFiles(Choice choice, std::function<void(const QStringList&)> onChosen) {
-    auto* dialog = new QFileDialog(QApplication::activeWindow(), "파일 선택", LastFolder(), "모든 파일 (*)");
+    // A double click asks twice.
+    QWidget* window = QApplication::activeWindow();
+    const bool isAsked = window && std::ranges::any_of(open_, [window](const auto& dialog) {
+                             return dialog && dialog->acceptMode() == QFileDialog::AcceptOpen &&
+                                    (dialog == window || dialog->parentWidget() == window);
+                         });
+    if (isAsked) return onChosen({});
+    auto* dialog = new OpenDialog(window, "파일 선택", LastFolder(), "모든 파일 (*)");
     dialog->setFileMode(choice == Choice::Several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
     Open(dialog, std::move(onChosen));
 }
@@ -89,6 +124,7 @@ void FileDialogs::Open(QFileDialog* dialog, std::function<void(const QStringList
     open_.push_back(dialog);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     RemoveQuestions(*dialog);
+    RemoveCompletion(*dialog);
     QObject::connect(dialog, &QDialog::finished, dialog, [=](int result) {
         const QStringList paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
         if (!paths.isEmpty()) LastFolder() = QFileInfo(paths.front()).path();

@@ -26,7 +26,7 @@ public:
     // when nothing shall be saved.
     void AskWhereToSave(const SaveQuestion& question, std::function<void(const QString& path)> onChosen);
 
-    // Files that are there. None when the user thinks better of it.
+    // Files that are there. None when the user thinks better of it, or is being asked for some already.
     enum class Choice { One, Several };
     void AskForFiles(Choice choice, std::function<void(const QStringList& paths)> onChosen);
 

@@ -7,6 +7,8 @@
 #include <QContextMenuEvent>
 #include <QDir>
 #include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
 #include <QShortcut>
 #include <QTimer>
 
@@ -24,12 +26,20 @@ void PressDelete(const QAbstractItemView& view) {
     for (QShortcut* shortcut : view.findChildren<QShortcut*>()) shortcut->activated();
 }
 
+void NameMissingFile(const QAbstractItemView& view) {
+    auto& dialog = static_cast<QDialog&>(*view.window());
+    view.selectionModel()->clearSelection();
+    dialog.findChild<QLineEdit*>()->setText("missing.txt");
+    dialog.accept();
+    EXPECT_TRUE(qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) << "nobody hears of it";
+}
+
 }  // namespace
 
 TEST(FileDialogs, MayBeClosedWhateverTheUserDoesInThem) {
     QFile file(QDir::home().filePath("report.txt"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
-    for (const auto& act : {OpenMenu, PressDelete}) {
+    for (const auto& act : {OpenMenu, PressDelete, NameMissingFile}) {
         FileDialogs dialogs;
         dialogs.AskForFiles(FileDialogs::Choice::One, [](const QStringList&) { ADD_FAILURE(); });
         const QPointer dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
@@ -39,4 +49,16 @@ TEST(FileDialogs, MayBeClosedWhateverTheUserDoesInThem) {
         act(*dialog->findChild<QAbstractItemView*>("listView"));
         EXPECT_TRUE(WaitUntil([&] { return !dialog; }));
     }
+}
+
+TEST(FileDialogs, AskOnceWhenSomebodyClicksTwice) {
+    FileDialogs dialogs;
+    dialogs.AskForFiles(FileDialogs::Choice::One, [](const QStringList&) { ADD_FAILURE(); });
+    const QPointer dialog = QApplication::activeModalWidget();
+    ASSERT_TRUE(WaitUntil([&] { return dialog->isActiveWindow(); }));
+    bool isAnswered = false;
+    dialogs.AskForFiles(FileDialogs::Choice::One,
+                        [&](const QStringList& paths) { isAnswered = paths.isEmpty(); });
+    EXPECT_TRUE(isAnswered);
+    EXPECT_EQ(QApplication::activeModalWidget(), dialog);
 }

@@ -1,4 +1,5 @@
 #include "messenger/shell/MorvaneTalkApp.h"
+#include "platform/BlockedWindows.h"
 #include "platform/DetachedProgram.h"
 #include "platform/Syllables.h"
 
@@ -6,6 +7,7 @@ int main(int argc, char** argv) {
     const QStringList arguments = TakeArguments(argc, argv);
     CMorvaneTalkApp theApp(argc, argv);
     const Syllables syllables;
+    const BlockedWindows blockedWindows;
     if (theApp.InitInstance(arguments)) theApp.exec();
     return theApp.ExitInstance();
 }

@@ -4,6 +4,7 @@
 #include <QThreadPool>
 #include <cstdlib>
 
+#include "platform/BlockedWindows.h"
 #include "platform/Clipboard.h"
 #include "platform/DesktopTheme.h"
 #include "platform/DetachedProgram.h"
@@ -44,6 +45,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
     const Syllables syllables;
+    const BlockedWindows blockedWindows;
     const FreshKeys keys;  // a viewer could be holding one down
     rc::PipeWireModule::Instance();  // this version's
     rc::OpenLogFile();

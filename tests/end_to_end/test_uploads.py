@@ -85,10 +85,13 @@ class SentFiles(EndToEndTest):
 
     def test_files_are_picked_in_a_dialog(self):
         files = [self.make_file("table.xlsx", 300), self.make_file("empty.txt", 0)]
-        self.page.click("#attach")
+        window, (x, y) = self.desktop.wait_for_window("MorvaneTalk"), self.page.aim_at("#attach")
+        self.desktop.click(window, round(x), round(y), times=2)
         dialog = self.desktop.wait_for_window("파일 선택")
-        names = " ".join(f'"{file}"' for file in files)
-        self.desktop.run("xdotool", "windowactivate", "--sync", dialog, "type", "--delay", "20", names)
+        self.desktop.click(window, 20, -20)  # beside it
+        time.sleep(processes.be_patient(0.3))
+        processes.wait_until(lambda: self.desktop.run("xdotool", "getwindowfocus") == dialog, "it has the keyboard")
+        self.desktop.run("xdotool", "type", "--delay", "20", " ".join(f'"{file}"' for file in files))
         self.desktop.run("xdotool", "key", "Return")
         chats = self.wait_for_files(2)
         self.assertEqual({self.content_of(chat) for chat in chats}, {file.read_bytes() for file in files})

@@ -5,6 +5,7 @@ import contextlib
 import json
 import os
 import re
+import signal
 import subprocess
 import tempfile
 import time
@@ -201,6 +202,11 @@ class Gnome:
 
     def unlock(self):
         self.evaluate("global.backend.get_remote_access_controller().uninhibit_remote_access()")
+
+    def kill(self, name):
+        """The program that has this name on the bus."""
+        answer = self._call("org.freedesktop.DBus", "GetConnectionUnixProcessID", name)
+        os.kill(int(re.search(r"uint32 (\d+)", answer)[1]), signal.SIGKILL)
 
     # ----
 

@@ -53,6 +53,9 @@ class SharedGnome(ShownPcTest):
     def test_ends_whoever_wants_it(self):
         ends = {"the sign": (self.gnome.stop_sharing, "원격지원을 종료했습니다."),
                 "the lock": (self.gnome.lock, "원격지원을 종료했습니다."),
+                "the portal's crash": (lambda: self.gnome.kill("org.freedesktop.portal.Desktop"), "원격지원을 종료했습니다."),
+                "the crash of GNOME's part": (lambda: self.gnome.kill("org.freedesktop.impl.portal.desktop.gnome"),
+                                              "원격지원을 종료했습니다."),
                 "our button": (lambda: widgets.press(self.gnome, "공유 중단"), "원격지원을 종료했습니다."),
                 "the viewer": (lambda: viewer.end(), "상대방이 원격지원을 종료했습니다.")}
         self.addCleanup(self.gnome.unlock)

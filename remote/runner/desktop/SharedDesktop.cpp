@@ -29,6 +29,18 @@ constexpr char kScreenCast[] = "org.freedesktop.portal.ScreenCast";
 constexpr char kSession[] = "org.freedesktop.portal.Session";
 constexpr int kPatienceMs = 1000;
 
+// The part of GNOME's own that does what the portal is asked for.
+constexpr char kGnome[] = "org.freedesktop.impl.portal.desktop.gnome";
+constexpr char kGnomeSession[] = "org.freedesktop.impl.portal.Session";
+
+constexpr char kBus[] = "org.freedesktop.DBus";
+constexpr char kBusPath[] = "/org/freedesktop/DBus";
+
+// Its name, whoever has had it, and that nobody has it now.
+QStringList MatchEndOf(const char* service) {
+    return {service, QString(), QString("")};
+}
+
 using Results = std::optional<QVariantMap>;
 
 struct Step {
@@ -141,7 +153,13 @@ Task<bool> SharedDesktop::Begin() {
     if (!created) co_return false;
     const QString session = created->value("session_handle").toString();
     Replace({.session = session});
-    QDBusConnection::sessionBus().connect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    bus.connect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
+    // Either may crash, and nobody tells then.
+    for (const char* service : {kService, kGnome}) {
+        bus.connect(kBus, kBusPath, kBus, "NameOwnerChanged", MatchEndOf(service), {}, this,
+                    SLOT(OnClosed()));
+    }
 
     constexpr uint kKeyboardAndPointer = 3, kMonitors = 1, kPointerDrawnIn = 2;
     const QVariant handle = QVariant::fromValue(QDBusObjectPath(session));
@@ -188,7 +206,14 @@ void SharedDesktop::Close() {
     if (session.isEmpty()) return;
     QDBusConnection bus = QDBusConnection::sessionBus();
     bus.disconnect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
-    bus.send(QDBusMessage::createMethodCall(kService, session, kSession, "Close"));
+    // GNOME goes on, and says so, when the portal has crashed.
+    for (const auto& [service, interface] : {std::pair(kService, kSession), {kGnome, kGnomeSession}}) {
+        bus.disconnect(kBus, kBusPath, kBus, "NameOwnerChanged", MatchEndOf(service), {}, this,
+                       SLOT(OnClosed()));
+        QDBusMessage call = QDBusMessage::createMethodCall(service, session, interface, "Close");
+        call.setAutoStartService(false);
+        bus.send(call);
+    }
 }
 
 // ---- Any thread

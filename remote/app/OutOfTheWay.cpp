@@ -7,10 +7,9 @@ namespace rc {
 void KeepOutOfTheWay(QWidget& screen, RemoteCore& core) {
     const auto follow = [&screen, &core] {
         const CoreStatus& status = core.status.Get();
-        const bool isControlled = status.state == CoreState::Connected && !status.viewOnly;
         const bool isElsewhere = QGuiApplication::applicationState() != Qt::ApplicationActive;
         QWidget& window = *screen.window();
-        if (isControlled && isElsewhere) window.showMinimized();
+        if (status.IsControlled() && isElsewhere) window.showMinimized();
         if (status.HasEnded() && window.isMinimized()) window.showNormal();
     };
     QObject::connect(qApp, &QGuiApplication::applicationStateChanged, &screen, follow);

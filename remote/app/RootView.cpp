@@ -53,6 +53,7 @@ RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtI
     };
     connect(qApp, &QGuiApplication::screenRemoved, this, bringCardBack, Qt::QueuedConnection);
 
+    if (UsesPortal()) hastyPresses_.emplace(core_);
     core_.status.Listen(this, [this] { OnCoreState(); });
     core_.fileBus.ask.Listen(this, [this] { FitCard(); });
     core_.fileBus.current.Listen(this, [this] { FitCard(); });

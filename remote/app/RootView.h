@@ -13,6 +13,7 @@
 #include "platform/KeepAwake.h"
 #include "platform/Timer.h"
 #include "remote/app/GuestScreen.h"
+#include "remote/app/HastyPresses.h"
 #include "remote/app/ShareSourcePickerScreen.h"
 #include "remote/app/Stage.h"
 #include "remote/app/TrayStates.h"
@@ -125,6 +126,7 @@ private:
     bool isResting_ = false;  // in the tray, without the screen
 
     WindowPlacement placement_;
+    std::optional<HastyPresses> hastyPresses_;
     bool hasShownWindow_ = false;
     bool hasCard_ = false;
     int cardHeight_ = 0;  // of its content; 0 until that is known

@@ -6,7 +6,8 @@ import time
 
 import processes
 
-KEYS = {"A": 0x04, "C": 0x06, "V": 0x19, "1": 0x1E, "Enter": 0x28, "Backspace": 0x2A, "Tab": 0x2B, "End": 0x4D, "Ctrl": 0xE0, "Shift": 0xE1}
+KEYS = {"A": 0x04, "C": 0x06, "V": 0x19, "1": 0x1E, "Enter": 0x28, "Backspace": 0x2A, "Tab": 0x2B, "End": 0x4D, "Ctrl": 0xE0, "Shift": 0xE1,
+        "Alt": 0xE2}
 EDGE = 65535  # of all displays together, which is how places are counted
 
 
@@ -22,6 +23,9 @@ class Hands:
 
     def hold(self, name):
         self.do(self.key(name, True))
+
+    def point(self, place):
+        self.do({"t": "mm", **self._position(place)})
 
     def click(self, place):
         self.drag(place)

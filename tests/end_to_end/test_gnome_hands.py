@@ -39,6 +39,15 @@ class GnomeHands(ShownPcTest):
         self.desktop.activate(editor)
         self.desktop.move_window(editor, button[0] - 200, button[1] - 200)
         wait_until(lambda: not self.desktop.visible_window(TITLE), "our window makes room")
+        for attempt in range(5):  # he calls it back himself, and clicks before X knows that it is there
+            viewer.press("Alt", "Tab")
+            for _ in range(5):
+                viewer.click(button)
+            viewer.point((50, attempt))
+            wait_until(lambda: viewer.is_over or self.desktop.evaluate("global.get_pointer()")[:2] == [50, attempt], "he is done")
+            self.assertFalse(viewer.is_over)
+            self.desktop.activate(editor)
+            wait_until(lambda: not self.desktop.visible_window(TITLE), "it makes room again")
         viewer.offer_files({"메모.txt": b"14:00"})
         wait_until(lambda: self.desktop.evaluate(
             "global.get_window_actors().some(({meta_window}) => meta_window.demands_attention)"), "its user is called")
@@ -69,5 +78,6 @@ class GnomeHands(ShownPcTest):
         wait_until(lambda: viewer.clipboard[-1] == "새", "it has taken its place")
 
         self.desktop.activate(own)
+        time.sleep(0.6)  # an earlier click might still be the viewer's
         self.desktop.click_at(*self.middle_of("공유 중단"))
         wait_until(lambda: viewer.is_over, "its user has ended it")

@@ -38,6 +38,7 @@ struct CoreStatus {
     QString peer{};  // who sees this PC, or wants to; may be empty
 
     bool HasEnded() const { return state == CoreState::Ended || state == CoreState::Error; }
+    bool IsControlled() const { return state == CoreState::Connected && !viewOnly; }
 
     // For the user; empty when there is nothing to say.
     QString GetMessage() const;

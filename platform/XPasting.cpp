@@ -81,7 +81,9 @@ void XPasting::GiveBack(Listener listener) {
 }
 
 void XPasting::CheckTime() {
-    if (IsLent() && TickMs() - lastPasteMs_ >= kLoanMs) GiveBack({});
+    // A slow program would get what the user has copied.
+    const int64_t limit = listener_.onRead ? kClipboardPatienceMs : kLoanMs;
+    if (IsLent() && TickMs() - lastPasteMs_ >= limit) GiveBack({});
 }
 
 void XPasting::Forget() {

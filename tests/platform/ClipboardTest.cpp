@@ -215,6 +215,16 @@ TEST_F(PastedTextTest, LeavesTheUserWhatHeHasCopied) {
     EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "another");
 }
 
+TEST_F(PastedTextTest, StaysThereUntilASlowProgramHasReadIt) {
+    ManualClock clock;
+    const auto press = [&](Clipboard::Shortcut) {
+        clock.Advance(2s);
+        std::this_thread::sleep_for(600ms);  // the clipboard looks at the clock twice a second
+        EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "안");
+    };
+    EXPECT_TRUE(clipboard_->Paste("안", press, 20s));
+}
+
 TEST_F(PastedTextTest, LeavesASelectionToWhoeverReplacesItByThat) {
     clipboard_->GiveBack(Clipboard::Next::Click);
     QProcess field;

@@ -4,6 +4,7 @@ import contextlib
 import ctypes
 import os
 import re
+import select
 import socket
 import struct
 import subprocess
@@ -99,6 +100,13 @@ class Desktop:
         place = dict(re.findall(r"(\w+)=(\d+|-\d+)", self.run("xdotool", "getwindowgeometry", "--shell", window)))
         return tuple(int(place.get(name, 0)) for name in ("X", "Y", "WIDTH", "HEIGHT"))
 
+    def record_movements(self, window, file):
+        """The file grows whenever the window moves, also when it is back a moment later."""
+        with open(file, "wb") as output:
+            recorder = processes.start(["stdbuf", "-oL", "xev", "-id", window, "-event", "structure"],
+                                       stdout=output, stderr=subprocess.DEVNULL, env=os.environ | self.environment)
+        self._running.callback(processes.stop, recorder)
+
     def is_anything_held(self):
         """Whether a button of the mouse is down, or a key like Shift."""
         x11 = ctypes.CDLL("libX11.so.6")
@@ -152,7 +160,9 @@ class Desktop:
     def dragged_files(self, program, files, window):
         """Another program's window, that of `file_window`, lends them: the mouse holds them over the right half of this
         one, and lets go at the end."""
-        lender = processes.start([program, *files], stderr=subprocess.DEVNULL, env=os.environ | self.environment)
+        lender = processes.start([program, *files], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL,
+                                 env=os.environ | self.environment)
+        self._running.callback(lender.stdout.close)
         self._running.callback(processes.stop, lender)
         other = self.wait_for_window("Files")
         self.run("xdotool", "windowmove", "--sync", other, "20", "900")
@@ -160,8 +170,10 @@ class Desktop:
         self.run("xdotool", "mousemove", "--window", other, "100", "100", "mousedown", "1",
                  "mousemove_relative", "20", "0", "sleep", "0.2", "mousemove", str(x + width * 3 // 4), str(y + height // 2))
         # Where the mouse goes, each movement is answered with what the window said to the one before.
-        for _ in range(10):
+        def are_taken():
             self.run("xdotool", "mousemove_relative", "2", "2", "sleep", "0.1")
+            return select.select([lender.stdout], [], [], 0)[0]
+        processes.wait_until(are_taken, "the window takes the files")
         yield
         self.run("xdotool", "mouseup", "1")
         processes.wait_until(lambda: not self.visible_window("Files"), "they are dropped")

@@ -101,14 +101,14 @@ class Page:
             self._use_mouse(kind, place)
 
     def aim_at(self, selector):
-        """Its middle, once it stands still, as it does when people aim at it."""
+        """Its middle, once it is shown and stands still, as it does when people aim at it."""
         return self.run(f"""(async () => {{
             for (let before; ; await new Promise((next) => setTimeout(next, 50))) {{
                 const element = document.querySelector({json.dumps(selector)});  // the page may draw it anew
                 element.scrollIntoViewIfNeeded();
                 const box = element.getBoundingClientRect();
                 const middle = [box.x + box.width / 2, box.y + box.height / 2];
-                if (String(middle) == before) return middle;
+                if (box.width > 0 && String(middle) == before) return middle;
                 before = String(middle);
             }}
         }})()""")

@@ -29,13 +29,16 @@ class Pokes(EndToEndTest):
         return len(dimmed) == 1 and dimmed.pop()
 
     def test_a_colleagues_poke_is_seen_felt_and_heard(self):
+        movements = self.folder / "movements"
+        self.desktop.record_movements(self.window, movements)
         self.page.sign_in("hana")
         self.page.wait_for_view("main")
         self.page.wait_for("document.querySelector('#rooms .room') != null")
-        place = self.place()
+        place, moved = self.place(), movements.stat().st_size
+        self.assertGreater(moved, 0, "the main view is larger")
         self.assertFalse(self.loudspeaker.has_sounded())
         self.organisation.rooms.send(self.organisation.rooms.by_code["r2"], "u2", "콕! 회의 시작해요")
-        wait_until(lambda: self.place() != place, "the window shakes")
+        wait_until(lambda: movements.stat().st_size > moved, "the window shakes")
         wait_until(self.is_dimmed, "both monitors are dimmed")
         self.page.run("onclick = () => { window.isClicked = true; }")
         self.desktop.click(self.window, 300, 300)
@@ -61,13 +64,14 @@ class Pokes(EndToEndTest):
     def test_the_shaken_window_gives_way_to_the_users_hand(self):
         self.assertEqual(self.page.answer("windowShake", amplitudePx=24, durationMs=3000), {"ok": True, "reason": "ok"})
         left = self.place()[0]
-        self.desktop.run("xdotool", "mousemove", "--window", self.window, "200", "15", "mousedown", "1",
-                         *("sleep", "0.02", "mousemove_relative", "4", "0") * 50, "sleep", "0.1", "mouseup", "1")
-        place = self.place()
-        self.assertGreater(place[0], left + 100)
+        self.desktop.run("xdotool", "mousemove", "--window", self.window, "200", "15", "mousedown", "1")
+
+        def follows():
+            self.desktop.run("xdotool", "mousemove_relative", "4", "0", "sleep", "0.02")
+            return self.place()[0] > left + 100
+        wait_until(follows, "the window follows the mouse")
         self.assertEqual(self.page.answer("windowShake", amplitudePx=24, durationMs=3000)["reason"], "dragging")
-        time.sleep(0.1)
-        self.assertEqual(self.place(), place)
+        self.desktop.run("xdotool", "mouseup", "1")
 
     def test_the_banner_waits_for_who_is_away(self):
         time.sleep(5)

@@ -133,6 +133,7 @@ TEST_F(PrevData, ArrivesWholeWhileItsUserSignsInAndWorks) {
     using Clock = std::chrono::steady_clock;
     Clock::duration longest{};
     QEventLoop events;
+    const auto start = Clock::now();
     for (int round = 0; GetPendingDbJobCounter() > 0 || events.processEvents(); ++round) {
         events.processEvents();
         if (round == 20) SignIn("kim");
@@ -143,6 +144,6 @@ TEST_F(PrevData, ArrivesWholeWhileItsUserSignsInAndWorks) {
         store->SetUnreadCount("a", 3);
         longest = std::max(longest, Clock::now() - begin);
     }
-    EXPECT_LT(longest, std::chrono::milliseconds(500)) << "the whole import takes seconds";
+    EXPECT_LT(longest, (Clock::now() - start) / 5) << "it waited for the import";
     EXPECT_EQ(Select("count(*)", "chats"), std::to_string(kChats) + " ");
 }

@@ -40,11 +40,11 @@ public:
             SPA_FORMAT_VIDEO_maxFramerate, SPA_POD_CHOICE_RANGE_Fraction(&usualRate, &leastRate, &mostRate)));
     }
 
-    // In memory, not on the graphics card. One is drawn, one on its way, one the newest, and one to spare.
+    // In memory, not on the graphics card. So many may wait at once, since on a busy PC they are taken late.
     const spa_pod* DescribeBuffers() {
         return static_cast<spa_pod*>(spa_pod_builder_add_object(
             &builder_, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers,    //
-            SPA_PARAM_BUFFERS_buffers, SPA_POD_CHOICE_RANGE_Int(4, 2, 4),  //
+            SPA_PARAM_BUFFERS_buffers, SPA_POD_CHOICE_RANGE_Int(8, 2, 8),  //
             SPA_PARAM_BUFFERS_dataType,
             SPA_POD_CHOICE_FLAGS_Int((1 << SPA_DATA_MemFd) | (1 << SPA_DATA_MemPtr))));
     }
@@ -75,6 +75,7 @@ PortalCapture::PortalCapture(int connection, uint32_t stream)
 
 PortalCapture::~PortalCapture() {
     if (loop_) pw_thread_loop_stop(loop_.get());
+    stream_.reset();  // its last events come meanwhile
 }
 
 bool PortalCapture::Connect(uint32_t stream) {
@@ -83,6 +84,10 @@ bool PortalCapture::Connect(uint32_t stream) {
                                                   "Capture", PW_KEY_MEDIA_ROLE, "Screen", nullptr)));
     if (!stream_) return false;
     pw_stream_add_listener(stream_.get(), &listener_, &GetEvents(), this);
+    const auto onTimer = [](void* self, uint64_t) {
+        static_cast<PortalCapture*>(self)->BeginAnewWithoutPicture();
+    };
+    firstPictureTimer_ = pw_loop_add_timer(pw_thread_loop_get_loop(loop_.get()), onTimer, this);
     Parameters parameters;
     const spa_pod* pictures = parameters.DescribePictures();
     // When the monitor goes, it gets no other one in its place.
@@ -160,10 +165,23 @@ const pw_stream_events& PortalCapture::GetEvents() {
 
 // While nothing is shared it only pauses: the desktop's portal tells of the end.
 void PortalCapture::OnState(pw_stream_state state, const char* error) {
+    if (state == PW_STREAM_STATE_STREAMING) {
+        timespec patience = {.tv_sec = 0, .tv_nsec = 300 * SPA_NSEC_PER_MSEC};
+        pw_loop_update_timer(pw_thread_loop_get_loop(loop_.get()), firstPictureTimer_, &patience, nullptr,
+                             false);
+    }
     if (state != PW_STREAM_STATE_ERROR && state != PW_STREAM_STATE_UNCONNECTED) return;
     if (error) qWarning("PipeWire sends no pictures any more: %s", error);
     isLost_ = true;
     pw_thread_loop_signal(loop_.get(), false);
+}
+
+// The first one is lost when it is sent before PipeWire has got ready here, and a still screen sends no
+// other.
+void PortalCapture::BeginAnewWithoutPicture() {
+    if (hasPicture_) return;
+    pw_stream_set_active(stream_.get(), false);
+    pw_stream_set_active(stream_.get(), true);
 }
 
 void PortalCapture::OnFormat(const spa_pod& format) {
@@ -180,6 +198,7 @@ void PortalCapture::OnPictures() {
     while (pw_buffer* const next = pw_stream_dequeue_buffer(stream_.get())) {
         const spa_chunk& chunk = *next->buffer->datas[0].chunk;
         const bool isPicture = chunk.size > 0 && !(chunk.flags & SPA_CHUNK_FLAG_CORRUPTED);
+        hasPicture_ |= isPicture;
         pw_buffer* const needless = isPicture ? std::exchange(newest_, next) : next;
         if (needless) pw_stream_queue_buffer(stream_.get(), needless);
     }

@@ -34,6 +34,7 @@ private:
     void OnState(pw_stream_state state, const char* error);
     void OnFormat(const spa_pod& format);
     void OnPictures();
+    void BeginAnewWithoutPicture();
 
     template <auto free>
     struct Free {
@@ -44,10 +45,12 @@ private:
     std::unique_ptr<pw_core, Free<pw_core_disconnect>> core_;
     std::unique_ptr<pw_stream, Free<pw_stream_destroy>> stream_;
     spa_hook listener_{};
+    spa_source* firstPictureTimer_ = nullptr;  // ends with the loop
     bool isReady_ = false;
 
     // Under the loop's lock.
     bool isLost_ = false;
+    bool hasPicture_ = false;
     QSize size_;
     pw_buffer* newest_ = nullptr;  // null once it is in the picture
 

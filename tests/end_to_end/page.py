@@ -1,6 +1,7 @@
 """Drives a page of a running program from the outside, over the web engine's remote debugging."""
 
 import base64
+import contextlib
 import json
 import os
 import socket
@@ -93,6 +94,14 @@ class Page:
     def click_at(self, place, button="left"):
         self._use_mouse("mousePressed", place, button)
         self._use_mouse("mouseReleased", place, button)
+
+    @contextlib.contextmanager
+    def pressed(self, selector):
+        """The mouse button is held there until the end."""
+        place = self._aim_at(selector)
+        self._use_mouse("mousePressed", place)
+        yield
+        self._use_mouse("mouseReleased", place)
 
     def drag(self, selector, target):
         """From the middle of one element to that of the other."""

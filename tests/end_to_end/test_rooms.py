@@ -1,4 +1,5 @@
 import threading
+import time
 
 from fixture import EndToEndTest
 from trial.rest import RestError
@@ -56,6 +57,7 @@ class Rooms(EndToEndTest):
         self.organisation.rest.serve("/api/comm/sendchat", refuse)
         self.open_room("r1")
         self.write("못 보낸 글")
+        self.write("그다음 글")
         self.page.type("쓰다 만 글")
         self.open_room("r2")
         self.assertEqual(self.page.run("document.activeElement.value"), "")
@@ -63,7 +65,24 @@ class Rooms(EndToEndTest):
         self.page.wait_for("document.querySelector('#send-error').innerText.includes('다른 대화')")
         self.assertEqual(self.page.run("document.activeElement.value"), "")
         self.open_room("r1")
-        self.assertEqual(self.page.run("document.activeElement.value"), "못 보낸 글\n쓰다 만 글")
+        self.assertEqual(self.page.run("document.activeElement.value"), "못 보낸 글\n그다음 글\n쓰다 만 글")
+
+        is_elsewhere.clear()
+        self.page.press("Enter")
+        self.page.click("#sign-out")
+        self.page.sign_in("duri")
+        self.page.wait_for_view("main")
+        is_elsewhere.set()
+        self.open_room("r1")
+        self.assertEqual(self.page.run("document.activeElement.value"), "")
+
+    def test_opens_the_room_that_is_pressed_though_the_list_changes_meanwhile(self):
+        self.open_room("r1")
+        with self.page.pressed("#rooms [data-channel-code=r3]"):
+            self.organisation.rooms.send(self.organisation.rooms.by_code["r4"], "u2", "새 소식")
+            time.sleep(1.5)  # the page asks for the list once a second
+        self.page.wait_for("document.querySelector('#rooms [aria-current]')?.dataset.channelCode == 'r3'")
+        self.page.wait_for("document.querySelector('#rooms').firstElementChild.innerText.includes('새 소식')")
 
     def test_begins_to_talk_with_a_colleague(self):
         self.choose_colleague("u3")

@@ -8,6 +8,7 @@ import { getMentions } from './mentioning.js';
 import { ask, explain, isOffline, onEvent } from './program.js';
 import { answerTo, readQuote } from './quotes.js';
 import { getOpenRoom } from './room.js';
+import { getMyId } from './session.js';
 
 const OFFLINE = '연결되면 다시 보내 주세요';
 
@@ -19,6 +20,7 @@ async function send(event) {
   event?.preventDefault();
   text.focus();
   const channelCode = getOpenRoom();
+  const writer = getMyId();
   sendEnclosedFiles(channelCode);
   if (!text.value.trim()) return;
   notice.textContent = '';
@@ -31,6 +33,7 @@ async function send(event) {
   try {
     await ask('sendChat', { channelCode, contents, ...burning, additional });
   } catch (error) {
+    if (getMyId() !== writer) return; // who has signed out, and left this to nobody
     giveBackDraft(channelCode, draft);
     const problem = isOffline(error) ? OFFLINE : explain(error, '보내지 못했습니다.');
     notice.textContent = channelCode === getOpenRoom() ? problem : '다른 대화에 쓴 메시지를 보내지 못했습니다.';

@@ -8,24 +8,33 @@ const enclosures = document.querySelector('#enclosures');
 
 const drafts = new Map(); // of the rooms that aren't open
 let room; // whose draft the field has
+let returned = ''; // its beginning, as far as that has come back
+
+const EMPTY = { text: '', enclosed: [], returned: '' };
 
 // Nothing of it stays in the field.
 export function takeDraft() {
-  const draft = { text: field.value, enclosed: [...enclosures.children] };
-  show({ text: '', enclosed: [] });
+  const draft = { text: field.value, enclosed: [...enclosures.children], returned };
+  show(EMPTY);
   return draft;
 }
 
-function show({ text, enclosed }) {
-  field.value = text;
+function show(draft) {
+  field.value = draft.text;
   fit(field);
-  enclosures.replaceChildren(...enclosed);
+  enclosures.replaceChildren(...draft.enclosed);
+  returned = draft.returned;
 }
 
-// Before what was written there since.
+const joinLines = (...texts) => texts.filter(Boolean).join('\n');
+
+// Before what was written there since, and after what has come back before it.
 export function giveBackDraft(channelCode, { text, enclosed }) {
-  const since = (channelCode === room ? takeDraft() : drafts.get(channelCode)) ?? { text: '', enclosed: [] };
-  const draft = { text: [text, since.text].filter(Boolean).join('\n'), enclosed: [...enclosed, ...since.enclosed] };
+  const there = channelCode === room ? takeDraft() : drafts.get(channelCode) ?? EMPTY;
+  const earlier = there.text.startsWith(there.returned) ? there.returned : '';
+  const since = there.text.slice(earlier.length).replace(/^\n/, '');
+  const back = joinLines(earlier, text);
+  const draft = { text: joinLines(back, since), enclosed: [...enclosed, ...there.enclosed], returned: back };
   if (channelCode === room) show(draft);
   else drafts.set(channelCode, draft);
 }

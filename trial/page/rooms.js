@@ -50,6 +50,10 @@ export async function loadRooms() {
     return; // not there yet: "channelReady" tells when
   }
   for (const room of rooms) room.unreadCount = unread.get(room.channelCode) ?? room.unreadCount;
+  if (list.matches(':active')) { // a line that goes between press and release gets no click
+    refreshRooms();
+    return;
+  }
   if (!isNews(list, rooms)) return;
   list.replaceChildren(...rooms.sort(compareRooms).map(makeRoomLine));
   markOpenRoom();

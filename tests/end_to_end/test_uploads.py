@@ -75,12 +75,22 @@ class SentFiles(EndToEndTest):
         self.assertEqual(pasted["additional"]["fileName"], "메모.txt")
         self.assertEqual(self.content_of(pasted), text)
 
+        self.organisation.kel.stop()
+        self.page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
+        self.page.run(f"({PASTE})('')")
+        self.send("document.querySelector('#enclosures').innerText.includes('메모.txt')")
+        self.page.wait_for("document.querySelector('#uploads .again') != null")
+        self.organisation.kel.start()
+        self.page.wait_for("document.querySelector('#connection').dataset.state == 'back'")
+        self.page.click("#uploads .again")
+        self.wait_for_files(2)
+
         self.page.click("#capture-area")
         processes.wait_until(lambda: len(self.desktop.visible_windows_of("Morvane-Talk")) > 2, "the screen is dimmed")
         time.sleep(0.5)
         self.desktop.sweep(600, 300, 1100, 500)
         self.send("document.querySelector('#enclosures img').naturalWidth == 500")
-        captured = self.wait_for_files(2)[-1]["additional"]
+        captured = self.wait_for_files(3)[-1]["additional"]
         self.assertEqual([captured["imgW"], captured["imgH"]], [500, 200])
 
     def test_files_are_picked_in_a_dialog(self):

@@ -26,6 +26,7 @@ import { clearRooms, loadRooms, refreshRooms } from './rooms.js';
 import { clearSearch, enableSearch, showList } from './lists.js';
 import { getMyId } from './session.js';
 import { applyPreferences } from './settings.js';
+import { forgetUploads } from './uploads.js';
 import { isView, showPane } from './views.js';
 
 const lists = document.querySelector('#lists');
@@ -58,6 +59,7 @@ export function closeMainView() {
   me.replaceChildren();
   closeRoom();
   forgetDrafts();
+  forgetUploads();
   clearRooms();
   clearMessages();
   clearNotifications();

@@ -4,7 +4,7 @@ import { handOver } from './handover.js';
 import { ask, explain, onEvent, tell } from './program.js';
 import { getOpenRoom } from './room.js';
 import { formatSize } from './texts.js';
-import { make } from './views.js';
+import { make, makeButton } from './views.js';
 
 const LARGE = 20 * 1024 * 1024; // from here on a file goes in chunks: it can pause, and goes on where it stopped
 const PAUSE = 1000; // ms, before a broken upload goes on
@@ -41,9 +41,19 @@ function showProgress({ row }, percent) {
   progress.value = percent;
 }
 
-function fail({ row }, problem) {
+function showProblem({ row }, problem) {
   row.querySelector('.file-facts').textContent = problem;
   for (const part of row.querySelectorAll('progress, .pause')) part.hidden = true;
+}
+
+// A pasted picture may be nowhere else.
+function fail(upload, problem) {
+  showProblem(upload, problem);
+  const again = makeButton({ type: 'button', className: 'again' }, '다시 보내기', () => {
+    upload.row.remove();
+    sendFile(upload.channelCode, upload);
+  });
+  upload.row.querySelector('.cancel').before(again);
 }
 
 async function begin(upload) {
@@ -91,8 +101,12 @@ onUploadEvent('fileUploadProgress', (upload, { percent }) => {
 
 onUploadEvent('fileUploadFailed', (upload, { errorCode, error }) => {
   uploads.delete(upload.code);
-  fail(upload, error);
-  if (errorCode === LINE_LOST) setTimeout(() => upload.abort.signal.aborted || begin(upload), PAUSE);
+  if (errorCode === LINE_LOST) {
+    showProblem(upload, error);
+    setTimeout(() => upload.abort.signal.aborted || begin(upload), PAUSE);
+  } else {
+    fail(upload, error);
+  }
 });
 
 onUploadEvent('fileUploadCompleted', async (upload, { result: { localPath, ...additional } }) => {
@@ -105,6 +119,11 @@ onUploadEvent('fileUploadCompleted', async (upload, { result: { localPath, ...ad
     fail(upload, explain(error, '보내지 못했습니다.'));
   }
 });
+
+// They belong to who was signed in.
+export function forgetUploads() {
+  for (const button of list.querySelectorAll('.cancel')) button.click();
+}
 
 function showRows() {
   for (const row of list.children) row.hidden = row.dataset.channelCode !== getOpenRoom();

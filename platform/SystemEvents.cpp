@@ -27,8 +27,13 @@ SystemEvents::SystemEvents(std::function<void(SystemEvent)> onEvent) : onEvent_(
     WatchSession();
     for (const char* screenSaver : kScreenSavers) {
         QDBusConnection::sessionBus().connect({}, {}, screenSaver, "ActiveChanged", this,
-                                              SLOT(OnScreenSaver(bool)));
+                                              SLOT(OnScreenSaver(bool, QDBusMessage)));
     }
+    // One that has crashed locks nothing any more, and can't say so.
+    screenSaver_.setConnection(QDBusConnection::sessionBus());
+    screenSaver_.setWatchMode(QDBusServiceWatcher::WatchForUnregistration);
+    connect(&screenSaver_, &QDBusServiceWatcher::serviceUnregistered, this,
+            [this] { SetScreenSaver(false); });
 }
 
 void SystemEvents::HoldUpSleep() {
@@ -81,7 +86,12 @@ void SystemEvents::OnSessionChanged(const QString&, const QVariantMap& changed) 
     }
 }
 
-void SystemEvents::OnScreenSaver(bool active) {
+void SystemEvents::OnScreenSaver(bool active, const QDBusMessage& news) {
+    screenSaver_.setWatchedServices(active ? QStringList(news.service()) : QStringList());
+    SetScreenSaver(active);
+}
+
+void SystemEvents::SetScreenSaver(bool active) {
     onEvent_(active ? SystemEvent::ScreenSaverOn : SystemEvent::ScreenSaverOff);
     SetLock(isScreenSaverOn, active);
 }

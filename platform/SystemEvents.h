@@ -3,6 +3,8 @@
 #pragma once
 
 #include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusServiceWatcher>
 #include <QDBusUnixFileDescriptor>
 #include <QVariantMap>
 #include <functional>
@@ -32,16 +34,18 @@ private Q_SLOTS:
     void OnPrepareForSleep(bool begins);
     void OnPrepareForShutdown(bool begins);
     void OnSessionChanged(const QString& interface, const QVariantMap& changed);
-    void OnScreenSaver(bool active);
+    void OnScreenSaver(bool active, const QDBusMessage& news);
 
 private:
     void HoldUpSleep();
     void WatchSession();
     void ReadLock();
     void SetLock(bool& source, bool isLocked);
+    void SetScreenSaver(bool active);
 
     const std::function<void(SystemEvent)> onEvent_;
     QDBusConnection systemBus_ = QDBusConnection::systemBus();
-    QString session_;                // where the bus has it; empty until logind has told
-    QDBusUnixFileDescriptor delay_;  // sleep and shutdown wait while it is open, for some seconds at most
+    QString session_;                  // where the bus has it; empty until logind has told
+    QDBusServiceWatcher screenSaver_;  // while it is on
+    QDBusUnixFileDescriptor delay_;    // sleep and shutdown wait while it is open, for some seconds at most
 };

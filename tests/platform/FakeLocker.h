@@ -25,6 +25,10 @@ public:
         isLocked_ = isLocked;
         Tell("/org/mate/ScreenSaver", "org.mate.ScreenSaver", "ActiveChanged", isLocked);
     }
+    void Crash() {
+        QDBusConnection::disconnectFromBus("desktop");
+        desktop_ = QDBusConnection("");
+    }
     void Wake() {
         Tell("/org/freedesktop/login1", "org.freedesktop.login1.Manager", "PrepareForSleep", false);
     }

@@ -24,8 +24,22 @@ void LockAndSleep() {
                                      SystemEvent::ScreenSaverOff, SystemEvent::Unlock));
 }
 
+void LockAndCrash() {
+    FakeLocker desktop;
+    const SystemEvents events([](SystemEvent) {});
+    EXPECT_TRUE(WaitUntil([&] { return desktop.GetQuestions() == 1; }));
+    desktop.SetLocked(true);
+    EXPECT_TRUE(WaitUntil([] { return IsSessionLocked(); }));
+    desktop.Crash();
+    EXPECT_TRUE(WaitUntil([] { return !IsSessionLocked(); }));
+}
+
 }  // namespace
 
 TEST(SystemEvents, KnowOfALockThatTheScreenSaverKeepsFromLogindAlsoAfterSleep) {
     RunInOwnProcess(LockAndSleep);
+}
+
+TEST(SystemEvents, TakeTheScreenForUnlockedWhenItsLockerHasCrashed) {
+    RunInOwnProcess(LockAndCrash);
 }

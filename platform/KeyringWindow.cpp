@@ -5,6 +5,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 
 namespace {
 
@@ -13,22 +14,22 @@ constexpr std::chrono::seconds kPatience(30);
 
 class ComingWindow {
 public:
-    // As a text; empty when it hasn't come.
+    // As a text; empty without one.
     QByteArray Await() {
         std::unique_lock waiting(lock_);
-        hasCome_.wait_for(waiting, kPatience, [this] { return !id_.isEmpty(); });
-        return id_;
+        hasCome_.wait_for(waiting, kPatience, [this] { return id_.has_value(); });
+        return id_.value_or("");
     }
     void Set(WId id) {
         const std::lock_guard guard(lock_);
-        id_ = QByteArray::number(static_cast<qulonglong>(id));
+        id_ = id ? QByteArray::number(static_cast<qulonglong>(id)) : "";
         hasCome_.notify_all();
     }
 
 private:
     std::mutex lock_;
     std::condition_variable hasCome_;
-    QByteArray id_;
+    std::optional<QByteArray> id_;
 };
 
 // Never destroyed: the keyring's thread may be waiting for it when the program ends.

@@ -8,5 +8,5 @@
 // most.
 void HoldKeyringQuestions();
 
-// That has come: they lie above it.
+// That has come: they lie above it. 0 where none is to come: they don't wait for it.
 void ShowKeyringQuestionsAbove(WId window);

@@ -21,6 +21,7 @@
 #include "remote/app/core/FileLog.h"
 #include "remote/common/Origin.h"
 #include "remote/common/Settings.h"
+#include "remote/runner/NewerVersion.h"
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
 #include "remote/runner/desktop/PipeWireModule.h"
@@ -52,6 +53,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     const std::string server = GetServer();
     rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");
     HoldKeyringQuestions();
+    if (rc::GetFirstWindow() == rc::FirstWindow::InTray) ShowKeyringQuestionsAbove(0);
     rc::RunnerWindow window(owner, server);
     if (!launchUrl.empty()) window.HandleLaunch(launchUrl);
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },

@@ -54,6 +54,10 @@ class ChatChanges(EndToEndTest):
         self.choose(hana, edited, "edit")
         hana.wait_for("document.activeElement.isContentEditable")
         hana.run("document.execCommand('selectAll')")
+        hana.run("document.activeElement.dispatchEvent(new FocusEvent('blur'))")  # as when another window is in front
+        begin = hana.run("(({ x, y }) => [x + 5, y + 5])(document.activeElement.getClientRects()[0])")
+        hana.click_at(begin, button="right")
+        hana.click_when_there("#field-menu .paste")  # there is nothing, and all stays selected
         hana.type("고친 글")
         hana.press("Enter")
         self.choose(hana, mine, "delete")

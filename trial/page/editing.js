@@ -10,7 +10,9 @@ export function edit(chat, keep) {
   const before = words.innerText;
   words.contentEditable = 'plaintext-only';
   words.focus();
-  words.onblur = () => {
+  words.onblur = ({ relatedTarget }) => {
+    const comesBack = document.activeElement === words || relatedTarget?.closest('.menu'); // from another window, or a menu
+    if (comesBack) return;
     words.contentEditable = false;
     words.replaceChildren(...linkify(before));
   };

@@ -24,7 +24,14 @@ document.addEventListener('contextmenu', (event) => {
   if (!event.target.closest('input:not([type=checkbox]), textarea, [contenteditable]')) return;
   event.preventDefault();
   const possible = Object.entries(COMMANDS).filter(([command]) => document.queryCommandEnabled(command));
+  const selection = getSelection();
+  // Other fields know theirs when the keyboard comes back.
+  const place = event.target.isContentEditable && selection.rangeCount && selection.getRangeAt(0).cloneRange();
+  const makeItem = (className, text, act) => makeMenuItem({ className }, text, () => {
+    if (place) selection.setBaseAndExtent(place.startContainer, place.startOffset, place.endContainer, place.endOffset);
+    act();
+  });
   open(event,
-    ...possible.map(([command, text]) => makeMenuItem({ className: command }, text, () => document.execCommand(command))),
-    makeMenuItem({ className: 'paste' }, '붙여넣기', paste));
+    ...possible.map(([command, text]) => makeItem(command, text, () => document.execCommand(command))),
+    makeItem('paste', '붙여넣기', paste));
 });

@@ -1,5 +1,6 @@
 #include "platform/Foreground.h"
 
+#include <QGuiApplication>
 #include <QWindow>
 
 #include "platform/XServer.h"
@@ -15,7 +16,12 @@ xcb_window_t FindKeyboardOwner(const XServer& server) {
 
 }  // namespace
 
-void SetForegroundWindow(QWindow& window) {
+void SetForegroundWindow(QWindow& shown) {
+    // One that waits for an answer leaves the keyboard with the question, which brings it to the front, too.
+    // What the desktop itself asks has a window of ours that nobody sees.
+    QWindow* question = QGuiApplication::modalWindow();
+    const bool isAsking = question && question->isVisible() && shown.isAncestorOf(question);
+    QWindow& window = isAsking ? *question : shown;
     window.requestActivate();
 
     // Qt asks in the program's own name, with the time of the user's last click in it. When that was long

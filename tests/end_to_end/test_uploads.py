@@ -100,7 +100,15 @@ class SentFiles(EndToEndTest):
         dialog = self.desktop.wait_for_window("파일 선택")
         self.desktop.click(window, 20, -20)  # beside it
         time.sleep(processes.be_patient(0.3))
-        processes.wait_until(lambda: self.desktop.run("xdotool", "getwindowfocus") == dialog, "it has the keyboard")
+
+        def has_keyboard():
+            return self.desktop.run("xdotool", "getwindowfocus") == dialog
+        processes.wait_until(has_keyboard, "it has the keyboard")
+        self.desktop.run("xdotool", "windowminimize", "--sync", window)
+        processes.wait_until(lambda: not has_keyboard(), "both are out of the way")
+        again = self.start_messenger(desktop=self.desktop)  # which brings back what runs
+        self.assertEqual(again.process.wait(processes.be_patient(20)), 0)
+        processes.wait_until(has_keyboard, "it has the keyboard again")
         self.desktop.run("xdotool", "type", "--delay", "20", " ".join(f'"{file}"' for file in files))
         self.desktop.run("xdotool", "key", "Return")
         chats = self.wait_for_files(2)

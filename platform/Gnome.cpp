@@ -3,5 +3,7 @@
 #include <QByteArrayList>
 
 bool IsGnome() {
-    return qgetenv("XDG_CURRENT_DESKTOP").split(':').contains("GNOME");
+    const QByteArrayList names = qgetenv("XDG_CURRENT_DESKTOP").split(':');
+    // Two others are built of its parts and say so, but have a task bar.
+    return names.contains("GNOME") && !names.contains("Budgie") && !names.contains("GNOME-Flashback");
 }

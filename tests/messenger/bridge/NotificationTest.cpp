@@ -64,6 +64,12 @@ TEST_F(Notification, LeavesItAtTheCardOnGnomeWhichWouldAddOneOfItsOwn) {
     EXPECT_EQ(window.asked, QStringList());
     Ask(R"({"action":"requestAttention"})");
     EXPECT_EQ(window.asked, QStringList("flash"));
+    for (const char* withTaskBar : {"Budgie:GNOME", "GNOME-Flashback:GNOME"}) {
+        window.asked.clear();
+        qputenv("XDG_CURRENT_DESKTOP", withTaskBar);
+        Ask(R"({"action":"showNotification"})");
+        EXPECT_EQ(window.asked, QStringList("flash")) << withTaskBar;
+    }
     qunsetenv("XDG_CURRENT_DESKTOP");
 }
 

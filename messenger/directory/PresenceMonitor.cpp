@@ -20,7 +20,7 @@ void CPresenceMonitor::Start() {
     if (timer_.IsActive()) return;
     inputWatch_.emplace();
     timer_.StartRepeating(1s);
-    showInTray_(state_->currentIcon);
+    ShowInTray(state_->currentIcon);
 }
 
 void CPresenceMonitor::Stop() {
@@ -35,7 +35,7 @@ void CPresenceMonitor::OnConnectionLost() {
 }
 
 void CPresenceMonitor::OnSessionStarted() {
-    if (timer_.IsActive()) showInTray_(state_->currentIcon);
+    if (timer_.IsActive()) ShowInTray(state_->currentIcon);
 }
 
 void CPresenceMonitor::Tick() {
@@ -117,8 +117,17 @@ void CPresenceMonitor::OnResume() {
     state_->isSuspended = false;
 }
 
+bool CPresenceMonitor::HasLine() const {
+    return !router_.CheckMainSocket(KelCommand::SetPresence, {});
+}
+
 bool CPresenceMonitor::CanSend() const {
-    return !state_->pause.IsWaiting() && !router_.CheckMainSocket(KelCommand::SetPresence, {});
+    return !state_->pause.IsWaiting() && HasLine();
+}
+
+// An answer by REST may come when the line has gone.
+void CPresenceMonitor::ShowInTray(int icon) {
+    showInTray_(HasLine() ? icon : kOffline);
 }
 
 void CPresenceMonitor::SendSetIcon(int icon, Auto isAuto) {
@@ -149,7 +158,7 @@ void CPresenceMonitor::OnSetIconResponse(int icon, Auto isAuto, const Json::Valu
     state_->isAwayOurs = isAuto == Auto::Yes;
     state_->wantsRestore = false;
     state_->pause.Reset();
-    showInTray_(icon);
+    ShowInTray(icon);
 }
 
 void CPresenceMonitor::OnSetIconError(int icon, Auto isAuto, int code, const QString& text) {
@@ -193,7 +202,7 @@ void CPresenceMonitor::OnManualStatusRefused() {
 }
 
 void CPresenceMonitor::OnOwnPresence(int icon, const char* source) {
-    showInTray_(icon);
+    ShowInTray(icon);
     if (icon == kOffline) {  // said of the line before this one
         return DebugLog(QString("[Presence] %1 본인 icon=0 (세션 생존) → 판정 상태 유지 cur=%2")
                             .arg(source)

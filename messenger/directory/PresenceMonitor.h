@@ -50,7 +50,9 @@ private:
     void Tick();
     void GoAwayWhenIdle(const IdleInfo& user);
     void ComeBackWithInput(const IdleInfo& user);
+    bool HasLine() const;
     bool CanSend() const;
+    void ShowInTray(int icon);
     void SendSetIcon(int icon, Auto isAuto);
     void OnSetIconResponse(int icon, Auto isAuto, const Json::Value& reply);
     void OnSetIconError(int icon, Auto isAuto, int code, const QString& text);

@@ -163,6 +163,14 @@ TEST_F(PresenceMonitor, FollowsWhatTheServerSaysOfTheUser) {
     EXPECT_THAT(tray, ElementsAre(1, 2, 0, 1, 2, 5));
 }
 
+TEST_F(PresenceMonitor, LeavesTheTrayOfflineWhenAnAnswerComesAfterTheEndOfTheLine) {
+    AskedAfterLock(true);
+    servers.LoseConnection();
+    monitor.OnConnectionLost();
+    Accept();
+    EXPECT_EQ(tray.back(), 0);
+}
+
 TEST_F(PresenceMonitor, ForgetsAllAtTheSignOut) {
     AskedAfterLock(true);
     monitor.Stop();

@@ -7,7 +7,7 @@
 
 class QWindow;
 
-// Brings a shown window to the front and gives it the keyboard.
+// Brings a shown window to the front, and gives the keyboard to it or to the question that it waits for.
 void SetForegroundWindow(QWindow& window);
 
 // The keyboard in a window that the desktop doesn't manage. The desktop goes on believing that the window

@@ -139,10 +139,9 @@ void CCaptureHandler::OnOwnerWindowGone(WindowId window, CaptureStore::OwnerGone
 }
 
 void CCaptureHandler::TakePictures() {
-    using enum CCaptureOverlay::OwnWindows;
     active_->startMs = TickMs();
     // What disappears now is still in the pictures.
-    active_->ownWindows = CBurnCaptureGuard::Instance().IsActive() ? Covered : Seen;
+    if (CBurnCaptureGuard::Instance().IsActive()) active_->covered = CCaptureOverlay::FindOwnWindows();
     takePictures_(anchor_.GetTarget(), [this, number = active_->number](const auto& pictures) {
         if (active_ && active_->number == number) return ShowOverlay(pictures);
         DebugLog("[Capture] stale completion dropped stage=snapshot");
@@ -151,8 +150,10 @@ void CCaptureHandler::TakePictures() {
 
 void CCaptureHandler::ShowOverlay(const std::optional<ScreenPictures>& pictures) {
     if (!pictures) return Cancel("user", Refocus::Yes);
+    // The desktop may have taken a second, in which a window was moved or closed.
+    if (active_->covered) *active_->covered += CCaptureOverlay::FindOwnWindows();
     const bool isShown =
-        overlay_.Show(*pictures, active_->ownWindows,
+        overlay_.Show(*pictures, active_->covered.value_or(QRegion()),
                       [this](CCaptureOverlay::End end, const QImage& shot) { OnOverlayEnd(end, shot); });
     if (!isShown) {
         DebugLog("[Capture] snapshot failed");
@@ -162,7 +163,7 @@ void CCaptureHandler::ShowOverlay(const std::optional<ScreenPictures>& pictures)
     DebugLog(QString("[Capture] overlay shown monitors=%1 ms=%2 burnExcluded=%3")
                  .arg(overlay_.CountMonitors())
                  .arg(TickMs() - active_->startMs)
-                 .arg(active_->ownWindows == CCaptureOverlay::OwnWindows::Covered));
+                 .arg(active_->covered.has_value()));
 }
 
 void CCaptureHandler::OnOverlayEnd(CCaptureOverlay::End end, const QImage& shot) {

@@ -41,7 +41,7 @@ private:
         QString account = {};
         CapturePhase phase = CapturePhase::Preparing;
         int64_t startMs = 0;
-        CCaptureOverlay::OwnWindows ownWindows = {};
+        std::optional<QRegion> covered = {};  // while a message is there that disappears
     };
     struct Refusal {
         const char* reason;

@@ -23,25 +23,31 @@ QRect GetPixels(const QWindow& window) {
             (QSizeF(frame.size()) * scale).toSize()};
 }
 
-// A window that lies over one of ours is covered with it: better too much than a line of the message.
-void CoverOwnWindows(QImage& picture, const QScreen& monitor) {
+void Cover(QImage& picture, const QScreen& monitor, const QRegion& covered) {
     QPainter painter(&picture);
     painter.scale(1 / picture.devicePixelRatio(), 1 / picture.devicePixelRatio());
     painter.translate(-monitor.geometry().topLeft());
-    for (const QWindow* window : QGuiApplication::topLevelWindows()) {
-        if (window->isExposed()) painter.fillRect(GetPixels(*window), kCover);
-    }
+    for (const QRect& place : covered) painter.fillRect(place, kCover);
 }
 
 }  // namespace
 
-bool CCaptureOverlay::Show(ScreenPictures pictures, OwnWindows ownWindows, Completion onEnd) {
+// A window that lies over one of ours is among them: better too much than a line of the message.
+QRegion CCaptureOverlay::FindOwnWindows() {
+    QRegion places;
+    for (const QWindow* window : QGuiApplication::topLevelWindows()) {
+        if (window->isExposed()) places += GetPixels(*window);
+    }
+    return places;
+}
+
+bool CCaptureOverlay::Show(ScreenPictures pictures, const QRegion& covered, Completion onEnd) {
     const QList<QScreen*> monitors = QGuiApplication::screens();
     const bool areAllThere =
         std::ranges::none_of(pictures, &QImage::isNull) && std::ssize(pictures) == monitors.size();
     if (!monitors_.empty() || !areAllThere) return false;
     for (int i = 0; i < monitors.size(); ++i) {
-        if (ownWindows == OwnWindows::Covered) CoverOwnWindows(pictures[i], *monitors[i]);
+        Cover(pictures[i], *monitors[i], covered);
         monitors_.push_back(new MonitorShot(*this, *monitors[i], std::move(pictures[i])));
     }
     onEnd_ = std::move(onEnd);

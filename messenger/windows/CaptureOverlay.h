@@ -4,6 +4,7 @@
 #pragma once
 
 #include <QImage>
+#include <QRegion>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -27,11 +28,12 @@ public:
     // What was selected, in the monitor's own pixels; the picture knows their scale. Null for other ends.
     using Completion = std::function<void(End end, const QImage& shot)>;
 
-    enum class OwnWindows { Seen, Covered };
+    // Where the messenger's windows are now, in the desktop's pixels.
+    static QRegion FindOwnWindows();
 
     // False when it is open already, or when a monitor's picture is missing. Else the completion is called
-    // once, unless Close() comes first; the overlay is gone by then.
-    bool Show(ScreenPictures pictures, OwnWindows ownWindows, Completion onEnd);
+    // once, unless Close() comes first; the overlay is gone by then. Nobody sees what is `covered`.
+    bool Show(ScreenPictures pictures, const QRegion& covered, Completion onEnd);
     void Close();
 
     int CountMonitors() const { return static_cast<int>(monitors_.size()); }

@@ -218,14 +218,18 @@ TEST_F(CaptureHandler, TakesNoPictureOfADisappearingMessage) {
     CChildFrame& frame = Open(Room("r1"));
     frame.Reveal();
     ASSERT_TRUE(WaitUntil([&] { return frame.windowHandle()->isExposed(); }));
-    Begin();
+    const QRect window = frame.frameGeometry();
+    isAsked = true;
+    Ask();
+    clock.Advance(50ms);
+    frame.move(frame.pos() + QPoint(9, 9));  // nobody knows whether the picture was taken before
+    onTaken(ScreenPictures{screen});
     SendMouse(QEvent::MouseButtonPress, {1, 1});
     SendMouse(QEvent::MouseButtonRelease, {1, 1});
     const Json::Value answer = AwaitAnswer();
     const QImage shot(CaptureStore::PathForId(JsonGetCString(answer["capture"], "captureId")));
-    const QRect window = frame.frameGeometry();
     EXPECT_NE(shot.pixelColor(window.topLeft()), Qt::white);
-    EXPECT_NE(shot.pixelColor(window.bottomRight()), Qt::white);
+    EXPECT_NE(shot.pixelColor(window.bottomRight() + QPoint(9, 9)), Qt::white);
     EXPECT_EQ(shot.pixelColor(window.topLeft() - QPoint(1, 1)), Qt::white);
     guard.ReleaseAll();
 }

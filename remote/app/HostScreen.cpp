@@ -7,6 +7,7 @@
 #include <QWindow>
 #include <utility>
 
+#include "platform/DesktopPortal.h"
 #include "remote/app/FileTransferCards.h"
 #include "remote/app/PrivacyButtons.h"
 #include "remote/app/Widgets.h"
@@ -102,7 +103,9 @@ private:
         detail_->setText(detail);
         detail_->setToolTip(MakeTip(detail));
         detail_->setHidden(detail.isEmpty());
-        change_->setHidden(status.HasEnded() || !canChange_);
+        // The picker would cover the desktop's own question, and have nothing to offer before the answer.
+        const bool isAsked = UsesPortal() && status.state == CoreState::Starting;
+        change_->setHidden(status.HasEnded() || isAsked || !canChange_);
         stop_->setHidden(status.HasEnded());
         close_->setHidden(!status.HasEnded());
         Replace(

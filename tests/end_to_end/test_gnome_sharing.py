@@ -108,6 +108,7 @@ class SharedGnome(ShownPcTest):
         secrets = self.organisation.remote_control.found("u1", "u2")
         self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.gnome)
         widgets.wait_for(self.gnome, HINT)
+        self.assertNotIn("공유 대상 변경", widgets.read(self.gnome))
         self.gnome.answer_sharing(True)
         widgets.press(self.gnome, "공유 대상 변경")
         widgets.wait_for(self.gnome, "모니터 2")

@@ -2,8 +2,10 @@
 
 #include <QCoreApplication>
 #include <QDBusConnection>
+#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
+#include <QDBusReply>
 #include <utility>
 
 #include "platform/Gnome.h"
@@ -19,6 +21,11 @@ constexpr char kRequest[] = "org.freedesktop.portal.Request";
 
 bool UsesPortal() {
     return qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && IsGnome();
+}
+
+bool IsPortalThere() {
+    QDBusConnectionInterface* bus = QDBusConnection::sessionBus().interface();
+    return bus && bus->isServiceRegistered(kService).value();
 }
 
 void DesktopPortal::Ask(const char* interface, const char* method, QVariantList arguments,

@@ -12,6 +12,9 @@
 // thread.
 bool UsesPortal();
 
+// After a refusal: false when it wasn't the user's, since nobody could ask him.
+bool IsPortalThere();
+
 // Asks one question at a time, which ends with it.
 class DesktopPortal : public QObject {
     Q_OBJECT

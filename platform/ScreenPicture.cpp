@@ -1,11 +1,14 @@
 #include "platform/ScreenPicture.h"
 
+#include <QEventLoop>
 #include <QFile>
 #include <QGuiApplication>
 #include <QPixmap>
 #include <QScreen>
 #include <QThreadPool>
+#include <QTimer>
 #include <QUrl>
+#include <chrono>
 
 #include "platform/DesktopPortal.h"
 
@@ -30,12 +33,26 @@ QImage ReadAndRemove(const QString& file) {
     return picture.convertToFormat(QImage::Format_RGB32);
 }
 
+// In a program that ends: nobody would remove the picture any more.
+void AwaitPicture(DesktopPortal* portal) {
+    constexpr std::chrono::seconds kPatience(5);
+    QEventLoop loop;
+    QObject::connect(portal, &QObject::destroyed, &loop, &QEventLoop::quit);
+    QTimer::singleShot(kPatience, portal, &QObject::deleteLater);  // the user is still being asked
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+}
+
 // The desktop leaves its picture in the user's folder. So we wait for it even when nobody wants it any more.
 void AskDesktop(UiAnchor::Target receiver, OnScreenPictures onTaken) {
     auto* portal = new DesktopPortal;
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, portal, [portal] { AwaitPicture(portal); });
     const auto onAnswer = [=](const std::optional<QVariantMap>& results) {
         portal->deleteLater();
-        if (!results) return PostToUi(receiver, [onTaken] { onTaken(std::nullopt); });
+        if (!results) {
+            return PostToUi(receiver, [onTaken] {
+                onTaken(IsPortalThere() ? std::nullopt : std::optional(CutByMonitors({})));
+            });
+        }
         const QString file = results->value("uri").toUrl().toLocalFile();
         QThreadPool::globalInstance()->start([=] {
             PostToUi(receiver, [onTaken, desktop = ReadAndRemove(file)] { onTaken(CutByMonitors(desktop)); });

@@ -208,6 +208,16 @@ class Gnome:
         answer = self._call("org.freedesktop.DBus", "GetConnectionUnixProcessID", name)
         os.kill(int(re.search(r"uint32 (\d+)", answer)[1]), signal.SIGKILL)
 
+    def lose_portal(self):
+        """For good: it doesn't start any more."""
+        name = "org.freedesktop.portal.Desktop"
+        services = Path(self.environment["XDG_RUNTIME_DIR"], "dbus-1/services")
+        services.mkdir(parents=True, exist_ok=True)
+        (services / f"{name}.service").write_text(f"[D-BUS Service]\nName={name}\nExec=/bin/false\n")
+        self._call("org.freedesktop.DBus", "ReloadConfig")
+        if self._call("org.freedesktop.DBus", "NameHasOwner", name) == "(true,)":
+            self.kill(name)
+
     # ----
 
     def _variables(self):

@@ -1,5 +1,6 @@
 import base64
 import json
+import time
 
 from fixture import EndToEndTest
 from gnome import Gnome
@@ -15,7 +16,8 @@ class CaptureInGnome(EndToEndTest):
     def setUp(self):
         super().setUp()
         self.desktop = self.keep(Gnome(["1600x900", "1280x1024"]))
-        self.page = self.keep(self.start_messenger(desktop=self.desktop).page())
+        self.messenger = self.start_messenger(desktop=self.desktop)
+        self.page = self.keep(self.messenger.page())
         self.page.sign_in("hana")
         self.page.wait_for_view("main")
 
@@ -60,3 +62,15 @@ class CaptureInGnome(EndToEndTest):
         self.desktop.press("Escape")
         self.assertEqual(self.page.wait_for("window.outcome"), CANCELLED)
         self.assertEqual(list(self.desktop.home.rglob("*.png")), [])
+
+    def test_leaves_nothing_behind_when_the_program_ends(self):
+        self.begin()
+        self.desktop.answer_picture(True)
+        self.messenger.stop()
+        time.sleep(2)  # nothing tells that nothing will come
+        self.assertEqual(list(self.desktop.home.rglob("*.png")), [])
+
+    def test_fails_where_nobody_can_ask_the_user(self):
+        self.desktop.lose_portal()
+        self.begin()
+        self.assertEqual(self.page.wait_for("window.outcome")["reason"], "failed")

@@ -65,7 +65,8 @@ class Rooms(EndToEndTest):
         self.page.wait_for("document.querySelector('#send-error').innerText.includes('다른 대화')")
         self.assertEqual(self.page.run("document.activeElement.value"), "")
         self.open_room("r1")
-        self.assertEqual(self.page.run("document.activeElement.value"), "못 보낸 글\n그다음 글\n쓰다 만 글")
+        self.page.type(" 계속")
+        self.assertEqual(self.page.run("document.activeElement.value"), "못 보낸 글\n그다음 글\n쓰다 만 글 계속")
 
         is_elsewhere.clear()
         self.page.press("Enter")

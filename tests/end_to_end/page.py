@@ -98,7 +98,7 @@ class Page:
     @contextlib.contextmanager
     def pressed(self, selector):
         """The mouse button is held there until the end."""
-        place = self._aim_at(selector)
+        place = self.aim_at(selector)
         self._use_mouse("mousePressed", place)
         yield
         self._use_mouse("mouseReleased", place)

@@ -21,7 +21,6 @@ export function takeDraft() {
 
 function show(draft) {
   field.value = draft.text;
-  field.setSelectionRange(draft.text.length, draft.text.length); // one goes on writing there
   fit(field);
   enclosures.replaceChildren(...draft.enclosed);
   returned = draft.returned;

@@ -37,6 +37,7 @@ export async function openRoom(channelCode) {
   room.isLoading = false;
   markRead();
   text.focus();
+  text.setSelectionRange(text.value.length, text.value.length); // one goes on behind the draft
 }
 
 export function closeRoom() {

@@ -27,6 +27,7 @@ class ForgottenConnections(EndToEndTest):
 
     def test_holds_up_nobody_who_comes_back_to_the_machine(self):
         page = self.sign_in_and_catch_up(self.start_messenger())
+        self.logind.tell("lock")
         for forwarder in self.forwarders:
             forwarder.forget_connections()
         self.logind.tell("unlock")

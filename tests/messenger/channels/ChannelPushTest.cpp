@@ -139,6 +139,7 @@ TEST_F(ChannelPushes, TakeManyPeopleInAndOutInOneStep) {
     for (const auto& [code, members] : std::vector<std::pair<int, std::string>>{
              {KelPush::AddChannelMemberEvent, "52 "}, {KelPush::RemoveChannelMemberEvent, "2 "}}) {
         const int revision = cache.GetRevision();
+        SettleDbJobs();  // the stores have opened
         diskWaits = 0;
         Push(code, JsonToUtf8(body));
         EXPECT_EQ(std::to_string(Cached("r", "members").size()) + " ", members);

@@ -32,6 +32,7 @@ TEST_F(ChatPush, StoresAChatAndMovesTheRoomsPreviewForwardOnly) {
 // A large room tells of a thousand readers at once, and the pages' questions wait behind them.
 TEST_F(ChatPush, IsStoredWithoutWaitingForTheDisk) {
     MakeRoom("r");
+    SettleDbJobs();  // the stores have opened
     diskWaits = 0;
     for (int date = 100; date < 150; ++date) {
         Push(KelPush::ReadChatEvent,

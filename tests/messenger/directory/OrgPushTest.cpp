@@ -49,6 +49,7 @@ TEST_F(OrgPush, MovesPeopleAndDepartments) {
 
 // A reorganisation brings thousands, and the pages' questions wait behind them.
 TEST_F(OrgPush, IsStoredWithoutWaitingForTheDisk) {
+    SettleDbJobs();  // the stores have opened
     diskWaits = 0;
     for (int user = 0; user < 50; ++user) {
         handler->OnPush(0x0380,

@@ -1,5 +1,5 @@
-// While it lives, a window that waits for the answer to a question leaves the keyboard with the question, however
-// often somebody clicks into it. UI thread.
+// While it lives, a window that waits for the answer to a question leaves the keyboard with the question,
+// however often somebody clicks into it. UI thread.
 #pragma once
 
 #include <QObject>

@@ -107,7 +107,8 @@ bool CMorvaneTalkApp::InitInstance(const QStringList& arguments) {
     // A version that crashes while it starts would never learn of the next one.
     const bool hasCrashed = QFile::exists(GetCrashBufferPath());
     if (hasCrashed && makesWay()) return false;
-    // The keyring answers while the web engine starts. Where it is locked, the user sees first who wants it open.
+    // The keyring answers while the web engine starts. Where it is locked, the user sees first who wants it
+    // open.
     HoldKeyringQuestions();
     credentials_ = std::make_unique<CredentialStore>(GetDesktopKeyring());
     DbKeyProvider::GetInstance().SetSources(AppSettings::Get().GetStoreKey(), GetDesktopKeyring());

@@ -45,14 +45,14 @@ private:
     const std::function<void()> onGoesOn_;
 
     RemoteCore::CodeFrom codeFrom_ = RemoteCore::CodeFrom::Link;
-    QString code_{};           // as it stands in the field
-    QString codeEnd_{};        // why there is no session by it, or none any more
-    Way way_ = Way::Code;      // of the session that runs, or the last one
-    CoreStatus status_{};      // of that
+    QString code_{};            // as it stands in the field
+    QString codeEnd_{};         // why there is no session by it, or none any more
+    Way way_ = Way::Code;       // of the session that runs, or the last one
+    CoreStatus status_{};       // of that
     bool isAnnounced_ = false;  // that the desktop will ask, too
-    bool isRunning_ = false;   // or on its way
-    bool showsEnd_ = false;    // until the user goes on
-    bool isApproved_ = false;  // by the switch
+    bool isRunning_ = false;    // or on its way
+    bool showsEnd_ = false;     // until the user goes on
+    bool isApproved_ = false;   // by the switch
     GuestCard::Download download_ = GuestCard::Download::None;
 
     Switch* autoAccept_;

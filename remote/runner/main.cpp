@@ -47,7 +47,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     const DesktopThemeWatch theme(ApplyTheme);
     const Syllables syllables;
     const BlockedWindows blockedWindows;
-    const FreshKeys keys;  // a viewer could be holding one down
+    const FreshKeys keys;            // a viewer could be holding one down
     rc::PipeWireModule::Instance();  // this version's
     rc::OpenLogFile();
     const std::string server = GetServer();

@@ -1,6 +1,6 @@
 // A window of another program, as large as a hand, from which the mouse can drag files: those that are named
-// on the command line. It writes a line as soon as they may be dropped where the mouse is. Then the window goes, and
-// the program stays: whoever has taken the files may still ask for them.
+// on the command line. It writes a line as soon as they may be dropped where the mouse is. Then the window
+// goes, and the program stays: whoever has taken the files may still ask for them.
 
 #include <QApplication>
 #include <QDrag>

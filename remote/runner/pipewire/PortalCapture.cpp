@@ -187,6 +187,8 @@ void PortalCapture::BeginAnewWithoutPicture() {
 void PortalCapture::OnFormat(const spa_pod& format) {
     spa_video_info_raw info{};
     if (spa_format_video_raw_parse(&format, &info) < 0) return;
+    // One that waits has the former size.
+    if (newest_) pw_stream_queue_buffer(stream_.get(), std::exchange(newest_, nullptr));
     // The encoder takes even sizes only.
     size_ = QSize(info.size.width & ~1, info.size.height & ~1);
     Parameters parameters;

@@ -83,6 +83,7 @@ class SharedGnome(ShownPcTest):
 
     def test_shows_no_monitor_that_has_gone(self):
         _, viewer = self.share()
+        wait_until(lambda: viewer.get_picture_size() == (1280, 800), "he sees the first one")
         viewer.choose_display(1)
         wait_until(lambda: viewer.get_picture_size() == (800, 600), "he sees the second one")
         self.addCleanup(self.use_monitors, ("Meta-0", "1280x800@60.000", 0), ("Meta-1", "800x600@60.000", 1280))

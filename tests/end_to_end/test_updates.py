@@ -135,7 +135,7 @@ class Updates(EndToEndTest):
         clicks = [self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)]
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the versions are exchanged")
         clicks.append(self.start_messenger("varnetalk://open?t=2", desktop=self.desktop))
-        self.assertEqual([click.process.wait(be_patient(20)) for click in clicks], [0, 0])
+        self.assertEqual([click.process.wait(be_patient(60)) for click in clicks], [0, 0])  # until the update is through
 
         self.page_of(messenger, "1.1.0").wait_for_view("main")
         wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")

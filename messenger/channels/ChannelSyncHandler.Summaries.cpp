@@ -9,12 +9,13 @@ namespace {
 
 struct Summaries {
     Json::Value channels = Json::arrayValue;
-    std::string offsets = "[]";
+    std::string answer = R"({"errorCode":0,"offsets":[])";  // all that comes before the channels
 };
 
 // Counts anew, and keeps the counts: a read mark that comes later finds them stored.
 Summaries CountUnreadChats(CChatDB& store, const std::string& ownUserId) {
-    const Summaries summaries = {store.GetChannelSummariesJson(ownUserId), store.GetAllOffsetsJson()};
+    const Summaries summaries = {store.GetChannelSummariesJson(ownUserId),
+                                 R"({"errorCode":0,"offsets":)" + store.GetAllOffsetsJson()};
     WriteRepeatably(store, [&] {
         for (const Json::Value& room : summaries.channels) {
             store.SetUnreadCount(JsonGetString(room, "channelCode"), JsonGetInt(room, "unreadCount"));
@@ -31,8 +32,8 @@ void CChannelSyncHandler::getChannelSummaries(const JsRequestContext& context, c
         [userId = GetOwnUserId().toStdString()](CChatDB& store) { return CountUnreadChats(store, userId); },
         [this, context, revision = channelCache_.GetRevision()](Summaries summaries) {
             for (Json::Value& room : summaries.channels) TakeUnreadCount(room, revision);
-            bridge_->ResolveRaw(context, R"({"channels":)" + JsonToUtf8(summaries.channels) +
-                                             R"(,"errorCode":0,"offsets":)" + summaries.offsets + "}");
+            summaries.answer += R"(,"channels":)" + JsonToUtf8(summaries.channels) + "}";
+            bridge_->ResolveRaw(context, summaries.answer);
         });
 }
 

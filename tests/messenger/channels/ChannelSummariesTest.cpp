@@ -22,9 +22,9 @@ TEST_F(ChannelFixture, CountsWhatWaitsToBeReadForPagesCacheAndStore) {
         R"("lastChatType":0,"unreadCount":1},{"channelCode":"empty","lastChat":"","lastChatContents":"",)"
         R"("lastChatDate":0,"lastChatState":0,"lastChatType":0,"unreadCount":0})";
     EXPECT_THAT(TakeHeard(),
-                ElementsAre(R"(_1Resolve({"channels":[)" + channels +
-                            R"(],"errorCode":0,)"
-                            R"("offsets":[{"channelCode":"r","offsetDate":10,"userId":"me"}]}))"));
+                ElementsAre(R"(_1Resolve({"errorCode":0,"offsets":[{"channelCode":"r","offsetDate":10,)"
+                            R"("userId":"me"}],"channels":[)" +
+                            channels + "]})"));
     EXPECT_EQ((*cache.Find("r"))["unreadCount"], 1);
     EXPECT_EQ(cache.Find("empty"), nullptr);
     EXPECT_EQ(GetChatDB().GetChannelJson("r")["unreadCount"], 1);

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr char kService[] = "org.freedesktop.portal.Desktop";
-constexpr char kPath[] = "/org/freedesktop/portal/desktop";
 constexpr char kRequest[] = "org.freedesktop.portal.Request";
 
 }  // namespace
@@ -25,7 +23,7 @@ bool UsesPortal() {
 
 bool IsPortalThere() {
     QDBusConnectionInterface* bus = QDBusConnection::sessionBus().interface();
-    return bus && bus->isServiceRegistered(kService).value();
+    return bus && bus->isServiceRegistered(kPortalService).value();
 }
 
 void DesktopPortal::Ask(const char* interface, const char* method, QVariantList arguments,
@@ -33,13 +31,13 @@ void DesktopPortal::Ask(const char* interface, const char* method, QVariantList 
     static int count = 0;
     QDBusConnection bus = QDBusConnection::sessionBus();
     const QString name = "question" + QString::number(++count);
-    request_ = QString("%1/request/%2/%3").arg(kPath, bus.baseService().mid(1).replace('.', '_'), name);
+    request_ = QString("%1/request/%2/%3").arg(kPortalPath, bus.baseService().mid(1).replace('.', '_'), name);
     onAnswer_ = std::move(onAnswer);
     // From whoever sends it: Qt would wait to learn who the portal is.
     bus.connect({}, request_, kRequest, "Response", this, SLOT(OnResponse(uint, QVariantMap)));
 
     options["handle_token"] = name;
-    QDBusMessage question = QDBusMessage::createMethodCall(kService, kPath, interface, method);
+    QDBusMessage question = QDBusMessage::createMethodCall(kPortalService, kPortalPath, interface, method);
     question.setArguments(arguments << options);
     call_ = bus.asyncCall(question);
     auto* watcher = new QDBusPendingCallWatcher(*call_, this);
@@ -57,7 +55,7 @@ void DesktopPortal::Cancel() {
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, request = request_] {
         watcher->deleteLater();
         QDBusConnection::sessionBus().send(
-            QDBusMessage::createMethodCall(kService, request, kRequest, "Close"));
+            QDBusMessage::createMethodCall(kPortalService, request, kRequest, "Close"));
     });
 }
 

@@ -8,6 +8,10 @@
 #include <functional>
 #include <optional>
 
+// Where the session bus has it.
+inline constexpr char kPortalService[] = "org.freedesktop.portal.Desktop";
+inline constexpr char kPortalPath[] = "/org/freedesktop/portal/desktop";
+
 // Whether this is such a desktop: GNOME on Wayland. We know of no other one there that does all of it. Any
 // thread.
 bool UsesPortal();

@@ -22,8 +22,6 @@ namespace rc {
 
 namespace {
 
-constexpr char kService[] = "org.freedesktop.portal.Desktop";
-constexpr char kPath[] = "/org/freedesktop/portal/desktop";
 constexpr char kRemoteDesktop[] = "org.freedesktop.portal.RemoteDesktop";
 constexpr char kScreenCast[] = "org.freedesktop.portal.ScreenCast";
 constexpr char kSession[] = "org.freedesktop.portal.Session";
@@ -154,9 +152,9 @@ Task<bool> SharedDesktop::Begin() {
     const QString session = created->value("session_handle").toString();
     Replace({.session = session});
     QDBusConnection bus = QDBusConnection::sessionBus();
-    bus.connect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
+    bus.connect(kPortalService, session, kSession, "Closed", this, SLOT(OnClosed()));
     // Either may crash, and nobody tells then.
-    for (const char* service : {kService, kGnome}) {
+    for (const char* service : {kPortalService, kGnome}) {
         bus.connect(kBus, kBusPath, kBus, "NameOwnerChanged", MatchEndOf(service), {}, this,
                     SLOT(OnClosed()));
     }
@@ -205,9 +203,9 @@ void SharedDesktop::Close() {
     const QString session = Replace({}).session;
     if (session.isEmpty()) return;
     QDBusConnection bus = QDBusConnection::sessionBus();
-    bus.disconnect(kService, session, kSession, "Closed", this, SLOT(OnClosed()));
+    bus.disconnect(kPortalService, session, kSession, "Closed", this, SLOT(OnClosed()));
     // GNOME goes on, and says so, when the portal has crashed.
-    for (const auto& [service, interface] : {std::pair(kService, kSession), {kGnome, kGnomeSession}}) {
+    for (const auto& [service, interface] : {std::pair(kPortalService, kSession), {kGnome, kGnomeSession}}) {
         bus.disconnect(kBus, kBusPath, kBus, "NameOwnerChanged", MatchEndOf(service), {}, this,
                        SLOT(OnClosed()));
         QDBusMessage call = QDBusMessage::createMethodCall(service, session, interface, "Close");
@@ -249,7 +247,7 @@ QDBusMessage SharedDesktop::Call(const char* interface, const char* method,
                                  const QVariantList& arguments) const {
     const QString session = GetShare().session;
     if (session.isEmpty()) return {};
-    QDBusMessage call = QDBusMessage::createMethodCall(kService, kPath, interface, method);
+    QDBusMessage call = QDBusMessage::createMethodCall(kPortalService, kPortalPath, interface, method);
     call.setArguments(QVariantList{QVariant::fromValue(QDBusObjectPath(session)), QVariantMap()} + arguments);
     return QDBusConnection::sessionBus().call(call, QDBus::Block, kPatienceMs);
 }

@@ -49,10 +49,12 @@ public:
 
     // Once, when it is certain that this start goes on, with its arguments. WhenLoaded() waits for this, too.
     void TakeRestartResumeLogin(const QStringList& arguments);
-    QString GetResumeLoginUserId() const { return resumeLogin_ ? resumeLogin_->userId : QString(); }
     // Only the first caller gets it, and nobody once somebody has signed in.
     std::optional<ResumeLogin> GetPendingResumeLogin() { return std::exchange(resumeLogin_, {}); }
     void ClearResumeLogin() { resumeLogin_.reset(); }
+
+    // Whether this start signs somebody in by itself.
+    bool StaysSignedIn() const { return HasSavedLogin() || resumeLogin_; }
 
 private:
     void OnLoaded();

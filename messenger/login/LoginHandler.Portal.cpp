@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <utility>
 
+#include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/common/ProcessState.h"
@@ -30,16 +31,19 @@ void CLoginHandler::CheckPortalTicket(const JsRequestContext& context, const Jso
     DebugLog(QString("[PortalLaunch] FE 게이트 checkPortalTicket 수신 — pending=%1").arg(isPending));
     if (!isPending) return AnswerWithoutTicket(context);
 
-    // A ticket is good once: it stays here until the stores can take the account.
+    // A ticket is good once: it stays here until the stores can take the account, and the keyring has told
+    // whether somebody stays signed in.
+    const auto takeTicket = WhileAlive(anchor_.GetTarget(), [this, context] {
+        const QString ticket = std::exchange(PendingPortalTicket(), {});
+        if (ticket.isEmpty()) return AnswerWithoutTicket(context);
+        context.Settle();
+        SendSsoLogin(ticket);
+    });
     DBMgr::GetInstance().WhenStoresOpen(
-        [this, context, handler = anchor_.GetTarget()](const QString& trouble) {
-            if (!handler.IsAlive()) return;
+        WhileAlive(anchor_.GetTarget(), [this, context, takeTicket](const QString& trouble) {
             if (!trouble.isEmpty()) return Refuse(context, -1, trouble);
-            const QString ticket = std::exchange(PendingPortalTicket(), {});
-            if (ticket.isEmpty()) return AnswerWithoutTicket(context);
-            context.Settle();
-            SendSsoLogin(ticket);
-        });
+            credentials_.WhenLoaded(takeTicket);
+        }));
 }
 
 void CLoginHandler::AnswerWithoutTicket(const JsRequestContext& context) {
@@ -84,8 +88,9 @@ void CLoginHandler::OnSsoLoginResponse(const CHttpResponse& response) {
     }
 
     const QString target = JsonGetCString(response.body, "target");
-    const QString userId = GetCurrentUserId();
-    if (!userId.isEmpty() && userId != reply.userId) return AskForOtherAccount(reply, target);
+    const bool staysSignedIn =
+        !GetCurrentUserId().isEmpty() || !sessionRefreshToken_.isEmpty() || credentials_.StaysSignedIn();
+    if (staysSignedIn && GetConfig(kLastUser) != reply.userId) return AskForOtherAccount(reply, target);
     kelClient_.IsSignedIn() ? KeepSession(target) : ContinueSsoLogin(reply, target);
 }
 
@@ -105,7 +110,9 @@ void CLoginHandler::AskForOtherAccount(const CLoginResponse& reply, const QStrin
     question->setDefaultButton(question->addButton("아니오", QMessageBox::NoRole));
     const auto onAnswer = [=, this](int) {
         accountQuestion_.clear();
-        question->clickedButton() == yes ? ContinueSsoLogin(reply, target) : KeepSession({});
+        if (question->clickedButton() != yes) return KeepSession({});
+        credentials_.DeleteRefreshToken();  // else the next start would sign the other one in again
+        ContinueSsoLogin(reply, target);
     };
     QObject::connect(question, &QDialog::finished, question, WhileAlive(anchor_.GetTarget(), onAnswer));
     accountQuestion_ = question;
@@ -113,6 +120,9 @@ void CLoginHandler::AskForOtherAccount(const CLoginResponse& reply, const QStrin
 }
 
 void CLoginHandler::KeepSession(const QString& target) {
+    // The page then signs in by the kept login.
+    if (GetCurrentUserId().isEmpty())
+        return AnswerWithoutTicket({.action = std::exchange(ticketExchange_.replyName, {})});
     Json::Value answer;
     answer["alreadyLoggedIn"] = true;
     if (!target.isEmpty()) answer["target"] = target.toStdString();

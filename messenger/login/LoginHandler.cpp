@@ -180,6 +180,7 @@ void CLoginHandler::EnterAccount(const LoginAttempt& attempt) {
     SetAccountUserId(attempt.loginId);
     const int64_t begin = TickMs();
     DBMgr::GetInstance().InitPath(attempt.userId);
+    SetConfig(kLastUser, attempt.userId);
     LogFlow(QString("  DBMGR->InitPath: %1ms").arg(TickMs() - begin));
 }
 

@@ -137,6 +137,10 @@ private:
         bool IsComplete() const { return !userId.isEmpty() && !refreshToken.isEmpty(); }
     };
 
+    // The configuration's key for the id of who has signed in here last. A kept login is his, and has only
+    // the name that he typed.
+    static constexpr char kLastUser[] = "client.last-user";
+
     // LoginHandler.cpp
     void SignInByPassword(const Json::Value& request);
     void OnRestLoginResponse(const LoginAttempt& attempt, const CHttpResponse& response);

@@ -46,8 +46,7 @@ CMainFrame::CMainFrame(PageHostFactory createPage, ServerSession& session, Crede
 
     // Who stays signed in doesn't see the other layout first, unless the keyring takes its time.
     credentials.WhenLoaded([this, frame = anchor_.GetTarget(), &credentials] {
-        const bool signsIn = credentials.HasSavedLogin() || !credentials.GetResumeLoginUserId().isEmpty();
-        if (frame.IsAlive() && !isShown_ && signsIn) EnterMainLayout();
+        if (frame.IsAlive() && !isShown_ && credentials.StaysSignedIn()) EnterMainLayout();
     });
 
     // The window comes before the tray, so that the desktop's answers don't hold up the page; unless the

@@ -99,6 +99,35 @@ class Portal(EndToEndTest):
         self.open_link(self.make_link("hana"))
         self.wait_for_me(page, "김하나")
 
+    def test_link_that_starts_the_program_leaves_who_stays_signed_in(self):
+        desktop = self.open_desktop()
+        messenger, page = None, None
+
+        def restart(*arguments):
+            nonlocal messenger, page
+            if messenger:
+                self.assertEqual(messenger.stop(), 0)
+            self.organisation.heard.clear()
+            messenger = self.start_messenger(*arguments, desktop=desktop)
+            page = self.keep(messenger.page())
+
+        restart()
+        page.sign_in("hana")
+        self.wait_for_me(page, "김하나")
+        wait_until(lambda: page.answer("GetCredential")["autoLogin"], "the login is kept")
+        restart(self.make_link("duri"))
+        self.answer_question(desktop, "Return")
+        self.wait_for_me(page, "김하나")
+        self.assertNotIn("HI u2", self.organisation.heard)
+        restart(self.make_link("hana"))
+        self.wait_for_me(page, "김하나")
+
+        restart(self.make_link("duri"))
+        self.answer_question(desktop, "Tab", "space")
+        self.wait_for_me(page, "이두리")
+        restart()
+        page.wait_for_view("sign-in")
+
     def test_refused_ticket_leads_to_the_usual_sign_in(self):
         page = self.start_page("varnetalk://open?t=invented")
         page.sign_in("hana")

@@ -24,11 +24,6 @@ protected:
         credentials.SaveCredentialUserId("hana");
         credentials.SaveRefreshToken("R-1");
     }
-    void LoadCredentials() {
-        bool isLoaded = false;
-        credentials.WhenLoaded([&] { isLoaded = true; });
-        ASSERT_TRUE(WaitUntil([&] { return isLoaded; }));
-    }
 
     void BeginAutoLogin() { Ask(R"({"action":"autoLogin"})"); }
     void AcceptToken(const std::string& newToken) {

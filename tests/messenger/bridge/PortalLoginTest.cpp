@@ -25,6 +25,7 @@ protected:
     void OpenPortalLink(const QString& ticket = "T-1") {
         PendingPortalTicket() = ticket;
         CheckTicket();
+        LoadCredentials();
     }
     void CheckTicket() { Ask(R"({"action":"checkPortalTicket"})"); }
     void AcceptTicket(const std::string& userId, const std::string& more = "") {
@@ -177,6 +178,45 @@ TEST_F(PortalLogin, OfAnotherAccountEndsNoSessionUnasked) {
         clock.Advance(3s);
         EXPECT_EQ(servers.GetWaiting("RefreshToken")["refreshToken"], "R-u1");
     }
+}
+
+TEST_F(PortalLogin, ThatStartsTheProgramAsksWhoeverStaysSignedIn) {
+    const auto startBy = [this](const std::string& userId) {
+        credentials.SaveCredentialUserId("hana");
+        credentials.SaveRefreshToken("R-1");
+        OpenPortalLink();
+        AcceptTicket(userId);
+    };
+    const auto signOut = [this] {
+        Ask(R"({"action":"logout"})");
+        TakeCalls();
+    };
+    startBy("u1");  // an earlier version has kept the login: nobody knows whose it is
+    AnswerQuestion("아니오");
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_checkPortalTicketResolve({"hasTicket":false}))"));
+    EXPECT_TRUE(credentials.HasSavedLogin());
+
+    CompleteLogin("u1");
+    signOut();
+    startBy("u1");
+    EXPECT_FALSE(FindQuestion());
+    CompleteSignIn();
+    EXPECT_TRUE(credentials.HasSavedLogin());
+
+    signOut();
+    startBy("u2");
+    AnswerQuestion("예");
+    EXPECT_FALSE(credentials.HasSavedLogin());
+    CompleteSignIn();
+    EXPECT_EQ(GetCurrentUserId(), "u2");
+}
+
+TEST_F(PortalLogin, WaitsForTheKeyringWhichKnowsWhoStaysSignedIn) {
+    PendingPortalTicket() = "T-1";
+    CheckTicket();
+    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+    LoadCredentials();
+    EXPECT_THAT(servers.TakeAsked(), ElementsAre(StartsWith("LoginSso ")));
 }
 
 TEST_F(PortalLogin, AsksForOneAccountAtATimeAndNobodyWhoIsGone) {

@@ -13,6 +13,7 @@
 
 #include "messenger/store/DBMgr.h"
 #include "platform/ManualClock.h"
+#include "tests/WaitUntil.h"
 #include "tests/messenger/bridge/BridgeFixture.h"
 #include "tests/messenger/store/DbJobs.h"
 #include "tests/messenger/store/TemporaryStore.h"
@@ -35,6 +36,13 @@ protected:
     }
 
     void Ask(const char* request) { page.SendMessage(request); }
+
+    // The keyring answers.
+    void LoadCredentials() {
+        bool isLoaded = false;
+        credentials.WhenLoaded([&] { isLoaded = true; });
+        ASSERT_TRUE(WaitUntil([&] { return isLoaded; }));
+    }
 
     // The steps of a sign-in, each up to what waits for an answer next.
     void BeginLogin() { Ask(R"({"action":"login","userId":"hana","password":"secret"})"); }

@@ -4,7 +4,7 @@ import widgets
 from gnome import Gnome
 from processes import wait_until
 from shown_pc import ShownPcTest
-from trial.remote_control import VIEWER
+from trial.remote_control import HOST, VIEWER
 
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
 MODULE = "qz_remote_pipewire.so"
@@ -65,6 +65,20 @@ class GnomePictures(ShownPcTest):
                 remote = self.share(f"qzremote://guest?code={secrets['code']}")
                 viewer = self.open_viewer(secrets[VIEWER])
                 widgets.press(self.gnome, "연결 허용")
+                self.check_pictures(viewer)
+                remote.stop()
+
+    def test_shows_live_video_to_who_waits_after_a_link(self):
+        """The video is agreed upon before its user has said what may be seen."""
+        for way in "server", "peer":
+            with self.subTest(way):
+                self.organisation.remote_control.live_video = way
+                secrets = self.organisation.remote_control.found("u1", "u2")
+                remote = self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.gnome)
+                viewer = self.open_viewer(secrets[VIEWER])
+                self.gnome.wait_for_window("Remote desktop")
+                self.wait_for_log("[ctrl] 연결됨")
+                self.gnome.answer_sharing(True)
                 self.check_pictures(viewer)
                 remote.stop()
 

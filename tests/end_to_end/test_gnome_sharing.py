@@ -6,6 +6,7 @@ import time
 import widgets
 from gnome import Gnome
 from processes import wait_until
+from remote_viewer import RemoteViewer
 from shown_pc import ShownPcTest
 from trial.remote_control import HOST, VIEWER
 
@@ -101,6 +102,23 @@ class SharedGnome(ShownPcTest):
         state = re.match(r"\(uint32 (\d+)", ask("GetCurrentState")).group(1)
         wanted = [f"({left}, 0, 1.0, 0, {'false' if left else 'true'}, [('{name}', '{mode}', {{}})])" for name, mode, left in monitors]
         self.assertEqual(ask("ApplyMonitorsConfig", state, "1", f"[{', '.join(wanted)}]", "{}"), "()")
+
+    def test_tells_who_waits_after_a_link_that_its_user_refuses(self):
+        for refuse, text in ((lambda: self.gnome.answer_sharing(False), "화면 공유를 허용하지 않아서 끝냈어요."),
+                             (lambda: widgets.press(self.gnome, "세션 중단"), "원격지원을 종료했습니다.")):
+            with self.subTest(text):
+                secrets = self.organisation.remote_control.found("u1", "u2")
+                viewer = RemoteViewer(self.organisation, secrets[VIEWER])
+                self.addCleanup(viewer.close)
+                remote = self.start_remote(f"qzremote://host?nonce={secrets[HOST]}", desktop=self.gnome)
+                self.gnome.wait_for_window(QUESTION)
+                widgets.wait_for(self.gnome, HINT)
+                self.assertFalse(viewer.is_over)
+                refuse()
+                wait_until(lambda: viewer.is_over, "he hears of it")
+                widgets.wait_for(self.gnome, text)
+                wait_until(lambda: not self.gnome.visible_window(QUESTION), "the question has gone")
+                remote.stop()
 
     def test_is_asked_once_after_a_link(self):
         """Its user can then choose among what he has allowed. Nobody could keep a viewer's keys inside one window."""

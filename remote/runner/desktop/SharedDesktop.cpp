@@ -261,4 +261,8 @@ bool SharedDesktop::Notify(const char* method, const QVariantList& arguments) {
     return Call(kRemoteDesktop, method, arguments).type() == QDBusMessage::ReplyMessage;
 }
 
+bool MayControlDesktop() {
+    return !UsesPortal() || SharedDesktop::Instance().MayControl();
+}
+
 }  // namespace rc

@@ -41,6 +41,8 @@ public:
     // Lets go of it, or takes the question from the screen: no answer comes then.
     void Close();
 
+    bool IsAsking() const { return question_ != nullptr; }
+
     // The user has stopped it, or his screen is locked: nothing more is seen or done. The monitors are listed
     // until Close(), so that nobody takes that for a change of theirs.
     void SetOnClosed(std::function<void()> onClosed) { onClosed_ = std::move(onClosed); }
@@ -49,7 +51,7 @@ public:
 
     // By their places at the beginning, without those that have gone since; empty while nothing is shared.
     std::vector<SharedMonitor> GetMonitors() const;
-    bool MayControl() const;
+    bool MayControl() const;  // the switch for it is off at first
 
     // A connection to PipeWire that knows these monitors only. The caller closes it; -1 when there is none.
     int OpenPipeWire();
@@ -88,5 +90,8 @@ private:
     mutable std::mutex lock_;
     Share share_;
 };
+
+// False where the desktop's user lets others only look. Any thread.
+bool MayControlDesktop();
 
 }  // namespace rc

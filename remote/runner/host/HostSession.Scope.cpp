@@ -241,8 +241,9 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
 void HostSession::ApplyShareScope(int replyId) {
     const bool isWebRtc = IsWebRtcVideo();
     if (isWebRtc) FollowMonitors();
-    if (stopRequested_ || !HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
     const std::vector<DisplayInfo> displays = isWebRtc ? displays_ : ListMonitors();
+    if (displays.empty()) return;  // the desktop's user has still to say yes
+    if (stopRequested_ || !HasFeature("shareScope") || (isWebRtc && !OnMonitorsChanged())) return;
     rcjson::Object state{{"displays", DescribeDisplays(displays)}};
     if (target_.IsWindow()) {
         rcjson::Object window = DescribeRect(target_.window.place).AsObject();

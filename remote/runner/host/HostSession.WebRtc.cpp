@@ -22,8 +22,10 @@ bool HostSession::HasPublisher() const {
 bool HostSession::PrepareWebRtc() {
     if (!HasPublisher()) return false;
     FollowMonitors();
-    if (displays_.empty()) Log(LogLevel::Warn, "[webrtc] 모니터 열거 0 — webrtcVideo 미광고");
-    return !displays_.empty();
+    // Where the desktop itself asks the user, there is none before his choice.
+    if (!displays_.empty() || terms_.holdForSource) return true;
+    Log(LogLevel::Warn, "[webrtc] 모니터 열거 0 — webrtcVideo 미광고");
+    return false;
 }
 
 void HostSession::FollowMonitors() {

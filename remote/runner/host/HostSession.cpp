@@ -5,6 +5,7 @@
 #include "platform/Clock.h"
 #include "remote/common/Log.h"
 #include "remote/common/Text.h"
+#include "remote/runner/desktop/SharedDesktop.h"
 #include "remote/runner/host/ControlCommands.h"
 
 namespace rc {
@@ -153,7 +154,7 @@ bool HostSession::CanControl() {
 
 bool HostSession::CanControlLocked() const {
     return !stopRequested_ && !shared_.switching && !shared_.IsChoicePending() && IsViewerAllowed() &&
-           !terms_.session.viewOnly && !shared_.holdForSource;
+           !terms_.session.viewOnly && !shared_.holdForSource && MayControlDesktop();
 }
 
 bool HostSession::IsViewerAllowed() const {

@@ -83,6 +83,7 @@ public:
 
     // Begins to end it, for the user.
     void Stop();
+    void ReportError(const std::string& text) { EndSession(EndReason::Error, text); }  // any thread
 
     // The user lets the viewer in.
     void ApproveGuest();
@@ -201,7 +202,6 @@ private:
 
     // Whatever ends the session first is what the user hears of.
     void EndSession(EndReason reason, const std::string& error = {});
-    void ReportError(const std::string& text) { EndSession(EndReason::Error, text); }
 
     bool IsActive();  // the viewer may see the screen now
     bool CanControl();

@@ -93,19 +93,17 @@ void RemoteHostCore::BeginWaiting() {
     if (launch.problem) return Report("error", launch.problem);
     isBusy_ = true;
     // Who uses his own device from another one isn't there to answer.
-    if (UsesPortal() && mode_ != HostMode::OwnDevice) {
-        if (!PipeWireModule::Instance().Load()) {
-            return Report(
-                "error", "PipeWire를 쓸 수 없어서 이 PC의 화면을 보여 줄 수 없어요. 관리자에게 알려 주세요.");
-        }
-        asked_ = std::move(launch);
-        return AskDesktop();
+    const bool isDesktopAsked = UsesPortal() && mode_ != HostMode::OwnDevice;
+    if (isDesktopAsked && !PipeWireModule::Instance().Load()) {
+        return Report("error",
+                      "PipeWire를 쓸 수 없어서 이 PC의 화면을 보여 줄 수 없어요. 관리자에게 알려 주세요.");
     }
     Report("starting");
     // Where nobody can see the screen, nobody gets a number to read out.
-    if (ListMonitors().empty()) return Report("error", "캡처 가능한 디스플레이 없음");
+    if (!isDesktopAsked && ListMonitors().empty()) return Report("error", "캡처 가능한 디스플레이 없음");
     asked_ = std::move(launch);
-    AskBackend();
+    // After a link somebody waits already: only a session can tell him of a "no".
+    isDesktopAsked&& mode_ == HostMode::Guest ? AskDesktop() : AskBackend();
 }
 
 void RemoteHostCore::AskDesktop() {
@@ -113,21 +111,25 @@ void RemoteHostCore::AskDesktop() {
     SharedDesktop& desktop = SharedDesktop::Instance();
     desktop.SetOnClosed(WhileAlive(anchor_.GetTarget(), [this] { Stop(); }));
     desktop.Ask(WhileAlive(anchor_.GetTarget(), [this](bool isAllowed) {
-        if (!isAllowed) {
-            asked_.reset();
-            return Report("error", "화면 공유를 허용하지 않아서 끝냈어요.");
-        }
-        if (mode_ == HostMode::Host) ChooseSharedMonitors();
-        AskBackend();
+        if (!isAllowed) return OnRefused("화면 공유를 허용하지 않아서 끝냈어요.");
+        session_ ? ShowSharedMonitors() : AskBackend();
     }));
 }
 
+void RemoteHostCore::OnRefused(const char* reason) {
+    if (session_) return session_->ReportError(reason);  // which the viewer hears, too
+    asked_.reset();
+    Report("error", reason);
+}
+
 // The user has chosen them in the desktop's own question.
-void RemoteHostCore::ChooseSharedMonitors() {
+void RemoteHostCore::ShowSharedMonitors() {
+    Report("waiting");  // he has read only what to answer, so far
     const std::vector<DisplayInfo> displays = ListMonitors();
     Choice& choice = choice_.emplace();
     choice.selected = ShareTarget::Of(*FindPrimary(displays));
     for (const DisplayInfo& display : displays) choice.approved.push_back(ShareTarget::Of(display));
+    session_->SelectSource(choice.selected, choice.approved);
 }
 
 void RemoteHostCore::AskBackend() {
@@ -140,8 +142,6 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (!result.IsSuccess()) return Report("error", result.error);
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
-    ExchangeResult session = result;
-    session.viewOnly = session.viewOnly || IsOnlySeen();
     peer_ = result.peerUserName;
     ++counters_.transferScope;
     const UiAnchor::Target target = anchor_.GetTarget();
@@ -167,11 +167,12 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
                     PostToUi(target, [onAnswer = std::move(onAnswer)] { LockScreen(onAnswer); });
                 }},
         HostSession::Terms{.mode = launch.mode,
-                           .session = session,
+                           .session = result,
                            .needsApproval = NeedsApproval(launch.mode, launch.isCodeTyped, result),
                            .holdForSource = launch.holdForSource});
     // The user was quicker than the backend.
     if (choice_) session_->SelectSource(choice_->selected, choice_->approved);
+    if (UsesPortal() && mode_ == HostMode::Host) AskDesktop();
 }
 
 // Only an address on the backend's own host counts.
@@ -209,17 +210,13 @@ void RemoteHostCore::OnFinished() {
     if (waiting_) BeginWaiting();
 }
 
-// The user has left the switch for control off, as it is at first.
-bool RemoteHostCore::IsOnlySeen() const {
-    return UsesPortal() && !SharedDesktop::Instance().MayControl();
-}
-
 void RemoteHostCore::Report(const std::string& state, const std::optional<std::string>& detail) {
-    const bool isOnlySeen = state == "connected" && IsOnlySeen();
+    const bool isOnlySeen = state == "connected" && !MayControlDesktop();
     if (state == "ended" || state == "error") {
         isBusy_ = false;
         if (UsesPortal()) SharedDesktop::Instance().Close();
     }
+    if (UsesPortal() && SharedDesktop::Instance().IsAsking()) return;  // the user reads what to answer
     if (!onState_) return;
     const bool mayHaveUpdate = state == "error" || state == "notice";
     const bool isAboutPeer = state == "awaitingApproval" || state == "connected";

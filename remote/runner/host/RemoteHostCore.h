@@ -119,11 +119,11 @@ private:
     void Begin(Launch launch);
     void BeginWaiting();
     void AskDesktop();
-    void ChooseSharedMonitors();
+    void OnRefused(const char* reason);
+    void ShowSharedMonitors();
     void AskBackend();
     void OnExchanged(const ExchangeResult& result);
     void OnFinished();
-    bool IsOnlySeen() const;
     void Report(const std::string& state, const std::optional<std::string>& detail = {});
     std::optional<ShareTarget> FindSource(const SourceId& source) const;
 

@@ -18,6 +18,9 @@ constexpr char kEntry[] = "Desktop Entry";
 constexpr char kDefaults[] = "Default Applications";
 constexpr char kAssociations[] = "Added Associations";
 
+// By this, desktops know whose the open windows are: else a pinned program has a second icon.
+constexpr char kWindowClass[] = "StartupWMClass";
+
 QString GetMenuDir() {
     return GetLocalAppDataDir() + "/applications";
 }
@@ -112,8 +115,7 @@ int WriteEntry(const QString& path, const DesktopEntry& entry) {
     set("Icon", entry.icon);
     set("Exec", MakeCommand(entry.program, entry.arguments) + (entry.schemes.isEmpty() ? "" : " %u"));
     set("TryExec", entry.neededProgram);
-    // By this, desktops know whose the open windows are: else a pinned program has a second icon.
-    set("StartupWMClass", QFileInfo(entry.program).fileName());
+    set(kWindowClass, QFileInfo(entry.program).fileName());
     set("Categories", "Network;");
     set("NoDisplay", entry.isInMenu ? "" : "true");
 
@@ -214,6 +216,14 @@ bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry) {
     if (!list.IsRead() && QFile::exists(GetLinkList())) return false;
     for (const QString& scheme : entry.schemes) list.Set(kDefaults, GetLinkType(scheme), fileName);
     return list.Save(GetLinkList()) == 0;
+}
+
+void CompleteDesktopEntry(const QString& fileName) {
+    const QString path = GetMenuDir() + '/' + fileName;
+    KeyFile entry(path);
+    if (!entry.IsRead() || !entry.Get(kEntry, kWindowClass).isEmpty()) return;
+    entry.Set(kEntry, kWindowClass, QFileInfo(GetProgram(entry)).fileName());
+    entry.Save(path);
 }
 
 QString GetNeededProgram(const QString& fileName) {

@@ -28,6 +28,9 @@ struct DesktopEntry {
 // its links. False when it can't be written.
 bool WriteDesktopEntry(const QString& fileName, const DesktopEntry& entry);
 
+// Earlier versions wrote entries that didn't say whose the open windows are. Adds that to such a one.
+void CompleteDesktopEntry(const QString& fileName);
+
 // What ends this entry, for others that must end with it; empty without one, and when it is gone already.
 QString GetNeededProgram(const QString& fileName);
 

@@ -52,8 +52,9 @@ bool RunInstallationHook(const QStringList& arguments) {
     const QString hook = arguments.value(0);
     if (hook == kBeforeUninstall) RemoveMessenger();
     if (hook == kFirstRun) return AppSettings::Get().IsLaunchAfterInstallDisabled();
-    // After an installation and an update, it is enough that the program starts: that shows that it can. The
-    // desktop sees new entries by itself.
+    if (hook == kAfterUpdate) CompleteDesktopEntry(GetInstanceName() + ".desktop");
+    // Otherwise it is enough that the program starts: that shows that it can. The desktop sees new entries by
+    // itself.
     return hook == kBeforeUninstall || hook == kAfterInstall || hook == kAfterUpdate;
 }
 

@@ -34,6 +34,27 @@ TEST(InstallationHooks, EndTheStartsThatAreOnlyForThem) {
     }
 }
 
+TEST(InstallationHooks, TellTheDesktopAfterAnUpdateWhoseTheWindowsAreWhereAnEarlierVersionHasNot) {
+    const QString path = GetLocalAppDataDir() + "/applications/" + GetInstanceName() + ".desktop";
+    const auto updateEntry = [&](const QByteArray& text) {
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(text) == text.size());
+        file.close();
+        RunInstallationHook({kAfterUpdate});
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    RunInstallationHook({kAfterUpdate});
+    EXPECT_FALSE(QFile::exists(path));
+
+    CreateDirectoryTree(QFileInfo(path).path());
+    const QByteArray menu = "[Desktop Action uninstall]\nName=제거\nExec=\"/a b/Update\" uninstall\n";
+    const QByteArray entry = "[Desktop Entry]\nExec=\"/a b/Morvane-Talk\" %u\n";
+    EXPECT_EQ(updateEntry(entry + menu), entry + "StartupWMClass=Morvane-Talk\n\n" + menu);
+    const QByteArray changed = entry + "StartupWMClass=mine\n" + menu;
+    EXPECT_EQ(updateEntry(changed), changed);
+    QFile::remove(path);
+}
+
 TEST(InstallationHooks, RemoveWhatTheUserDoesNotKeepAndLeaveTheNeighbourAlone) {
     const QString name = GetInstanceName();
     const QString folder = GetLocalAppDataDir() + "/" + name;

@@ -208,9 +208,8 @@ class Gnome:
         answer = self._call("org.freedesktop.DBus", "GetConnectionUnixProcessID", name)
         os.kill(int(re.search(r"uint32 (\d+)", answer)[1]), signal.SIGKILL)
 
-    def lose_portal(self):
-        """For good: it doesn't start any more."""
-        name = "org.freedesktop.portal.Desktop"
+    def lose_portal(self, name="org.freedesktop.portal.Desktop"):
+        """For good: it doesn't start any more. Or another service that has this name on the bus."""
         services = Path(self.environment["XDG_RUNTIME_DIR"], "dbus-1/services")
         services.mkdir(parents=True, exist_ok=True)
         (services / f"{name}.service").write_text(f"[D-BUS Service]\nName={name}\nExec=/bin/false\n")

@@ -140,3 +140,17 @@ class SharedGnome(ShownPcTest):
         for button in "공유 대상 변경", "모니터 1", "이 대상으로 변경":  # one of the two that are checked stays
             widgets.press(self.gnome, button)
         wait_until(lambda: viewer.get_picture_size() == (800, 600), "the other monitor is shown")
+
+
+class GnomeWithoutPortal(ShownPcTest):
+    def open_desktop(self, **how):
+        return self.keep(Gnome())
+
+    def test_says_that_it_cannot_be_shown(self):
+        for missing in "org.freedesktop.impl.portal.desktop.gnome", "org.freedesktop.portal.Desktop":
+            with self.subTest(missing):
+                self.desktop.lose_portal(missing)
+                remote = self.start_remote("qzremote://guest", desktop=self.desktop)
+                widgets.press(self.desktop, "계속")
+                widgets.wait_for(self.desktop, "이 데스크톱의 화면은 보여 줄 수 없어요.")
+                remote.stop()

@@ -117,7 +117,7 @@ std::vector<SharedMonitor> ReadMonitors(const QVariant& streams) {
 
 // Whoever destroys it takes it from the screen.
 struct SharedDesktop::Question {
-    std::function<void(bool isAllowed)> onAnswer;
+    std::function<void(Permission permission)> onAnswer;
     DesktopPortal portal{};
     UiAnchor anchor{};
     Tasks tasks{};
@@ -133,22 +133,22 @@ SharedDesktop& SharedDesktop::Instance() {
 
 // ---- UI thread
 
-void SharedDesktop::Ask(std::function<void(bool isAllowed)> onAnswer) {
+void SharedDesktop::Ask(std::function<void(Permission permission)> onAnswer) {
     question_ = std::make_unique<Question>(std::move(onAnswer));
     question_->tasks.Run(AskUser());
 }
 
 Task<> SharedDesktop::AskUser() {
-    const bool isAllowed = co_await Begin();
-    PostToUi(question_->anchor.GetTarget(), [this, isAllowed] { Finish(isAllowed); });  // it ends this task
+    const Permission permission = co_await Begin();
+    PostToUi(question_->anchor.GetTarget(), [this, permission] { Finish(permission); });  // it ends this task
 }
 
-Task<bool> SharedDesktop::Begin() {
+Task<Permission> SharedDesktop::Begin() {
     static int count = 0;
     const QString token = "qz" + QString::number(++count);
     const Step creation = {kRemoteDesktop, "CreateSession", {}, {{"session_handle_token", token}}};
     const Results created = co_await Do(question_->portal, creation);
-    if (!created) co_return false;
+    if (!created) co_return Permission::Impossible;
     const QString session = created->value("session_handle").toString();
     Replace({.session = session});
     QDBusConnection bus = QDBusConnection::sessionBus();
@@ -162,14 +162,15 @@ Task<bool> SharedDesktop::Begin() {
     constexpr uint kKeyboardAndPointer = 3, kMonitors = 1, kPointerDrawnIn = 2;
     const QVariant handle = QVariant::fromValue(QDBusObjectPath(session));
     const QVariantMap sources = {{"types", kMonitors}, {"multiple", true}, {"cursor_mode", kPointerDrawnIn}};
-    const Step steps[] = {{kRemoteDesktop, "SelectDevices", {handle}, {{"types", kKeyboardAndPointer}}},
-                          {kScreenCast, "SelectSources", {handle}, sources},
-                          {kRemoteDesktop, "Start", {handle, DescribeParent()}, {}}};
-    Results results;
-    for (const Step& step : steps) {
-        results = co_await Do(question_->portal, step);
-        if (!results) co_return false;
+    const Step preparations[] = {
+        {kRemoteDesktop, "SelectDevices", {handle}, {{"types", kKeyboardAndPointer}}},
+        {kScreenCast, "SelectSources", {handle}, sources}};
+    for (const Step& step : preparations) {
+        if (!co_await Do(question_->portal, step)) co_return Permission::Impossible;
     }
+    const Step question = {kRemoteDesktop, "Start", {handle, DescribeParent()}, {}};
+    const Results results = co_await Do(question_->portal, question);
+    if (!results) co_return Permission::Refused;
     Share share = {.session = session,
                    .monitors = ReadMonitors(results->value("streams")),
                    .mayControl = results->value("devices").toUInt() == kKeyboardAndPointer};
@@ -178,21 +179,21 @@ Task<bool> SharedDesktop::Begin() {
     share.areKnownToX = NameAsXDoes(share.monitors);
     const bool isShared = !share.monitors.empty();
     Replace(std::move(share));
-    co_return isShared;
+    co_return isShared ? Permission::Granted : Permission::Refused;
 }
 
-void SharedDesktop::Finish(bool isAllowed) {
+void SharedDesktop::Finish(Permission permission) {
     const std::unique_ptr<Question> question = std::move(question_);
-    if (isAllowed) {
+    if (permission == Permission::Granted) {
         keepAwake_.emplace("이 PC의 화면을 공유하고 있어요");
     } else {
         Close();
     }
-    question->onAnswer(isAllowed);
+    question->onAnswer(permission);
 }
 
 void SharedDesktop::OnClosed() {
-    if (question_) return Finish(false);
+    if (question_) return Finish(Permission::Refused);
     Log(LogLevel::Info, "[portal] 데스크톱에서 화면 공유를 끝냄");
     if (onClosed_) onClosed_();
 }

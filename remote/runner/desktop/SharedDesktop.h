@@ -27,6 +27,12 @@ struct SharedMonitor {
     bool isPrimary = false;
 };
 
+enum class Permission {
+    Granted,
+    Refused,
+    Impossible,  // nobody could ask him
+};
+
 class SharedDesktop : public QObject {
     Q_OBJECT
 
@@ -36,7 +42,7 @@ public:
     // ---- UI thread
 
     // Nothing may be shared, or asked, at that time. The answer never comes before this has returned.
-    void Ask(std::function<void(bool isAllowed)> onAnswer);
+    void Ask(std::function<void(Permission permission)> onAnswer);
 
     // Lets go of it, or takes the question from the screen: no answer comes then.
     void Close();
@@ -76,8 +82,8 @@ private:
     ~SharedDesktop() override;  // never: other threads may need it until the very end
 
     Task<> AskUser();
-    Task<bool> Begin();  // false when he has refused
-    void Finish(bool isAllowed);
+    Task<Permission> Begin();
+    void Finish(Permission permission);
 
     Share GetShare() const;
     Share Replace(Share share);  // returns the former one

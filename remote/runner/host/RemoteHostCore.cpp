@@ -15,6 +15,9 @@ namespace rc {
 
 namespace {
 
+// The screens tell the user that he needs another desktop.
+constexpr char kNothingToShow[] = "캡처 가능한 디스플레이 없음";
+
 constexpr char kOnlySeen[] =
     "상대방은 화면만 볼 수 있어요. 조작도 맡기려면 다시 시작해서 [원격 조종 허용]을 켜 주세요.";
 
@@ -100,18 +103,20 @@ void RemoteHostCore::BeginWaiting() {
     }
     Report("starting");
     // Where nobody can see the screen, nobody gets a number to read out.
-    if (!isDesktopAsked && ListMonitors().empty()) return Report("error", "캡처 가능한 디스플레이 없음");
+    if (!isDesktopAsked && ListMonitors().empty()) return Report("error", kNothingToShow);
     asked_ = std::move(launch);
     // After a link somebody waits already: only a session can tell him of a "no".
-    isDesktopAsked&& mode_ == HostMode::Guest ? AskDesktop() : AskBackend();
+    if (isDesktopAsked && mode_ == HostMode::Guest) return AskDesktop();
+    AskBackend();
 }
 
 void RemoteHostCore::AskDesktop() {
     Report("starting", "이어서 뜨는 창에서 [원격 조종 허용]을 켜고 [공유]를 눌러 주세요.");
     SharedDesktop& desktop = SharedDesktop::Instance();
     desktop.SetOnClosed(WhileAlive(anchor_.GetTarget(), [this] { Stop(); }));
-    desktop.Ask(WhileAlive(anchor_.GetTarget(), [this](bool isAllowed) {
-        if (!isAllowed) return OnRefused("화면 공유를 허용하지 않아서 끝냈어요.");
+    desktop.Ask(WhileAlive(anchor_.GetTarget(), [this](Permission permission) {
+        if (permission == Permission::Impossible) return OnRefused(kNothingToShow);
+        if (permission == Permission::Refused) return OnRefused("화면 공유를 허용하지 않아서 끝냈어요.");
         session_ ? ShowSharedMonitors() : AskBackend();
     }));
 }

@@ -82,14 +82,15 @@ Keyring::Answer ReadItem(const QString& name, KeyringItem& item, Unlock unlock) 
     if (!Succeeded(error)) return isInstalled ? Keyring::Answer::NoAnswer : Keyring::Answer::None;
     if (!found) return Keyring::Answer::None;
 
-    auto* first = SECRET_RETRIEVABLE(found->data);
-    SecretValue* value = secret_retrievable_retrieve_secret_sync(first, nullptr, &error);
-    const bool unlocked = Succeeded(error) && value;
+    // The search has loaded it. To retrieve it anew would need the connection, and never end when another
+    // thread has dropped that meanwhile.
+    SecretValue* value = secret_item_get_secret(SECRET_ITEM(found->data));
+    const bool unlocked = value != nullptr;
     if (unlocked) {
         gsize length = 0;
         const gchar* bytes = secret_value_get(value, &length);
         item.secret.assign(bytes, length);
-        item.modifiedMs = static_cast<int64_t>(secret_retrievable_get_modified(first)) * 1000;
+        item.modifiedMs = static_cast<int64_t>(secret_item_get_modified(SECRET_ITEM(found->data))) * 1000;
         secret_value_unref(value);
     }
     g_list_free_full(found, g_object_unref);

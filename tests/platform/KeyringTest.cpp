@@ -1,6 +1,7 @@
 #include "platform/Keyring.h"
 
 #include <gtest/gtest.h>
+#include <libsecret/secret.h>
 #include <signal.h>
 
 #include <QCoreApplication>
@@ -9,6 +10,7 @@
 #include <QElapsedTimer>
 #include <QProcess>
 #include <QTemporaryFile>
+#include <thread>
 
 #include "tests/WaitUntil.h"
 
@@ -121,6 +123,19 @@ TEST(Keyring, RefusesAtOnceWhoeverMayNotAskWhileItIsLocked) {
     EXPECT_EQ(keyring.Read("token", item), Keyring::Answer::NoAnswer);
     EXPECT_FALSE(keyring.Write("token", "other"));
     EXPECT_FALSE(keyring.Delete("token"));
+}
+
+// As whoever asks without its user does, while another one waits for him.
+TEST(Keyring, AnswersWhileAnotherThreadConnectsAnew) {
+    if (!qEnvironmentVariableIsSet(kInSession)) return RunInSession({}, "");
+    const KeyringService service(KeyringService::Login::WithPassword);
+    Keyring& keyring = GetDesktopKeyring(WhenLocked::Refuse);
+    EXPECT_TRUE(keyring.Write("token", "secret"));
+    const std::jthread other([](const std::stop_token& end) {
+        for (; !end.stop_requested(); usleep(300)) secret_service_disconnect();
+    });
+    KeyringItem item;
+    for (int i = 0; i < 300; ++i) ASSERT_EQ(keyring.Read("token", item), Keyring::Answer::Found) << i;
 }
 
 TEST(Keyring, HoldsNothingWhereNoneIsInstalled) {

@@ -2,6 +2,8 @@ import threading
 import time
 
 from fixture import EndToEndTest
+from trial.colleagues import mention
+from trial.notes import list_receivers
 from trial.rest import RestError
 
 
@@ -84,6 +86,31 @@ class Rooms(EndToEndTest):
             time.sleep(1.5)  # the page asks for the list once a second
         self.page.wait_for("document.querySelector('#rooms [aria-current]')?.dataset.channelCode == 'r3'")
         self.page.wait_for("document.querySelector('#rooms').firstElementChild.innerText.includes('새 소식')")
+
+    def test_a_note_a_notification_and_a_mention_open_though_their_lists_change_while_they_are_pressed(self):
+        organisation = self.organisation
+        room = organisation.rooms.by_code["r1"]
+
+        def mention_her(text):
+            organisation.rooms.send(room, "u2", text, additional=mention("u1"))
+
+        mention_her("@김하나 먼저")
+        for tab, send, opened in (
+                ("messages", lambda: organisation.notes.send("u2", "새 쪽지", "<p>1층</p>", list_receivers(["u1"])),
+                 "document.querySelector('#message-lines [aria-current]')"),
+                ("notifications", lambda: organisation.notifications.send("u1", "새 알림"),
+                 "document.querySelector('#notification-lines [aria-expanded=true]')"),
+                ("mentions", lambda: mention_her("@김하나 새 소식"), "document.querySelector('#chats .found')")):
+            with self.subTest(tab):
+                self.page.click(f"#{tab}-tab")
+                lines = f"#{tab.removesuffix('s')}-lines"
+                self.page.wait_for(f"document.querySelector('{lines} .line') != null")
+                count = self.page.run(f"document.querySelectorAll('{lines} .line').length")
+                with self.page.pressed(f"{lines} .line"):
+                    send()
+                    time.sleep(1)
+                self.page.wait_for(f"{opened} != null")
+                self.page.wait_for(f"document.querySelectorAll('{lines} .line').length == {count + 1}")
 
     def test_begins_to_talk_with_a_colleague(self):
         self.choose_colleague("u3")

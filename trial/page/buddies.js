@@ -3,7 +3,7 @@
 import { changeFavourites, nameGroup, showGroups } from './favourites.js';
 import { makePersonLine } from './people.js';
 import { ask } from './program.js';
-import { clearList, isNews, make, makeButton } from './views.js';
+import { clearList, fillList, isNews, make, makeButton } from './views.js';
 
 // The server's names, and the program's numbers for them.
 const isGroup = ({ buddyType }) => buddyType === 'G' || buddyType === 1;
@@ -22,8 +22,7 @@ export async function loadBuddies() {
   });
   const names = new Map(people.map(({ buddyId, buddyName }) => [buddyId, buddyName]));
   const makeLine = (userId) => makePersonLine(users[userId] ?? { userId, userName: names.get(userId) });
-  list.replaceChildren(...groups.map((group) => makeGroup(group, group.userIds.map(makeLine))));
-  showGroups(groups);
+  if (await fillList(list, () => groups.map((group) => makeGroup(group, group.userIds.map(makeLine))))) showGroups(groups);
 }
 
 export function clearBuddies() {

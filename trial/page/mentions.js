@@ -3,7 +3,7 @@
 import { makeAvatar } from './people.js';
 import { ask, onEvent } from './program.js';
 import { formatNews } from './texts.js';
-import { clearList, isNews, make, showCount } from './views.js';
+import { clearList, fillList, isNews, make, showCount } from './views.js';
 
 const list = document.querySelector('#mention-lines');
 const badge = document.querySelector('#unread-mentions');
@@ -16,9 +16,8 @@ export async function loadMentions() {
     const [page, { unreadCount }] = await Promise.all([ask('mention.list'), ask('mention.count')]);
     showCount(badge, unreadCount);
     seeAll.hidden = !unreadCount;
-    if (!isNews(list, page.items)) return;
+    if (!isNews(list, page.items) || !await fillList(list, () => page.items.map(makeMention))) return;
     mentions = page.items;
-    list.replaceChildren(...mentions.map(makeMention));
     if (!mentions.length) list.append(make('p', { className: 'hint' }, '나를 언급한 메시지가 없습니다.'));
   } catch {
     // The connection is a new one: "kelConnected" has us ask again.

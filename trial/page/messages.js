@@ -6,7 +6,7 @@ import { flatten, findPerson, makeAvatar } from './people.js';
 import { ask, explain, onEvent, onPush } from './program.js';
 import { getMyId } from './session.js';
 import { formatDay, formatNews, formatTime } from './texts.js';
-import { clearList, isNews, make, makeButton, showCount, showPane } from './views.js';
+import { clearList, fillList, isNews, make, makeButton, showCount, showPane } from './views.js';
 
 // Bits of a note's state, and of what one has to do with it.
 const READ = 4;
@@ -34,8 +34,8 @@ export async function loadMessages() {
   if (!isNews(list, messages)) return;
   const userIds = new Set(messages.map(getOther));
   const people = new Map(await Promise.all([...userIds].map(async (userId) => [userId, await findPerson(userId)])));
-  list.replaceChildren(...messages.map((note) => makeNoteLine(note, people.get(getOther(note)))));
-  if (openCode && !pane.hidden) openMessage(openCode);
+  const isShown = await fillList(list, () => messages.map((note) => makeNoteLine(note, people.get(getOther(note)))));
+  if (isShown && openCode && !pane.hidden) openMessage(openCode);
 }
 
 // Once for all that happens at the same time: whoever reads all notes hears of each.

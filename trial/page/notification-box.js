@@ -3,7 +3,7 @@
 
 import { ask, onceAtATime, onEvent, onPush } from './program.js';
 import { formatNews } from './texts.js';
-import { clearList, isNews, make, showCount } from './views.js';
+import { clearList, fillList, isNews, make, showCount } from './views.js';
 
 const list = document.querySelector('#notification-lines');
 const badge = document.querySelector('#unread-notifications');
@@ -22,11 +22,10 @@ export function clearNotifications() {
   clearList(list);
 }
 
-function show({ notis }, { counts }) {
+async function show({ notis }, { counts }) {
   showCount(badge, counts.unread);
   readAll.hidden = !counts.unread;
-  if (!isNews(list, notis)) return;
-  list.replaceChildren(...notis.map(makeNotification));
+  if (!isNews(list, notis) || !await fillList(list, () => notis.map(makeNotification))) return;
   if (!notis.length) list.append(make('p', { className: 'hint' }, '받은 알림이 없습니다.'));
 }
 

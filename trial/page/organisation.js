@@ -2,7 +2,7 @@
 
 import { makePersonLine, flatten } from './people.js';
 import { ask, explain } from './program.js';
-import { clearList, isNews, make } from './views.js';
+import { clearList, fillList, isNews, make } from './views.js';
 
 const ORG_NOT_LOADED = 1;
 
@@ -43,14 +43,14 @@ async function loadDepartment(department) {
 function showContents(place, { depts, users = [] }) {
   if (!isNews(place, [depts, users])) return;
   const known = new Map([...place.children].map((element) => [element.dataset.deptId, element]));
-  place.replaceChildren(
+  fillList(place, () => [
     ...users.map(flatten).sort(bySeniority).map((person) => makePersonLine(person)),
     ...depts.sort((one, other) => one.deptOrder - other.deptOrder).map(({ deptId, deptName }) => {
       const department = known.get(deptId) ?? makeDepartment(deptId);
       department.querySelector('summary').textContent = deptName;
       return department;
     }),
-  );
+  ]);
 }
 
 function makeDepartment(deptId) {

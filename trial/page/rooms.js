@@ -7,7 +7,7 @@ import { readContents } from './quotes.js';
 import { getOpenRoom } from './room.js';
 import { getMyId } from './session.js';
 import { formatNews, nameRoom } from './texts.js';
-import { clearList, isNews, make } from './views.js';
+import { clearList, fillList, isNews, make } from './views.js';
 
 const list = document.querySelector('#rooms');
 const view = document.querySelector('#room');
@@ -50,12 +50,7 @@ export async function loadRooms() {
     return; // not there yet: "channelReady" tells when
   }
   for (const room of rooms) room.unreadCount = unread.get(room.channelCode) ?? room.unreadCount;
-  if (list.matches(':active')) { // a line that goes between press and release gets no click
-    refreshRooms();
-    return;
-  }
-  if (!isNews(list, rooms)) return;
-  list.replaceChildren(...rooms.sort(compareRooms).map(makeRoomLine));
+  if (!isNews(list, rooms) || !await fillList(list, () => rooms.sort(compareRooms).map(makeRoomLine))) return;
   markOpenRoom();
   if (!rooms.length) list.append(make('p', { className: 'hint' }, '아직 대화가 없습니다. 동료에게 먼저 말을 걸어 보세요.'));
 }

@@ -32,6 +32,16 @@ export function isNews(list, answer) {
   return true;
 }
 
+// Shows this answer's lines once nobody presses on one: what goes between press and release gets no click. False when
+// something else is to be shown by then.
+export async function fillList(list, makeLines) {
+  const answer = answers.get(list);
+  while (list.matches(':active')) await new Promise((resolve) => { setTimeout(resolve, 50); });
+  if (answers.get(list) !== answer) return false;
+  list.replaceChildren(...makeLines());
+  return true;
+}
+
 export function clearList(list) {
   answers.delete(list);
   list.replaceChildren();

@@ -45,6 +45,21 @@ class Popups(EndToEndTest):
         self.desktop.click(window, -25, 18)
         self.wait_until_closed()
 
+    def test_take_along_what_one_is_writing(self):
+        self.page.click_when_there("#rooms [data-channel-code=r2]")
+        self.page.wait_for("document.activeElement.id == 'chat-text'")
+        self.page.type("쓰다 만 글")
+        _, page = self.open_room()
+        page.wait_for("document.querySelector('#chat-text').value == '쓰다 만 글'")
+        self.desktop.run("xdotool", "windowactivate", "--sync", self.desktop.wait_for_window("MorvaneTalk"))
+        page.wait_for("!document.hasFocus()")
+        self.page.click("#rooms [data-channel-code=r2]")
+        self.page.wait_for("document.activeElement.id == 'chat-text'")
+        self.assertEqual(self.page.run("document.activeElement.value"), "")
+        self.page.type("또 쓴 글")
+        self.page.click("#pop-out")
+        page.wait_for("document.querySelector('#chat-text').value == '쓰다 만 글\\n또 쓴 글'")
+
     def test_work_while_a_picture_in_them_does_not_come(self):
         picture = threading.Event()
         self.addCleanup(picture.set)

@@ -4,6 +4,7 @@ import './attaching.js';
 import './capture.js';
 import './chat-menu.js';
 import './composer.js';
+import { fetchDraft } from './drafts.js';
 import './exporting.js';
 import './field-menu.js';
 import './room-search.js';
@@ -14,4 +15,6 @@ import { holdWindow } from './room-windows.js';
 window.initPage = ({ channelCode }) => {
   holdWindow(channelCode);
   openRoom(channelCode);
+  fetchDraft();
 };
+window.addEventListener('focus', fetchDraft);

@@ -39,6 +39,23 @@ export function giveBackDraft(channelCode, { text, enclosed }) {
   else drafts.set(channelCode, draft);
 }
 
+// A room's own window asks for what was left in the main one. Files and answers stay there.
+const windows = new BroadcastChannel('drafts');
+
+export const fetchDraft = () => windows.postMessage({ channelCode: room });
+
+windows.addEventListener('message', ({ data: { channelCode, text } }) => {
+  const left = drafts.get(channelCode);
+  if (text) {
+    if (channelCode !== room) return;
+    const there = takeDraft();
+    show({ ...there, text: joinLines(there.text, text) });
+  } else if (left?.text && !left.enclosed.length) {
+    drafts.delete(channelCode);
+    windows.postMessage({ channelCode, text: left.text });
+  }
+});
+
 // They belong to who was signed in.
 export const forgetDrafts = () => drafts.clear();
 

@@ -91,7 +91,7 @@ class ChatChanges(EndToEndTest):
         page.wait_for("document.querySelector('#chats .mine .quote + .words a')?.innerText == 'https://wiki.example/점검표'")
         answer = next(chat["contents"] for chat in reversed(self.room.chats) if chat["sendUserId"] == "u1")
         self.assertEqual(answer, f'<div data-quote-id="{asked["chatCode"]}" data-quote-user="u2">'
-                                 "<div>&lt;점검표&gt; 어디 있죠?</div><div></div></div>여기요: https://wiki.example/점검표.")
+                                 "<div>&lt;점검표&gt; 어디 있죠?</div><div></div></div><p>여기요: https://wiki.example/점검표.</p>")
         page.click("#chats .mine .quote")
         page.wait_for(f"document.querySelector('{select(asked)}.found') != null")
 
@@ -102,6 +102,32 @@ class ChatChanges(EndToEndTest):
         page.click("#chat-text", button="right")
         page.click("#field-menu .paste")
         page.wait_for("document.querySelector('#chat-text').value == '<점검표> 어디 있죠'")
+
+    def test_a_text_with_signs_of_html_is_whole_wherever_it_shows(self):
+        self.organisation.rooms.chat_listeners.clear()  # nobody answers
+        _, page = self.open_room("hana")
+
+        def check(text):
+            line = text.replace("\n", " ")
+            page.wait_for(f"[...document.querySelectorAll('#chats .mine .words')].at(-1).innerText == {text!r}")
+            page.wait_for(f"document.querySelector('#rooms [data-channel-code={ROOM}] .role').textContent == {text!r}")
+            processes.wait_until(lambda: self.find(page, "그리고") == [line], "the search shows all of it")
+
+        page.click("#chat-text")
+        page.type("a<b, 7>2 그리고 R&D\n둘째 줄")
+        page.press("Enter")
+        check("a<b, 7>2 그리고 R&D\n둘째 줄")
+        self.choose(page, self.room.chats[-1], "edit")
+        page.wait_for("document.activeElement.isContentEditable")
+        page.run("document.execCommand('selectAll')")
+        page.type("그리고 <br> 뒤")
+        page.press("Enter")
+        check("그리고 <br> 뒤")
+
+    def find(self, page, query):
+        """The texts of the chats found."""
+        answer = page.answer("search.query", requestId="1", query=query, types=["chat"])
+        return [item["snippet"] for item in answer["items"]]
 
     def test_a_search_by_initial_consonants_leads_to_an_old_message(self):
         old = self.organisation.rooms.by_code[ROOM].chats[0]

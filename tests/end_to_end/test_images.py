@@ -89,8 +89,14 @@ class Photos(EndToEndTest):
 class Export(EndToEndTest):
     def test_a_rooms_chats_become_a_text_file(self):
         desktop = self.open_desktop()
-        page = self.sign_in_and_catch_up(self.start_messenger(desktop=desktop))
-        page.answer("sendChat", channelCode="r2", contents="<p>안녕 &lt;하세요&gt;</p>")
+        page = self.keep(self.start_messenger(desktop=desktop).page())
+        page.sign_in("hana")
+        page.wait_for_view("main")
+        page.click_when_there("#rooms [data-channel-code=r2]")
+        page.wait_for("document.activeElement.id == 'chat-text'")
+        page.type("안녕 <하세요>")
+        page.press("Enter")
+        page.wait_for("document.querySelector('#chats').innerText.includes('안녕 <하세요>')")
         page.run("""window.answer = new Promise((settle) => { window._exportChatResolve = settle; });
                     WindowsBridge.postMessage('{"action": "exportChat", "channelCode": "r2"}')""")
         dialog = desktop.wait_for_window("다른 이름으로 저장")

@@ -70,7 +70,7 @@ class Writing:
         self.wait_for_text("안녕안녕")
         self.click("#composer button:last-child")
         chats = self.organisation.rooms.by_code["r1"].chats
-        wait_until(lambda: any(chat["contents"] == "안녕안녕" for chat in chats), "it is sent")
+        wait_until(lambda: any(chat["contents"] == "<p>안녕안녕</p>" for chat in chats), "it is sent")
         self.write("나라")
         self.wait_for_text("나라")
 

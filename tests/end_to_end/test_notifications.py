@@ -41,7 +41,9 @@ class Notifications(EndToEndTest):
         wait_until(lambda: not self.desktop.visible_window(TOAST), "the card is gone")
 
     def test_leave_the_other_program_alone_and_open_their_room(self):
-        window = self.show_card("회의 자료 보셨어요?")
+        window = self.show_card("<p>회의 자료 &lt;보셨어요?&gt;</p>")
+        card = self.keep(self.messenger.page("/notification.html"))
+        self.assertEqual(card.run("document.querySelector('#cards .role').innerText"), "회의 자료 <보셨어요?>")
         self.desktop.run("xdotool", "key", "a")
         self.wait_until_heard("KeyPress")
         self.desktop.click(window, -50, 50)
@@ -50,7 +52,7 @@ class Notifications(EndToEndTest):
         self.assertEqual(self.desktop.visible_window(TOAST), window)
 
         self.desktop.click(window, -50, -50)
-        self.page.wait_for("document.querySelector('#chats').innerText.includes('회의 자료 보셨어요?')")
+        self.page.wait_for("document.querySelector('#chats').innerText.includes('회의 자료 <보셨어요?>')")
         self.wait_until_gone()
         self.assertEqual(self.events.read_text().count("ButtonPress"), 1)
 

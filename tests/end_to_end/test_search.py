@@ -131,7 +131,7 @@ class Finding(EndToEndTest):
         page.type("안녕하세요")
         page.click("#composer button:last-child")
         chat = wait_until(lambda: room.chats[-1] if "안녕하세요" in room.chats[-1]["contents"] else None, "the chat")
-        self.assertEqual(chat["contents"], "@이두리 안녕하세요")
+        self.assertEqual(chat["contents"], "<p>@이두리 안녕하세요</p>")
         self.assertEqual(chat["additional"]["mention"]["mentions"][0]["userId"], "u2")
         page.wait_for("document.querySelector('#unread-mentions').innerText == '1'")  # he answers
 

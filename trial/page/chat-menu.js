@@ -7,6 +7,7 @@ import { encloseQuote } from './enclosures.js';
 import { makeMenu, makeMenuItem } from './menu.js';
 import { isPinned } from './pins.js';
 import { ask, askByName, explain } from './program.js';
+import { writeContents } from './quotes.js';
 import { QUICK_REACTIONS } from './reactions.js';
 import { getOpenRoom, goToChat, refreshChat, reloadRoom } from './room.js';
 import { getMyId } from './session.js';
@@ -30,7 +31,7 @@ async function change(chatCode, action, details = {}, then = refreshChat) {
 
 function askForVote(text) {
   const vote = { title: text, options: ['찬성', '반대'], multiSelect: false, closed: false, votes: {} };
-  change(undefined, 'sendChat', { contents: `📊 ${text}`, additional: { vote } }, () => {});
+  change(undefined, 'sendChat', { contents: writeContents(`📊 ${text}`), additional: { vote } }, () => {});
 }
 
 // What is selected of it, else all.
@@ -49,9 +50,10 @@ function listActions(chat) {
   const name = text || chat.querySelector('.file-name')?.innerText || chat.querySelector('.photo')?.title;
   const copied = text && findWordsToCopy(words);
   const hasOpenVote = chat.querySelector('.vote button:enabled') !== null;
-  const togglePin = (scope) => (
-    () => change(chatCode, isPinned(chatCode, scope) ? 'unpinMessage' : 'pinMessage', { scope, contents: name }, reloadRoom)
-  );
+  const togglePin = (scope) => () => {
+    const action = isPinned(chatCode, scope) ? 'unpinMessage' : 'pinMessage';
+    change(chatCode, action, { scope, contents: writeContents(name) }, reloadRoom);
+  };
   const remove = () => openDialog('모두에게서 삭제할까요?', {}, () => change(chatCode, 'deleteChat'));
   return [
     lasts && ['answer', '답장', () => encloseQuote({ chatCode, userId, text: name })],

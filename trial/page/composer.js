@@ -6,7 +6,7 @@ import { sendEnclosedFiles } from './enclosures.js';
 import { prepareField } from './field.js';
 import { getMentions } from './mentioning.js';
 import { ask, explain, isOffline, onEvent } from './program.js';
-import { answerTo, readQuote } from './quotes.js';
+import { readQuote, writeContents } from './quotes.js';
 import { getOpenRoom } from './room.js';
 import { getMyId } from './session.js';
 
@@ -27,7 +27,7 @@ async function send(event) {
   const draft = takeDraft();
   const written = draft.text.trim();
   const [answered] = draft.enclosed; // the files have gone already
-  const contents = answered ? answerTo(readQuote(answered.firstChild), written) : written;
+  const contents = writeContents(written, answered && readQuote(answered.firstChild));
   const burning = getBurnChoice();
   const additional = { ...burning.additional, ...getMentions(channelCode, written) };
   try {

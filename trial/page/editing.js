@@ -2,7 +2,7 @@
 // message as it was.
 
 import { linkify } from './links.js';
-import { answerTo, readQuote } from './quotes.js';
+import { readQuote, writeContents } from './quotes.js';
 
 export function edit(chat, keep) {
   const words = chat.querySelector('.words');
@@ -20,7 +20,7 @@ export function edit(chat, keep) {
     if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     event.preventDefault();
     const text = words.innerText.trim();
-    if (event.key === 'Enter' && text) keep(quote ? answerTo(readQuote(quote), text) : text);
+    if (event.key === 'Enter' && text) keep(writeContents(text, quote && readQuote(quote)));
     words.blur();
   };
 }

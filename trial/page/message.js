@@ -1,6 +1,7 @@
 // A new note, in a window of its own.
 
 import './field-menu.js';
+import { toHtml } from './html.js';
 import { flatten, makeAvatar, makePersonLine } from './people.js';
 import { ask, explain, tell } from './program.js';
 import { make } from './views.js';
@@ -59,8 +60,6 @@ function onKey(event) {
   if (event.key === 'Enter' && !found.hidden) found.firstChild.click();
   found.hidden = true;
 }
-
-const toHtml = (lines) => lines.split('\n').map((line) => make('p', {}, line).outerHTML).join('');
 
 async function send(event) {
   event.preventDefault();

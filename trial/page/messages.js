@@ -1,6 +1,7 @@
 // The notes box; notes are messages in every name. The list, how many of them wait to be read, and the one that is open
 // beside it.
 
+import { toText } from './html.js';
 import { linkify } from './links.js';
 import { flatten, findPerson, makeAvatar } from './people.js';
 import { ask, explain, onEvent, onPush } from './program.js';
@@ -117,12 +118,6 @@ function makeButtons(note) {
   if (isReceived(note)) buttons.unshift(['answer-message', '답장', () => writeMessage(note.sendUserId)]);
   else if (!isRecalled(note)) buttons.unshift(['recall-message', '회수', change('retrieveMessage')]);
   return buttons.map(([id, text, act]) => makeButton({ id, className: 'plain' }, text, act));
-}
-
-// Others write what they like: only the text of it is shown.
-function toText(html) {
-  const lines = html.replace(/<br[^>]*>|<\/(p|div|li)>/g, '$&\n');
-  return new DOMParser().parseFromString(lines, 'text/html').body.textContent.trim();
 }
 
 onEvent('messageReady', loadMessages);

@@ -1,5 +1,6 @@
 // The messages at the top of the open room: those that everybody sees, and one's own.
 
+import { readContents } from './quotes.js';
 import { make } from './views.js';
 
 const list = document.querySelector('#pins');
@@ -15,5 +16,5 @@ export const isPinned = (chatCode, scope) => (
 
 function makePin({ chatCode, contents }, scope) {
   const title = scope === 'me' ? '나에게만 고정된 메시지' : '고정된 메시지';
-  return make('li', {}, make('button', { title, data: { chatCode, scope } }, contents));
+  return make('li', {}, make('button', { title, data: { chatCode, scope } }, readContents(contents).text));
 }

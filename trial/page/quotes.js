@@ -1,24 +1,26 @@
-// A message that answers another one begins with a copy of it, in a block of HTML that the program knows as well. All other
-// messages are plain text.
+// What a message says. One that answers another begins with a copy of it, in a block that the program knows as well.
 
+import { getText, parse, toHtml } from './html.js';
 import { linkify } from './links.js';
 import { make } from './views.js';
 
-const BEGIN = '<div data-quote-id=';
+// Older messages are plain text, where "a<b" and "R&D" mean what they say.
+const MARKUP = /<\/[a-z]\w*>|<br *\/?>|&(#\d+|[a-z]+);/i;
 
-export const answerTo = ({ chatCode, userId, text }, answer) => (
-  make('div', { data: { quoteId: chatCode, quoteUser: userId } }, make('div', {}, text), make('div')).outerHTML
-    + make('div', {}, answer).innerHTML);
+export const writeContents = (text, quote) => (quote ? makeQuoteBlock(quote).outerHTML : '') + toHtml(text);
 
-const parse = (html) => new DOMParser().parseFromString(html, 'text/html').body;
+const makeQuoteBlock = ({ chatCode, userId, text }) => (
+  make('div', { data: { quoteId: chatCode, quoteUser: userId } }, make('div', {}, text), make('div')));
 
 // What somebody has written, and what he answers, if anything.
 export function readContents(contents = '') {
-  const block = contents.startsWith(BEGIN) && parse(contents).firstElementChild;
-  if (!block) return { text: contents }; // also when somebody has written no more than the beginning of one
-  const { parentElement: body, dataset: { quoteId: chatCode, quoteUser: userId } } = block;
+  if (!MARKUP.test(contents)) return { text: contents };
+  const body = parse(contents);
+  const block = body.querySelector('[data-quote-id]');
+  if (!block) return { text: getText(body) };
+  const { quoteId: chatCode, quoteUser: userId } = block.dataset;
   block.remove();
-  return { text: body.textContent, quote: { chatCode, userId, text: block.textContent } };
+  return { text: getText(body), quote: { chatCode, userId, text: getText(block) } };
 }
 
 // The same as it looks.

@@ -3,6 +3,7 @@
 
 import { findPerson, mark } from './people.js';
 import { ask, explain } from './program.js';
+import { readContents } from './quotes.js';
 import { getOpenRoom, goToChat } from './room.js';
 import { formatNews } from './texts.js';
 import { make, makeButton } from './views.js';
@@ -47,7 +48,7 @@ function makeHit({ id, text, user, sendDate }, names, keyword) {
   return make('button', { className: 'line room hit', data: { chatCode: id } },
     make('span', { className: 'name' }, names.get(user) || user),
     make('span', { className: 'date' }, formatNews(sendDate)),
-    make('span', { className: 'role' }, ...mark(text, keyword)));
+    make('span', { className: 'role' }, ...mark(readContents(text).text, keyword)));
 }
 
 input.addEventListener('input', () => {

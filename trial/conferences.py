@@ -32,7 +32,7 @@ def join(organisation):
 
     def find_conference(body):
         room = rooms.by_code.get(body["channelCode"])
-        if not room or room.kind != "CONFERENCE" or room.additional.get("expireDate", now_ms()) < now_ms():
+        if not room or room.kind != "CONFERENCE" or room.additional.get("expireDate", float("inf")) < now_ms():
             raise RestError(200, NO_SUCH_ROOM, "그런 회의가 없습니다.")
         return room
 

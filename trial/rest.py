@@ -13,7 +13,7 @@ and by the fault "rest", an object that gives the beginnings of paths their faul
     503              any status: the request fails with it
     "409 qr_off"     the same with an error, as remote control words it
     "error 5"        a status of 200 with this error code
-    "slow"           a file comes at little more than 1 MB in a second
+    "stuck"          a file stops in the middle, until the client gives up
     "lost answer"    the server does what it is asked, but a gateway answers in its place: status 504, with a page
     "silence"        no answer for a minute, and then none either
     "page 200"       any status: not the server answers, but something in between, with a page for people
@@ -103,7 +103,7 @@ class RestServer:
             answer = self._answer(request)
             if isinstance(answer, Answer) and not self._find_error_code(fault):
                 answer.is_cut_short = fault == "cut short"
-                answer.pause = 0.05 if fault == "slow" else 0
+                answer.is_stuck = fault == "stuck"
                 return answer
             answer = {} if isinstance(answer, Answer) else answer
             can_show = request.headers.get("X-QZ-Caps") == "burn1"

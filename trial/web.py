@@ -64,6 +64,7 @@ class Answer:
     kind: str = "application/json"
     headers: dict = field(default_factory=dict)
     is_cut_short: bool = False  # the connection breaks in the middle of the body
+    is_stuck: bool = False  # nothing follows the middle of the body, until the client gives up
     pause: float = 0  # seconds before each piece of 64 KiB
 
 
@@ -141,8 +142,10 @@ class _Connection(BaseHTTPRequestHandler):
         for name, value in answer.headers.items():
             self.send_header(name, value)
         self.end_headers()
-        if answer.is_cut_short:
+        if answer.is_cut_short or answer.is_stuck:
             self._write(answer.body, len(answer.body) // 2, answer.pause)
+            if answer.is_stuck:
+                self.rfile.read(1)
             self.close_connection = True
         elif self.command != "HEAD":
             self._write(answer.body, len(answer.body), answer.pause)

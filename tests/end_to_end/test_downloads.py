@@ -3,10 +3,10 @@ import json
 import random
 import resource
 import subprocess
-import time
 from pathlib import Path
 
 import processes
+import widgets
 from fixture import EndToEndTest
 
 FILES = "/api/media/file/download/"
@@ -32,15 +32,18 @@ class Downloads(EndToEndTest):
         self.received = self.installation.home / "Documents/MorvaneTalk 받은 파일"
 
     def open_page(self, messenger=None):
-        page = self.sign_in_and_catch_up(messenger or self.start_messenger())
-        page.run(SCRIPT)
-        return page
+        self.page = self.sign_in_and_catch_up(messenger or self.start_messenger())
+        self.page.run(SCRIPT)
+        return self.page
 
     def offer(self, name, content):
-        """Sends the file into a room. Returns what a page says of it when it asks for it."""
+        """Sends the file into a room, where the page finds it. Returns what that says of it when it asks for it."""
         room = self.organisation.rooms.by_code["r1"]
         file = self.organisation.files.add(name, content)
         chat = self.organisation.rooms.send(room, "u2", "", chatType=8, additional=file)
+        processes.wait_until(
+            lambda: self.page.answer("getChatList", channelCode=room.code)["chats"][0]["chatCode"] == chat["chatCode"],
+            f"{name} is in the room")
         return {"url": file["fileUrl"], "fileId": file["fileId"], "fileName": name, "channelCode": room.code,
                 "chatCode": chat["chatCode"]}
 
@@ -54,15 +57,15 @@ class Downloads(EndToEndTest):
         return page.run(f"download({json.dumps(file)})")
 
     def begin_download(self, page, file, percent):
-        """Slowly, until so much of it is there."""
-        self.set_fault("slow")
+        """Until so much of it is there. Half of what was missing comes, and no more."""
+        self.set_fault("stuck")
         page.run(f"window.answer = download({json.dumps(file)}); 0")
         page.wait_for(f"progress['{file['fileId']}'] >= {percent}")
 
     def tell(self, page, action, file):
         page.run(f"WindowsBridge.postMessage('{json.dumps({'action': action, 'fileCode': file['fileId']})}')")
 
-    def test_a_file_arrives_whole_though_the_line_breaks_and_the_server_closes_the_connection_in_a_pause(self):
+    def test_a_file_arrives_whole_though_the_line_breaks_and_the_user_makes_a_pause(self):
         page, content = self.open_page(), random.randbytes(8 << 20)
         file = self.offer("보고서.pdf", content)
         self.set_fault("cut short")
@@ -70,11 +73,9 @@ class Downloads(EndToEndTest):
             self.assertEqual(self.download(page, file)["errorMessage"], "응답 수신 실패")
         self.assertFalse(list(self.received.glob("*")))
 
-        self.organisation.web.set_patience(1)
         self.begin_download(page, file, 80)
         self.tell(page, "pauseDownload", file)
         self.organisation.people.expire_access_tokens()
-        time.sleep(1.5)
         self.set_fault(None)
         self.tell(page, "resumeDownload", file)
         self.assertEqual(page.run("answer"), str(self.received / "보고서.pdf"))
@@ -117,6 +118,7 @@ class Downloads(EndToEndTest):
         self.begin_download(page, file, 30)
         page.ask("logout")
         self.assertNotEqual(page.run("answer")["errorCode"], 0)
+        self.set_fault(None)
         page.answer("login", userId="hana", password="trial")
         self.assertEqual(self.download(page, file), str(self.received / "image.png"))
         self.assertEqual((self.received / "image.png").read_bytes(), content)
@@ -168,18 +170,19 @@ class Downloads(EndToEndTest):
         self.assertTrue(page.answer("openFileLocation", path=path)["success"])
         self.assertEqual(processes.read_line(shown), Path(path).as_uri())
 
-        def save_as(*keys):
+        def begin_to_save():
             page.run(f"window.answer = download({json.dumps(file)}, 'saveAs'); 0")
-            dialog = desktop.wait_for_window("다른 이름으로 저장")
-            desktop.run("xdotool", "windowactivate", "--sync", dialog, "key", "--delay", "300", *keys)
+            return desktop.wait_for_window("다른 이름으로 저장")
 
         target = self.received.parent / "a_b.txt"
-        for keys in (["Return"], ["Return", "Return"]):  # there it is asked whether to replace the file
-            save_as(*keys)
+        for is_there in (False, True):
+            desktop.run("xdotool", "windowactivate", "--sync", begin_to_save(), "key", "Return")
+            if is_there:
+                widgets.press(desktop, "바꾸기")
             self.assertEqual(page.run("answer"), str(target))
             self.assertEqual(target.read_bytes(), b"1234")
             target.write_bytes(b"older")
-        save_as()
+        begin_to_save()
         page.ask("logout")
         self.assertEqual(page.run("answer")["errorMessage"], "session changed")
-        self.assertFalse(desktop.visible_window("다른 이름으로 저장"))
+        processes.wait_until(lambda: not desktop.visible_window("다른 이름으로 저장"), "the dialog has gone")

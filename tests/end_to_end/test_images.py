@@ -62,7 +62,7 @@ class Photos(EndToEndTest):
                          "picture.onload = () => settle(picture.naturalWidth); })")
         self.assertEqual(shown, 24)
 
-        self.set_fault(FILES, "slow")
+        self.set_fault(FILES, "stuck")
         page.run(f"fetchOriginal('{additional['fileUrl']}', 'a.png'); 0")
         self.wait_for_request("GET", additional["fileUrl"])
         sign_in_again()

@@ -117,6 +117,7 @@ def _choose_certificate(authority, connection, host, _):
 
 class _Server(ThreadingHTTPServer):
     daemon_threads = True
+    request_queue_size = 100  # clients come many at once, and whoever finds no room waits for seconds
     patience = None
 
     def handle_error(self, request, client_address):

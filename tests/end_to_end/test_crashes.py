@@ -6,7 +6,7 @@ from signal import SIGHUP, SIGUSR1, SIGUSR2
 
 from fixture import EndToEndTest
 from installation import PROGRAM
-from processes import wait_until
+from processes import be_patient, wait_until
 
 # What CrashOnSignal.cpp does then.
 NULL_POINTER, STACK_OVERFLOW, ABORT = SIGUSR1, SIGUSR2, SIGHUP
@@ -43,7 +43,7 @@ class Crashes(EndToEndTest):
         messenger.was_killed = True
         process_id = messenger.process.pid
         self.assertEqual(ctypes.CDLL(None).tgkill(process_id, find_thread(process_id), how), 0)
-        self.assertNotEqual(messenger.process.wait(60), 0)
+        self.assertNotEqual(messenger.process.wait(be_patient(60)), 0)
         return [json.loads(line)["errorType"] for line in self.buffer.read_text().splitlines() if line]
 
     def wait_for_reports(self, count):

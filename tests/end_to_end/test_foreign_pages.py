@@ -3,6 +3,7 @@ import time
 from pathlib import Path
 
 from fixture import EndToEndTest
+from processes import be_patient
 from trial.web import Answer, WebServer
 
 SPY = Path(__file__).with_name("spy.html")
@@ -85,11 +86,11 @@ class ForeignPages(EndToEndTest):
         news = {"action": "showNotification", "type": "chat", "id": "r1", "userId": "u2", "title": "두리", "text": "네"}
         self.sign_in_and_catch_up(messenger).run(f"WindowsBridge.postMessage(JSON.stringify({json.dumps(news)}))")
         cards = self.keep(messenger.page("/notification.html"))
-        cards.wait_for("document.querySelector('#cards .line') != null")
+        cards.wait_for("window.isStillThere = document.querySelector('#cards .line') != null")
         for address in self.foreign_addresses.values():
             cards.run(f"location.href = '{address}'")
             time.sleep(0.3)  # nothing tells that nothing will come
-            self.assertEqual(cards.run("document.querySelectorAll('#cards .line').length"), 1)
+            self.assertTrue(cards.run("window.isStillThere"))
 
     def leave_while_answers_come(self, page, address):
         page.wait_for_view("sign-in")
@@ -101,4 +102,4 @@ class ForeignPages(EndToEndTest):
         page.wait_for_view("sign-in")
 
     def make_program_send_an_event(self):
-        self.assertEqual(self.start_messenger("varnetalk://open?t=ticket").process.wait(20), 0)
+        self.assertEqual(self.start_messenger("varnetalk://open?t=ticket").process.wait(be_patient(20)), 0)

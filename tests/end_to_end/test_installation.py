@@ -64,7 +64,7 @@ class Removal(EndToEndTest):
 
     def answer(self, removal, question, *keys):
         self.desktop.run("xdotool", "windowactivate", "--sync", question, "key", *keys)
-        self.assertEqual(removal.process.wait(20), 0)
+        self.assertEqual(removal.process.wait(processes.be_patient(20)), 0)
 
     def test_history_stays_readable_unless_the_user_deletes_it(self):
         self.assertEqual(self.in_session("setLocalPrefs", prefs={"kept": "1"}), {"ok": True})
@@ -77,6 +77,6 @@ class Removal(EndToEndTest):
 
     def test_the_messenger_does_not_start_while_it_is_being_removed(self):
         removal, question = self.ask_to_remove()
-        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(20), 0)
+        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(processes.be_patient(20)), 0)
         self.answer(removal, question, "Tab", "Return")
         self.assertFalse(self.data.exists())

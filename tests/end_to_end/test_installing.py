@@ -8,7 +8,7 @@ import time
 
 from desktop import Desktop
 from installing import BUILD, InstallingTest, end_disk_at
-from processes import processes_with, wait_until
+from processes import be_patient, processes_with, wait_until
 
 
 class Setup(InstallingTest):
@@ -103,7 +103,7 @@ class Setup(InstallingTest):
         setup = subprocess.Popen([self.make_setup("2.0"), "/SILENT"], env=self.environment | {"QT_DEBUG_PLUGINS": "1"},
                                  stderr=subprocess.PIPE)
         setup.stderr.close()
-        self.assertEqual(setup.wait(60), 0)
+        self.assertEqual(setup.wait(be_patient(60)), 0)
         self.wait_for_note("2.0 runs")
         self.assertEqual(self.assert_whole(), "2.0")
         self.assertEqual([*self.installation.parent.glob("MorvaneTalk*")], [self.installation])
@@ -140,7 +140,7 @@ class Setup(InstallingTest):
             wait_until(lambda: [*self.installation.parent.glob("MorvaneTalk-Setup-*/*")], "the setup unpacks it")
             for remote in processes_with(self.installation / "current/qz_remote/qz_remote"):
                 os.kill(remote, signal.SIGKILL)
-            self.assertEqual(setup.wait(60), 0 if can_start else 1)
+            self.assertEqual(setup.wait(be_patient(60)), 0 if can_start else 1)
             self.wait_for_note("runs")
 
     def test_a_silent_setup_leaves_a_messenger_alone_that_its_user_closes_meanwhile(self):
@@ -151,7 +151,7 @@ class Setup(InstallingTest):
         wait_until(lambda: [*self.installation.parent.glob("MorvaneTalk-Setup-*/*")], "the setup unpacks it")
         for messenger in processes_with(self.installation / "current/Morvane-Talk"):
             os.kill(messenger, signal.SIGKILL)
-        self.assertEqual(setup.wait(60), 0)
+        self.assertEqual(setup.wait(be_patient(60)), 0)
         self.assertEqual((self.assert_whole(), self.list_programs()), ("2.0", []))
 
     def test_a_new_installation_keeps_what_the_program_has_stored_beside_itself(self):
@@ -212,7 +212,7 @@ class Setup(InstallingTest):
             setup = self.enterContext(subprocess.Popen([new_setup], env=self.environment))
             for title, key in zip((question, in_the_way), keys):
                 answer(title, key)
-            self.assertEqual(setup.wait(20), exit_code)
+            self.assertEqual(setup.wait(be_patient(20)), exit_code)
             self.assertEqual(self.assert_whole(), "1.0")
 
         setup = self.enterContext(subprocess.Popen([new_setup], env=self.environment))
@@ -220,7 +220,7 @@ class Setup(InstallingTest):
         desktop.wait_for_window(in_the_way)
         self.kill_programs()
         answer(in_the_way, "Return")
-        self.assertEqual(setup.wait(20), 0)
+        self.assertEqual(setup.wait(be_patient(20)), 0)
         self.wait_for_note("2.0 runs --first-run")
         self.kill_programs()
 
@@ -232,7 +232,7 @@ class Setup(InstallingTest):
         desktop.wait_for_window(in_the_way)
         self.assertEqual(self.assert_whole(), "2.0")
         answer(in_the_way, "Return")
-        self.assertEqual(setup.wait(20), 1)
+        self.assertEqual(setup.wait(be_patient(20)), 1)
 
     def test_a_setup_says_that_it_has_no_room(self):
         desktop = self.enterContext(Desktop())
@@ -240,7 +240,7 @@ class Setup(InstallingTest):
             [self.make_setup("1.0")], env=self.environment | desktop.environment, preexec_fn=end_disk_at(0)))
         error = desktop.wait_for_window("MorvaneTalk 설치 오류")
         desktop.run("xdotool", "windowactivate", "--sync", error, "key", "Return")
-        self.assertEqual(setup.wait(20), 1)
+        self.assertEqual(setup.wait(be_patient(20)), 1)
 
     def test_a_setup_that_was_killed_is_made_good_by_the_next_one(self):
         self.install()

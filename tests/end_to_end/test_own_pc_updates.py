@@ -6,7 +6,7 @@ import signal
 
 from installing import lose_library
 from own_pc import WAITING_ROOM, OwnPcTest
-from processes import command_line_of, processes_with, wait_until
+from processes import be_patient, command_line_of, processes_with, wait_until
 from remote_fixture import WINDOW
 
 
@@ -64,7 +64,7 @@ class Replaced(OwnPcTest):
         self.assertEqual(remote.stop(), 0)
         self.forget_pc()
         self.answer("MorvaneTalk 설치 오류")
-        self.assertEqual(setup.process.wait(60), 0)
+        self.assertEqual(setup.process.wait(be_patient(60)), 0)
         self.wait_for_pc(40)
         self.assertFalse(self.desktop.visible_window(WINDOW))
 

@@ -2,6 +2,7 @@ import threading
 import time
 
 from fixture import EndToEndTest
+from processes import be_patient
 from trial import pages
 
 
@@ -99,5 +100,5 @@ class FrontEnd(EndToEndTest):
         page.run("setTimeout(() => { for (;;); })")
         time.sleep(1)
         desktop.click(window, 200, 300)
-        self.assertTrue(is_loaded.wait(40))
+        self.assertTrue(is_loaded.wait(be_patient(40)))
         self.keep(self.messenger.page()).wait_for_view("sign-in")

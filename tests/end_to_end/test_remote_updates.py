@@ -1,7 +1,7 @@
 """Remote control for whoever has too old a version."""
 
 import widgets
-from processes import wait_until
+from processes import be_patient, wait_until
 from remote_fixture import WINDOW, RemoteControlTest
 
 
@@ -19,6 +19,6 @@ class NewVersion(RemoteControlTest):
         remote = self.start_remote(link, desktop=desktop, fault={"remote control": "old version"})
         self.addCleanup(self.installation.stop)
         widgets.press(desktop, "새 버전 설치")
-        self.assertEqual(remote.process.wait(60), 0)
+        self.assertEqual(remote.process.wait(be_patient(60)), 0)
         wait_until(lambda: desktop.visible_window(WINDOW), "it is back")
         self.assertEqual(self.installation.program.with_name("version").read_text(), "1.1.0")

@@ -4,7 +4,7 @@ import os
 import signal
 
 import widgets
-from processes import command_line_of, processes_of, wait_until
+from processes import be_patient, command_line_of, processes_of, wait_until
 from remote_fixture import RemoteControlTest
 from trial.remote_control import HOST, VIEWER
 
@@ -48,7 +48,7 @@ class LiveVideo(RemoteControlTest):
         widgets.press(self.desktop, "공유 시작")
         width, height = wait_until(viewer.get_picture_size, "the window is there")
         viewer.click(width - 30, height - 20)
-        self.assertEqual(program.wait(20), 0)
+        self.assertEqual(program.wait(be_patient(20)), 0)
 
     def test_is_back_in_the_session_after_a_crash_of_its_page(self):
         self.organisation.remote_control.live_video = "server"

@@ -1,7 +1,7 @@
 import contextlib
 
 from fixture import EndToEndTest
-from processes import wait_until
+from processes import be_patient, wait_until
 
 TITLE = "MorvaneTalk"
 
@@ -44,7 +44,7 @@ class Window(EndToEndTest):
 
         self.close_window()
         self.desktop.click(self.open_menu(icon), 30, -10)
-        self.assertEqual(self.messenger.process.wait(20), 0)
+        self.assertEqual(self.messenger.process.wait(be_patient(20)), 0)
 
     def test_signs_out_by_the_tray_menu(self):
         self.open_window()

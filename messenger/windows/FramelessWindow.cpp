@@ -1,5 +1,6 @@
 #include "messenger/windows/FramelessWindow.h"
 
+#include <QApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QVBoxLayout>
@@ -75,6 +76,13 @@ bool FramelessWindow::event(QEvent* event) {
         FollowMonitor();
     }
     return QWidget::event(event);
+}
+
+void FramelessWindow::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    // When a window comes back within 0.4 s, Qt believes that it has kept the keyboard, and doesn't tell the
+    // page, which has lost it: chats would stay unread.
+    if (QGuiApplication::focusWindow() == windowHandle()) QApplication::setActiveWindow(this);
 }
 
 void FramelessWindow::SetFixedBounds(const QRect& bounds) {

@@ -55,6 +55,7 @@ protected:
 
     bool event(QEvent* event) override;
     bool eventFilter(QObject* window, QEvent* event) override;
+    void showEvent(QShowEvent* event) override;
     void changeEvent(QEvent* event) override;
     void moveEvent(QMoveEvent*) override { RememberGeometry(); }
     void resizeEvent(QResizeEvent*) override { RememberGeometry(); }

@@ -11,7 +11,7 @@ import tempfile
 from pathlib import Path
 
 import processes
-from page import Page, find_page
+from page import HOST, Page, find_page
 from trial.releases import sign
 
 SOURCE = Path(__file__).resolve().parents[2]
@@ -127,7 +127,7 @@ class RunningProgram:
 
     def __init__(self, command, environment, how):
         self._debugging_port = _free_port()
-        debugging = {"QTWEBENGINE_REMOTE_DEBUGGING": f"127.0.0.1:{self._debugging_port}"}
+        debugging = {"QTWEBENGINE_REMOTE_DEBUGGING": f"{HOST}:{self._debugging_port}"}
         self.process = processes.start(command, env=environment | debugging, **how)
         self.was_killed = False
 
@@ -165,5 +165,5 @@ def _free_port():
     while True:
         port = random.randrange(20_000, 32_768)
         with contextlib.suppress(OSError), socket.socket() as probe:
-            probe.bind(("127.0.0.1", port))
+            probe.bind((HOST, port))
             return port

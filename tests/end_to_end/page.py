@@ -2,6 +2,7 @@
 
 import base64
 import contextlib
+import ipaddress
 import json
 import os
 import socket
@@ -9,6 +10,10 @@ import struct
 import urllib.request
 
 import processes
+
+# Where programs listen for it. Each test process has an address of its own: a program of another test that took the same
+# port a moment earlier would be driven in place of this one's.
+HOST = str(ipaddress.ip_address("127.0.0.0") + os.getpid())
 
 
 class ScriptError(Exception):
@@ -20,11 +25,11 @@ class Page:
 
     def __init__(self, port, address_part="", patience=30):
         target = processes.wait_until(lambda: find_page(port, address_part), f"a page at …{address_part}", patience)
-        self._socket = socket.create_connection(("127.0.0.1", port), timeout=processes.be_patient(patience))
+        self._socket = socket.create_connection((HOST, port), timeout=processes.be_patient(patience))
         self._stream = self._socket.makefile("rb")
         self._commands = 0
         path = "/" + target["webSocketDebuggerUrl"].split("/", 3)[3]
-        self._socket.sendall(f"GET {path} HTTP/1.1\r\nHost: 127.0.0.1:{port}\r\nUpgrade: websocket\r\n"
+        self._socket.sendall(f"GET {path} HTTP/1.1\r\nHost: {HOST}:{port}\r\nUpgrade: websocket\r\n"
                              "Connection: Upgrade\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n"
                              "Sec-WebSocket-Version: 13\r\n\r\n".encode())
         while self._stream.readline().strip():
@@ -171,7 +176,7 @@ class Page:
 def find_page(port, address_part):
     """What the engine says of it, None while there is none."""
     try:
-        with urllib.request.urlopen(f"http://127.0.0.1:{port}/json", timeout=5) as answer:
+        with urllib.request.urlopen(f"http://{HOST}:{port}/json", timeout=5) as answer:
             targets = json.load(answer)
     except OSError:
         return None  # the program is still starting

@@ -3,6 +3,7 @@
 #include <QGuiApplication>
 #include <QWindow>
 
+#include "platform/DesktopPortal.h"
 #include "platform/XServer.h"
 
 namespace {
@@ -32,13 +33,31 @@ void SetForegroundWindow(QWindow& shown) {
 }
 
 KeyboardLoan::KeyboardLoan(QWindow& window)
-    : borrower_(static_cast<uint32_t>(window.winId())),
+    : borrower_(window),
       owner_(GetXServer() ? FindKeyboardOwner(GetXServer()) : xcb_window_t{XCB_WINDOW_NONE}) {
-    window.requestActivate();
+    const XServer server = GetXServer();
+    if (!server || !UsesPortal()) {
+        window.requestActivate();
+        return;
+    }
+    // On Wayland GNOME passes keys on to the window that it sees getting the keyboard, and to none when it
+    // doesn't know that one yet. It knows all that were shown before a question, once it answers that.
+    answer_ = MakeHiddenXWindow(server);
+    qGuiApp->installNativeEventFilter(this);
+    AskWindowManager(server, answer_, "_NET_REQUEST_FRAME_EXTENTS", {});
 }
 
 KeyboardLoan::~KeyboardLoan() {
     const XServer server = GetXServer();
-    if (!server || FindKeyboardOwner(server) != borrower_) return;
+    if (!server) return;
+    if (answer_) xcb_destroy_window(server.connection, answer_);
+    if (FindKeyboardOwner(server) != borrower_.winId()) return;
     xcb_set_input_focus(server.connection, XCB_INPUT_FOCUS_PARENT, owner_, XCB_CURRENT_TIME);
+}
+
+bool KeyboardLoan::nativeEventFilter(const QByteArray& type, void* message, qintptr*) {
+    if (type != "xcb_generic_event_t") return false;
+    const auto& event = *static_cast<const xcb_property_notify_event_t*>(message);
+    if (event.response_type == XCB_PROPERTY_NOTIFY && event.window == answer_) borrower_.requestActivate();
+    return false;
 }

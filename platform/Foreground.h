@@ -3,6 +3,7 @@
 // program again. UI thread.
 #pragma once
 
+#include <QAbstractNativeEventFilter>
 #include <cstdint>
 
 class QWindow;
@@ -11,15 +12,20 @@ class QWindow;
 void SetForegroundWindow(QWindow& window);
 
 // The keyboard in a window that the desktop doesn't manage. The desktop goes on believing that the window
-// before has it, and wouldn't give it back. So this does, unless somebody else has taken it meanwhile.
-class KeyboardLoan {
+// before has it, and wouldn't give it back. So this does, unless somebody else has taken it meanwhile. The
+// window outlives it.
+class KeyboardLoan : public QAbstractNativeEventFilter {
 public:
     explicit KeyboardLoan(QWindow& window);
-    ~KeyboardLoan();
+    ~KeyboardLoan() override;
     KeyboardLoan(const KeyboardLoan&) = delete;
     KeyboardLoan& operator=(const KeyboardLoan&) = delete;
 
+    // What the X server says, as Qt passes it on.
+    bool nativeEventFilter(const QByteArray& type, void* message, qintptr* result) override;
+
 private:
-    const uint32_t borrower_;
+    QWindow& borrower_;
     const uint32_t owner_;
+    uint32_t answer_ = 0;  // the window at which GNOME answers, where we have to ask it
 };

@@ -9,6 +9,15 @@ from test_capture import READ_PIXELS
 
 CANCELLED = {"requestId": 7, "errorCode": 0, "canceled": True, "cancelReason": "user"}
 
+# GNOME stands still for a second after each picture. So it hears late of the windows that are shown next.
+BE_BUSY_AFTER_PICTURES = """{
+    const service = Main.shellDBusService._screenshotService, take = service.ScreenshotAsync;
+    service.ScreenshotAsync = async (...call) => {
+        await take.apply(service, call);
+        imports.gi.GLib.usleep(1000000);
+    };
+    null }"""
+
 
 class CaptureInGnome(EndToEndTest):
     """A page has the user pick a part of the screen, which programs on Wayland don't see."""
@@ -28,9 +37,10 @@ class CaptureInGnome(EndToEndTest):
             WindowsBridge.postMessage('{"action":"captureArea","requestId":7}');""")
 
     def wait_until_dimmed(self):
-        """Both monitors are, and one has the keyboard."""
+        """The places are, and the messenger has the keyboard there. A picture that is taken makes them white for a moment."""
         wait_until(lambda: self.desktop.evaluate("global.display.focus_window?.title") == "Morvane-Talk" and
-                   self.desktop.colours_at(*self.places) != self.colours, "they are")
+                   all(sum(now) < sum(before) for now, before in zip(self.desktop.colours_at(*self.places), self.colours)),
+                   "they are")
 
     def read_colour(self, file, x, y):
         picture = json.dumps(base64.b64encode(file.read_bytes()).decode())
@@ -41,6 +51,7 @@ class CaptureInGnome(EndToEndTest):
         editor = self.desktop.wait_for_window(".*Text Editor")
         self.desktop.move_window(editor, 1700, 200)
         self.places = (1650, 400), (1750, 400)  # beside it, and in it
+        wait_until(lambda: len(set(self.desktop.colours_at(*self.places))) == 2, "it is seen there")
         self.colours = self.desktop.colours_at(*self.places)
 
         self.begin()
@@ -57,6 +68,7 @@ class CaptureInGnome(EndToEndTest):
         (file,) = self.installation.home.glob(".config/MorvaneTalk/temp/capture/*")
         self.assertEqual([self.read_colour(file, x - 1600, y - 300) for x, y in self.places], self.colours)
 
+        self.desktop.evaluate(BE_BUSY_AFTER_PICTURES)
         self.begin()
         self.wait_until_dimmed()
         self.desktop.press("Escape")

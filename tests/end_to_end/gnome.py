@@ -108,9 +108,9 @@ class Gnome:
         return json.loads(value) if value else None
 
     def visible_window(self, title):
-        """The id of the window with exactly this title, None while there is none or it is minimised."""
+        """The id of the window with exactly this title, None while there is none, it has no place yet, or it is minimised."""
         return self.evaluate(f"{WINDOWS}.find((window) => window.title?.match({json.dumps(f'^({title})$')}) && "
-                             "window.showing_on_its_workspace() && window.get_frame_rect().width)?.get_id()")
+                             "window.get_compositor_private().visible && window.get_frame_rect().width)?.get_id()")
 
     def wait_for_window(self, title):
         return processes.wait_until(lambda: self.visible_window(title), f"a window titled {title}")

@@ -39,8 +39,8 @@ class LiveViewer:
         self._program.kill()
 
     def get_picture_size(self):
-        """None before there is one."""
-        width, height = self.page.run("(({ width, height }) => [width, height])(document.querySelector('canvas'))")
+        """None before there is one, or the page that shows it."""
+        width, height = self.page.run("(({ width, height }) => [width, height])(document.querySelector('canvas') ?? {})")
         return (width, height) if width else None
 
     def colours_at(self, *points):

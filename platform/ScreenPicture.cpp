@@ -33,7 +33,8 @@ QImage ReadAndRemove(const QString& file) {
     return picture.convertToFormat(QImage::Format_RGB32);
 }
 
-// In a program that ends: nobody would remove the picture any more.
+// In a program that ends: nobody would remove the picture any more. GNOME's question can't be taken back: its
+// portal hears of that only once the user has answered.
 void AwaitPicture(DesktopPortal* portal) {
     constexpr std::chrono::seconds kPatience(5);
     QEventLoop loop;

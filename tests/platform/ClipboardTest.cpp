@@ -213,6 +213,10 @@ TEST_F(PastedTextTest, LeavesTheUserWhatHeHasCopied) {
     CopyElsewhere("UTF8_STRING", "another");
     clipboard_->GiveBack(Clipboard::Next::Key);
     EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "another");
+
+    Paste("안");
+    clipboard_->HandOver();
+    EXPECT_EQ(PasteElsewhere("UTF8_STRING"), "another");
 }
 
 TEST_F(PastedTextTest, StaysThereUntilASlowProgramHasReadIt) {

@@ -50,12 +50,17 @@ void DesktopPortal::Ask(const char* interface, const char* method, QVariantList 
 void DesktopPortal::Cancel() {
     const std::optional<QDBusPendingCall> call = StopListening();
     if (!call) return;
-    // The portal takes calls in any order: it has to know the question before it can close it.
-    auto* watcher = new QDBusPendingCallWatcher(*call, qApp);
-    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, request = request_] {
-        watcher->deleteLater();
+    const auto close = [request = request_] {
         QDBusConnection::sessionBus().send(
             QDBusMessage::createMethodCall(kPortalService, request, kRequest, "Close"));
+    };
+    // At once where it can be: GNOME leaves a question on the screen whose session is closed before it.
+    if (call->isFinished()) return close();
+    // The portal takes calls in any order: it has to know the question before it can close it.
+    auto* watcher = new QDBusPendingCallWatcher(*call, qApp);
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, close] {
+        watcher->deleteLater();
+        close();
     });
 }
 

@@ -166,6 +166,8 @@ class Gnome:
     def answer_sharing(self, answer, control=True):
         """Waits for the question whether a program may see all monitors, and control them, too."""
         question = self.wait_for_window("Remote desktop")
+        # For a moment GNOME gives clicks to the window beneath, which then comes to the front.
+        processes.wait_until(lambda: self._window_under(question) == question, "the question takes clicks")
         if answer:
             further = self.evaluate("Main.layoutManager.monitors.length") - 1  # the first one is checked
             for monitor in range(further):
@@ -218,6 +220,16 @@ class Gnome:
             self.kill(name)
 
     # ----
+
+    def _window_under(self, window):
+        """The one that a click in the middle of this window would reach."""
+        left, top, width, height = self.place_of(window)
+        return self.evaluate(f"""{{
+            const {{Clutter}} = imports.gi;
+            let actor = global.stage.get_actor_at_pos(Clutter.PickMode.REACTIVE, {left + width // 2}, {top + height // 2});
+            while (actor && !actor.meta_window)
+                actor = actor.get_parent();
+            actor?.meta_window.get_id() }}""")
 
     def _variables(self):
         """Of GNOME and the user's own programs; ours have a home of their own."""

@@ -87,9 +87,10 @@ class Gnome:
     def __exit__(self, *_):
         self.close()
 
-    def start(self, *command):
+    def start(self, *command, **how):
         """A program that runs until the end, at the latest."""
-        program = processes.start(command, env=self._variables(), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        program = processes.start(command, env=self._variables(), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+                                  **how)
         self._running.callback(processes.stop, program)
         return program
 
@@ -244,8 +245,9 @@ class Gnome:
         self.environment[f"DBUS_{name}_BUS_ADDRESS"] = processes.read_line(bus.stdout.fileno())
 
     def _start_shell(self, monitors):
+        # Where no X server has run before, GNOME makes a folder for their sockets, and wants all users to write there.
         self.start("gnome-shell", "--headless", "--wayland", "--unsafe-mode",
-                   *(option for size in monitors for option in ("--virtual-monitor", size)))
+                   *(option for size in monitors for option in ("--virtual-monitor", size)), umask=0)
         processes.wait_until(lambda: self._call(
             "org.gnome.Shell", "Eval", "Main.layoutManager._startingUp === false") == "(true, 'true')", "GNOME is up", 60)
         names = "DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY"

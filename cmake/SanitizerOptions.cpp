@@ -1,7 +1,26 @@
 // Compiled into every executable of the sanitized build: what the sanitizers must overlook in libraries that
 // aren't ours.
 
+#include <unistd.h>
+
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace {
+
+bool DoOthersRun() {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        if (thread.path().filename() == std::to_string(gettid())) continue;
+        std::string state;
+        std::getline(std::ifstream(thread.path() / "stat"), state);
+        if (state.find(") R ") != std::string::npos) return true;  // behind its name
+    }
+    return false;
+}
+
+}  // namespace
 
 extern "C" {
 
@@ -30,6 +49,11 @@ const char* __lsan_default_suppressions() {
            "leak:_dl_map_object_deps\n"
            "leak:add_to_global_resize\n"
            "leak:add_name_to_object\n";
+}
+
+// Qt's threads tell of their end before they give their last memory back, which then looks like a leak.
+__attribute__((destructor)) static void LetThreadsEnd() {
+    for (int i = 0; i < 1000 && DoOthersRun(); ++i) usleep(1000);
 }
 
 // A plugin that Qt unloads at the end takes the last pointers to its memory with it. It stays loaded instead.

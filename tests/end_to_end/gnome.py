@@ -5,6 +5,7 @@ import contextlib
 import json
 import os
 import re
+import shutil
 import signal
 import subprocess
 import tempfile
@@ -56,8 +57,8 @@ class Gnome:
         """The monitors stand side by side. The largest is the first one and the primary one."""
         self._running = contextlib.ExitStack()
         try:
-            folder = Path(self._running.enter_context(
-                tempfile.TemporaryDirectory(prefix="gnome", ignore_cleanup_errors=True)))  # some end only with their bus
+            folder = Path(tempfile.mkdtemp(prefix="gnome"))
+            self._running.callback(shutil.rmtree, folder, ignore_errors=True)  # some programs end only with their bus
             self.home, runtime = folder / "home", folder / "run"
             for private in (self.home, runtime):
                 private.mkdir(mode=0o700)
@@ -174,7 +175,7 @@ class Gnome:
             for monitor in range(further):
                 self.click(question, 260, 192 + 55 * monitor)
             if control:
-                self.click(question, -70, 223 + 55 * further)
+                self._switch_on(question, -70, 223 + 55 * further)
         self.click(question, -48 if answer else 50, 22)
         processes.wait_until(lambda: self.visible_window("Remote desktop") != question, "the question has gone")
 
@@ -231,6 +232,15 @@ class Gnome:
             while (actor && !actor.meta_window)
                 actor = actor.get_parent();
             actor?.meta_window.get_id() }}""")
+
+    def _switch_on(self, window, x, y):
+        """It counts only once it is blue."""
+        self.click(window, x, y)
+        left, top, width, _ = self.place_of(window)
+        def is_on():
+            red, _, blue = self._colour_at(left + width + x - 15, top + y)
+            return blue > red + 100
+        processes.wait_until(is_on, "the switch is on")
 
     def _variables(self):
         """Of GNOME and the user's own programs; ours have a home of their own."""

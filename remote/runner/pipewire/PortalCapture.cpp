@@ -74,6 +74,11 @@ PortalCapture::PortalCapture(int connection, uint32_t stream)
 }
 
 PortalCapture::~PortalCapture() {
+    if (stream_) {
+        // Without the loop's thread, PipeWire would tell of pictures in another one.
+        const Lock lock(loop_.get());
+        pw_stream_disconnect(stream_.get());
+    }
     if (loop_) pw_thread_loop_stop(loop_.get());
     stream_.reset();  // its last events come meanwhile
 }

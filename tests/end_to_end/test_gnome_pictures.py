@@ -16,6 +16,15 @@ PUT_UP_SIGNS = """
         global.stage.add_child(sign);
         return sign;
     }); null"""
+KEEP_PAINTING = """
+    let red = 0;
+    const {GLib, Clutter} = imports.gi;
+    global.painting = GLib.timeout_add(GLib.PRIORITY_DEFAULT, 5, () => {
+        red = (red + 16) % 256;
+        global.signs.forEach((sign) => sign.background_color = new Clutter.Color({red, alpha: 255}));
+        return GLib.SOURCE_CONTINUE;
+    }); null"""
+STOP_PAINTING = "imports.gi.GLib.source_remove(global.painting)"
 PAINT_SIGNS = "global.signs.forEach((sign, i) => sign.background_color = imports.gi.Clutter.Color.from_string(%s[i])[1]); null"
 
 
@@ -56,6 +65,16 @@ class GnomePictures(ShownPcTest):
         viewer.choose_display(1)
         wait_until(lambda: viewer.get_picture_size() == (800, 600), "he sees the other one")
         self.wait_for_sign(viewer, GREEN)
+
+    def test_goes_to_and_fro_between_monitors_on_which_something_moves(self):
+        self.share()
+        viewer = self.join()
+        self.let_in(viewer)
+        self.gnome.evaluate(KEEP_PAINTING)
+        self.addCleanup(self.gnome.evaluate, STOP_PAINTING)
+        for size in [(800, 600), (1280, 800)] * 10:
+            viewer.choose_display(int(size == (800, 600)))
+            wait_until(lambda: viewer.get_picture_size() == size, "he sees the other one")
 
     def test_shows_live_video(self):
         for way in "server", "peer":

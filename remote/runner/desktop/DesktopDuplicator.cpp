@@ -102,11 +102,10 @@ std::string DesktopDuplicator::SelectDisplay(const std::string& displayName) {
     }
     target.place = {place.topLeft(), QSize(place.width() & ~1, place.height() & ~1)};
 
-    std::unique_ptr<Capture> capture = monitors
-                                           ? CaptureScreen(std::move(connection), std::move(monitors), target)
-                                           : CaptureSharedMonitor(target);
-    if (!capture) return "화면 복제 시작 실패";
-    capture_ = std::move(capture);
+    Close();  // a GNOME that ends one picture while it begins another now and then sends nothing
+    capture_ = monitors ? CaptureScreen(std::move(connection), std::move(monitors), target)
+                        : CaptureSharedMonitor(target);
+    if (!capture_) return "화면 복제 시작 실패";
     target_ = std::move(target);
     return {};
 }

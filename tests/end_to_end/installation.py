@@ -113,13 +113,20 @@ class Installation:
             yield program
 
     def stop(self):
-        """Ends the program also when an update has made it another process, and what it has started."""
+        """Ends the program also when an update has made it another process, or does so now, and what it has started."""
         def running():
             return processes.processes_with(self.program) + processes.processes_with(self.remote_program)
 
-        for process in running():
-            os.kill(process, signal.SIGTERM)
-        processes.wait_until(lambda: not running(), "the program has ended")
+        asked = set()
+
+        def is_over():
+            for process in {*running()} - asked:
+                with contextlib.suppress(ProcessLookupError):  # it has just ended
+                    os.kill(process, signal.SIGTERM)
+                asked.add(process)
+            return not running()
+
+        processes.wait_until(is_over, "the program has ended")
 
 
 class RunningProgram:

@@ -214,12 +214,12 @@ class Gnome:
 
     def lose_portal(self, name="org.freedesktop.portal.Desktop"):
         """For good: it doesn't start any more. Or another service that has this name on the bus."""
+        self._call("org.freedesktop.DBus", "StartServiceByName", name, "0")  # else it may just be starting
         services = Path(self.environment["XDG_RUNTIME_DIR"], "dbus-1/services")
         services.mkdir(parents=True, exist_ok=True)
         (services / f"{name}.service").write_text(f"[D-BUS Service]\nName={name}\nExec=/bin/false\n")
         self._call("org.freedesktop.DBus", "ReloadConfig")
-        if self._call("org.freedesktop.DBus", "NameHasOwner", name) == "(true,)":
-            self.kill(name)
+        self.kill(name)
 
     # ----
 

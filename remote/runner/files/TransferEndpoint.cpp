@@ -112,7 +112,7 @@ void TransferEndpoint::Tick() {
 
 void TransferEndpoint::SendFiles(const QStringList& paths, const std::string& mode) {
     channel_->Post([this, paths, mode] {
-        if (OfferFiles(paths, mode) != Send::Busy) return;
+        if (chosen_.empty() && OfferFiles(paths, mode) != Send::Busy) return;
         chosen_.push_back({paths, mode});
         engine_.WithdrawCopied();
     });

@@ -35,6 +35,7 @@ public:
             if (kind == "progress" && event.GetInt("done") > 0) hasMoved = true;
             if (kind == "ask") {
                 ask = event;
+                asked.push_back(event.Find("names")->AsArray().front().AsString());
                 if (accepts) client.RespondFileAsk(event.GetInt("askId"), true);
             }
             if (kind == "askClosed") ask = {};
@@ -48,6 +49,7 @@ public:
     bool isReady = false;
     bool hasMoved = false;
     rcjson::Value ask;
+    std::vector<std::string> asked;
     std::vector<std::string> errors;
     std::vector<std::string> outcomes;
     rc::ViewerFileClient client;
@@ -282,7 +284,7 @@ TEST_F(ViewerFileClientTest, SaysWhyASendCantBegin) {
               (std::vector<std::string>{"duplicateTopLevel", "unreadable", "notReady", "notReady"}));
 }
 
-TEST_F(ViewerFileClientTest, SendsAllThatIsChosenEvenWhileNobodyTakesWhatWasCopied) {
+TEST_F(ViewerFileClientTest, SendsAllThatIsChosenInItsOrderEvenWhileNobodyTakesWhatWasCopied) {
     FakeClipboard hostClipboard;
     Participant host(line_, JoinedChannels::Host, hostClipboard);
     Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
@@ -294,6 +296,7 @@ TEST_F(ViewerFileClientTest, SendsAllThatIsChosenEvenWhileNobodyTakesWhatWasCopi
     viewer.accepts = true;
     for (const char* name : {"1", "2", "3"}) host.client.SendFiles({MakeFile(name, "x")});
     EXPECT_TRUE(WaitUntil([&] { return ListAll(DownloadsFolder()) == QStringList{"1", "2", "3"}; }));
+    EXPECT_EQ(viewer.asked, (std::vector<std::string>{"copied", "1", "2", "3"}));
 }
 
 // The news of it is gone as soon as the next one is under way.

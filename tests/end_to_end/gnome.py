@@ -54,7 +54,8 @@ class Gnome:
     does with mouse and keys works for GNOME's own questions, too. `home` is his folder."""
 
     def __init__(self, monitors=("1920x1080",)):
-        """The monitors stand side by side. The largest is the first one and the primary one."""
+        """The monitors stand side by side. The largest is the first one and the primary one. All should be equally high:
+        a question can reach beyond a lower one."""
         self._running = contextlib.ExitStack()
         try:
             folder = Path(tempfile.mkdtemp(prefix="gnome"))

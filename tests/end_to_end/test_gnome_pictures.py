@@ -32,7 +32,7 @@ class GnomePictures(ShownPcTest):
     @classmethod
     def setUpClass(cls):
         super().setUpClass()
-        cls.gnome = cls.enterClassContext(Gnome(monitors=("1280x800", "800x600")))
+        cls.gnome = cls.enterClassContext(Gnome(monitors=("1280x800", "1024x800")))
         cls.gnome.evaluate(PUT_UP_SIGNS)
 
     def open_desktop(self, **how):
@@ -63,7 +63,7 @@ class GnomePictures(ShownPcTest):
         self.let_in(viewer)
         self.check_pictures(viewer)
         viewer.choose_display(1)
-        wait_until(lambda: viewer.get_picture_size() == (800, 600), "he sees the other one")
+        wait_until(lambda: viewer.get_picture_size() == (1024, 800), "he sees the other one")
         self.wait_for_sign(viewer, GREEN)
 
     def test_goes_to_and_fro_between_monitors_on_which_something_moves(self):
@@ -72,8 +72,8 @@ class GnomePictures(ShownPcTest):
         self.let_in(viewer)
         self.gnome.evaluate(KEEP_PAINTING)
         self.addCleanup(self.gnome.evaluate, STOP_PAINTING)
-        for size in [(800, 600), (1280, 800)] * 10:
-            viewer.choose_display(int(size == (800, 600)))
+        for size in [(1024, 800), (1280, 800)] * 10:
+            viewer.choose_display(int(size == (1024, 800)))
             wait_until(lambda: viewer.get_picture_size() == size, "he sees the other one")
 
     def test_shows_live_video(self):

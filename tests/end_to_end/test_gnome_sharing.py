@@ -18,7 +18,7 @@ class SharedGnome(ShownPcTest):
     @classmethod
     def setUpClass(cls):
         super().setUpClass()
-        cls.gnome = cls.enterClassContext(Gnome(monitors=("1280x800", "800x600")))
+        cls.gnome = cls.enterClassContext(Gnome(monitors=("1280x800", "1024x800")))
 
     def open_desktop(self, **how):
         return self.gnome
@@ -86,8 +86,8 @@ class SharedGnome(ShownPcTest):
         _, viewer = self.share()
         wait_until(lambda: viewer.get_picture_size() == (1280, 800), "he sees the first one")
         viewer.choose_display(1)
-        wait_until(lambda: viewer.get_picture_size() == (800, 600), "he sees the second one")
-        self.addCleanup(self.use_monitors, ("Meta-0", "1280x800@60.000", 0), ("Meta-1", "800x600@60.000", 1280))
+        wait_until(lambda: viewer.get_picture_size() == (1024, 800), "he sees the second one")
+        self.addCleanup(self.use_monitors, ("Meta-0", "1280x800@60.000", 0), ("Meta-1", "1024x800@60.000", 1280))
         self.use_monitors(("Meta-0", "1280x800@60.000", 0))
         wait_until(lambda: viewer.get_picture_size() == (1280, 800), "he sees the first one again")
         viewer.choose_display(1)
@@ -139,7 +139,7 @@ class SharedGnome(ShownPcTest):
         self.assertEqual(viewer.get_picture_size(), (1280, 800))
         for button in "공유 대상 변경", "모니터 1", "이 대상으로 변경":  # one of the two that are checked stays
             widgets.press(self.gnome, button)
-        wait_until(lambda: viewer.get_picture_size() == (800, 600), "the other monitor is shown")
+        wait_until(lambda: viewer.get_picture_size() == (1024, 800), "the other monitor is shown")
 
 
 class GnomeWithoutPortal(ShownPcTest):

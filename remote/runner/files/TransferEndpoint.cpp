@@ -112,7 +112,10 @@ void TransferEndpoint::Tick() {
 
 void TransferEndpoint::SendFiles(const QStringList& paths, const std::string& mode) {
     channel_->Post([this, paths, mode] {
-        if (chosen_.empty() && OfferFiles(paths, mode) != Send::Busy) return;
+        if (chosen_.empty() && !engine_.IsSending()) {
+            OfferFiles(paths, mode);
+            return;
+        }
         chosen_.push_back({paths, mode});
         engine_.WithdrawCopied();
     });

@@ -69,7 +69,8 @@ public:
     // is open.
     std::string Open(const std::string& displayName);
 
-    // Another choice. When it can't be had, all stays as it was.
+    // Another choice. When there is no such display, all stays as it was. When it can't be opened, the former
+    // picture is lost, too.
     std::string SelectDisplay(const std::string& displayName);
     // False when it has gone, or may not be shown now. Of what covers it nothing is seen.
     bool SelectWindow(const WindowChoice& window);

@@ -69,7 +69,3 @@ class RemoteInput(unittest.TestCase):
         written, _ = program.communicate(timeout=20)
         self.assertEqual(written.decode().rstrip(), (2 * f"처음 {text}").rstrip())
         self.assertEqual(self.print_keyboard(), keyboard)
-
-
-if __name__ == "__main__":
-    unittest.main()

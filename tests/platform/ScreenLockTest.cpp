@@ -29,7 +29,7 @@ void LockWithoutAndWithDesktop() {
     EXPECT_LT(time.elapsed(), 3000);
 
     QProcess logind;
-    logind.start("/usr/bin/python3", {SOURCE_FOLDER "/tests/end_to_end/logind_server.py"});
+    logind.start("/usr/bin/python3", {SOURCE_FOLDER "/tests/driving/logind_server.py"});
     EXPECT_TRUE(logind.waitForReadyRead());
     EXPECT_EQ(Lock(), true);
     logind.closeWriteChannel();

@@ -1,4 +1,7 @@
-"""What the end-to-end tests have in common. Run them by `script/test -R end_to_end`."""
+"""What the end-to-end tests have in common. Run them by `script/test -R end_to_end`, or a single one by hand:
+
+    PYTHONPATH=.:tests/driving:tests/end_to_end MORVANE_BUILD=$PWD/build/dev python3 -m unittest test_window.Window
+"""
 
 import os
 import tempfile

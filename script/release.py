@@ -6,8 +6,9 @@
   next-signing-key.pem  when there is one, messengers know it from this release on: take it for the next one
   Skins/, launcher.png  optional: icons, and the picture that people see while an update comes
 
-Releases land in the folder "releases" there, which the web server at "updateUrl" serves as it is. People install the
-messenger with MorvaneTalk-Setup.run or the Debian package in it.
+Releases land in the folder "releases" there, which the web server at "updateUrl" serves as it is. Once an administrator
+has installed its Debian package on a PC, people install the messenger from the menu. MorvaneTalk-Setup.run does the same
+where the libraries are that the package depends on; a fresh Debian lacks them, and there it does nothing.
 
 The file version.json there settles who gets which release: "latestVersion" is offered to everybody, and versions below
 "minSupportedVersion" don't go on without it. Pages can show the "releaseNotes". Each release changes the first of these
@@ -24,7 +25,8 @@ import tempfile
 import zipfile
 from pathlib import Path
 
-BUILD = Path("build/release")
+PROJECT = Path(__file__).resolve().parents[1]
+BUILD = PROJECT / "build/release"
 PROGRAMS = ["Morvane-Talk", "qz_remote", "Update", "MorvaneTalk-Setup"]
 NAME = "MorvaneTalk"
 SETUP = f"{NAME}-Setup.run"
@@ -92,8 +94,8 @@ def check_against_last_release(organisation, releases, version):
 
 
 def build(program):
-    run("cmake", "--preset", "release")
-    subprocess.run(["cmake", "--build", "--preset", "release", "--target", *PROGRAMS], check=True)
+    run("cmake", "--preset", "release", cwd=PROJECT)
+    subprocess.run(["cmake", "--build", "--preset", "release", "--target", *PROGRAMS], cwd=PROJECT, check=True)
     run("cmake", "--install", BUILD, "--prefix", program)
 
 
@@ -155,7 +157,7 @@ def name_libraries(program, work):
     (work / "debian/control").write_text("Source: morvanetalk\n\nPackage: morvanetalk\nArchitecture: any\n")
     programs = [file for file in program.rglob("*") if file.is_file() and file.open("rb").read(4) == b"\x7fELF"
                 and file.name != "qz_remote_pipewire.so"]
-    programs.append((BUILD / "bin/MorvaneTalk-Setup").absolute())
+    programs.append(BUILD / "bin/MorvaneTalk-Setup")
     found = run("dpkg-shlibdeps", "-O", *[f"-e{file}" for file in programs], cwd=work, stderr=subprocess.DEVNULL)
     return found.decode().strip().removeprefix("shlibs:Depends=")
 

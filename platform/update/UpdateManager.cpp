@@ -1,3 +1,5 @@
+#include <fcntl.h>
+
 #include <QDir>
 #include <QFile>
 #include <QJsonArray>
@@ -5,6 +7,7 @@
 #include <QJsonObject>
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <future>
 #include <vector>
 
@@ -145,6 +148,12 @@ void UpdateManager::Download(const Release& release, const Progress& onProgress)
     DeleteOldPackages(release);
 }
 
+// Not every file system can tell.
+bool HasNoRoom(const QFile& file, qint64 size) {
+    return fallocate(file.handle(), 0, 0, size) != 0 &&
+           (errno == ENOSPC || errno == EDQUOT || errno == EFBIG);
+}
+
 void UpdateManager::FetchPackage(const Release& release, const QString& target, const Progress& onProgress) {
     QFile file(target);
     if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) {
@@ -157,10 +166,12 @@ void UpdateManager::FetchPackage(const Release& release, const QString& target, 
     };
     const auto write = [&](const HttpAnswer& begun, std::string_view bytes) {
         if (!IsSuccess(begun)) return true;  // a page that tells of the error
-        const auto size = static_cast<qint64>(bytes.size());
-        if (file.write(bytes.data(), size) != size) return false;
         const std::string_view length = begun.GetHeader("Content-Length");
         const qint64 expected = QByteArray(length.data(), length.size()).toLongLong();
+        // Each start tries it again, and would fetch a package in vain.
+        if (file.pos() == 0 && HasNoRoom(file, expected)) return false;
+        const auto size = static_cast<qint64>(bytes.size());
+        if (file.write(bytes.data(), size) != size) return false;
         if (expected > 0) percent = static_cast<int>(std::min<qint64>(100, file.pos() * 100 / expected));
         return true;
     };

@@ -98,6 +98,14 @@ class Updates(InstallingTest):
             self.wait_for_note(f"{running} runs")
             self.kill_programs()
 
+    def test_a_package_that_the_disk_has_no_room_for_is_not_fetched(self):
+        self.install()
+        package = self.publish("2.0").read_bytes()
+        self.organisation.web.serve("/releases/linux/Morvane", lambda _: Answer(body=package, is_stuck=True))
+        self.start(preexec_fn=end_disk_at(len(package) - 1))
+        # Whoever goes on until the disk is full hears nothing more from half the package on.
+        self.assertRegex(self.wait_for_note("1.0 runs")[0], "^error .*writ")
+
     def test_a_full_disk_leaves_the_old_version_running_and_no_rest(self):
         self.install()
         package = self.publish("2.0")

@@ -3,6 +3,8 @@
 #include <QDir>
 #include <QFile>
 #include <QMessageBox>
+#include <algorithm>
+#include <chrono>
 
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/common/AppSettings.h"
@@ -42,6 +44,8 @@
 #include "platform/WebEnvironment.h"
 #include "platform/update/Installation.h"
 #include "platform/web/WebEngine.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -145,7 +149,8 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
     instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
     if (arguments.contains(kRestartAfterUpdate) && instance_->TakeOver()) return true;
     const QString message = arguments.contains(kImportPrevData) ? kImportPrevData : launchUrl;
-    switch (instance_->Claim(message)) {
+    // An updater keeps others out while it exchanges the program.
+    switch (instance_->Claim(message, std::max(GetTimeForUpdater(GetProgramDir()), 10s))) {
         case SingleInstance::Start::Only:
             return !GivesWayToUpdater(arguments, message);
         case SingleInstance::Start::HandedOver:
@@ -165,10 +170,11 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
 // A start that comes while the program is updated would take the place of the one that has the login of the
 // session before.
 bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QString& message) {
-    const QString successor = FindSuccessor();
-    const bool isExpected = arguments.contains(kStartedByUpdater) || !IsUpdaterAtWork(GetProgramDir());
-    if (successor.isEmpty() && isExpected) return false;
-    if (instance_->GiveWay(message)) return true;
+    const bool isExpected = arguments.contains(kStartedByUpdater);
+    const std::chrono::seconds updatersTime = isExpected ? 0s : GetTimeForUpdater(GetProgramDir());
+    if (FindSuccessor().isEmpty() && updatersTime == 0s) return false;
+    if (instance_->GiveWay(message, std::max(updatersTime, 5s))) return true;
+    const QString successor = FindSuccessor();  // the versions may have been exchanged only now
     if (successor.isEmpty()) return instance_->Claim(message) != SingleInstance::Start::Only;
     StartOwnProgram(successor, arguments);
     return true;

@@ -64,11 +64,13 @@ QString TakeSwapAttemptMarker(const QString& programDir) {
 
 }  // namespace
 
-bool IsUpdaterAtWork(const QString& programDir) {
-    constexpr int kLongestUpdateSeconds = 60;
+std::chrono::seconds GetTimeForUpdater(const QString& programDir) {
+    constexpr auto kLongestUpdate = 60s;
     const QFileInfo marker(GetSwapAttemptMarker(programDir));
-    return marker.exists() &&
-           marker.lastModified().secsTo(QDateTime::currentDateTime()) < kLongestUpdateSeconds;
+    if (!marker.exists()) return 0s;
+    const std::chrono::seconds age(marker.lastModified().secsTo(QDateTime::currentDateTime()));
+    const bool isRecent = age >= 0s && age < kLongestUpdate;  // the clock may have been set back
+    return isRecent ? kLongestUpdate - age : 0s;
 }
 
 ColdGate::Program ColdGate::Program::Get() {

@@ -10,6 +10,7 @@
 
 #include <QStringList>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
@@ -21,9 +22,9 @@
 
 class UpdateSplash;
 
-// Whether an updater has just taken over. It starts the program itself, with the arguments that this gate
-// gave it, so any other start is one too many.
-bool IsUpdaterAtWork(const QString& programDir);
+// How long an updater that has just taken over may go on; 0 when none has. It starts the program itself, with
+// the arguments that this gate gave it, so any other start is one too many.
+std::chrono::seconds GetTimeForUpdater(const QString& programDir);
 
 class ColdGate {
 public:

@@ -3,6 +3,8 @@ import io
 import json
 import os
 import shutil
+import signal
+import time
 from pathlib import Path
 from unittest import mock
 
@@ -135,6 +137,11 @@ class Updates(EndToEndTest):
         clicks = [self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)]
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the versions are exchanged")
         clicks.append(self.start_messenger("varnetalk://open?t=2", desktop=self.desktop))
+        (slow,) = wait_until(lambda: [process for process in processes_with(self.program)
+                                      if b"--started-by-updater" in command_line_of(process)], "the updater starts it", 60)
+        os.kill(slow, signal.SIGSTOP)
+        time.sleep(6)  # longer than clicks wait for somebody when no updater is at work
+        os.kill(slow, signal.SIGCONT)
         self.assertEqual([click.process.wait(be_patient(60)) for click in clicks], [0, 0])  # until the update is through
 
         self.page_of(messenger, "1.1.0").wait_for_view("main")

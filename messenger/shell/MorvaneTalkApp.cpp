@@ -108,9 +108,8 @@ bool CMorvaneTalkApp::InitInstance(const QStringList& arguments) {
         if (isOver) DebugLog("[PortalLaunch] ColdGate TRUE → 종료");
         return isOver;
     };
-    // A version that crashes while it starts would never learn of the next one.
-    const bool hasCrashed = QFile::exists(GetCrashBufferPath());
-    if (hasCrashed && makesWay()) return false;
+    // A version that crashes or hangs while it starts would never learn of the next one.
+    if (gate.IsAfterCrash() && makesWay()) return false;
     // The keyring answers while the web engine starts. Where it is locked, the user sees first who wants it
     // open.
     HoldKeyringQuestions();
@@ -128,7 +127,7 @@ bool CMorvaneTalkApp::InitInstance(const QStringList& arguments) {
         PrepareConfiguration();
         session_->OnConfigReadable();
     });
-    if (!hasCrashed && makesWay()) return false;
+    if (!gate.IsAfterCrash() && makesWay()) return false;
     instance_->Listen();
     credentials_->TakeRestartResumeLogin(arguments);
     if (!launchUrl.isEmpty()) {

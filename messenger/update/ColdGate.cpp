@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
+#include "messenger/common/CrashHandler.h"
 #include "messenger/common/Version.h"
 #include "messenger/update/UpdateSplash.h"
 #include "messenger/update/UpdateTrace.h"
@@ -48,6 +49,11 @@ QString GetFailureNote(const QString& programDir) {
     return QFileInfo(programDir).path() + "/mt_failed_update.txt";
 }
 
+// Lies there while the program starts. One that is found was left by a start that hung or was killed.
+QString GetStartMark(const QString& programDir) {
+    return QFileInfo(programDir).path() + "/mt_start.txt";
+}
+
 void WriteVersion(const QString& path, const QString& version) {
     QFile file(path);
     if (file.open(QIODevice::WriteOnly)) file.write(version.toUtf8());
@@ -83,6 +89,8 @@ ColdGate::ColdGate(Start start, Program program)
       config_(UpdateConfig::Read(program_.folder + "/update.json")) {
     if (config_ && config_->policyUrl.isEmpty()) config_.reset();
     if (!config_) return;
+    isAfterCrash_ = QFile::exists(GetCrashBufferPath()) || QFile::exists(GetStartMark(program_.folder));
+    WriteVersion(GetStartMark(program_.folder), program_.version);
     http_ = std::make_unique<HttpPool>();
     const auto policy = std::make_shared<std::promise<std::optional<std::string>>>();
     policy_ = policy->get_future();
@@ -91,7 +99,9 @@ ColdGate::ColdGate(Start start, Program program)
     found_ = std::async(std::launch::async, [this] { return LookAround(); });
 }
 
-ColdGate::~ColdGate() = default;
+ColdGate::~ColdGate() {
+    if (config_) QFile::remove(GetStartMark(program_.folder));
+}
 
 ColdGate::Found ColdGate::LookAround() const {
     UpdaterGuard(program_.folder);
@@ -112,7 +122,8 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
         return false;
     }
     const bool isAskedFor = start_ == Start::ForUpdate;
-    if (isAskedFor) QFile::remove(GetFailureNote(program_.folder));
+    // After a crash there may be no other way out.
+    if (isAskedFor || isAfterCrash_) QFile::remove(GetFailureNote(program_.folder));
     const bool mayUpdate = !TellOfFailedUpdate();
     const std::optional<VersionPolicy> policy = GetPolicy();
     const QString latest = policy ? QString::fromStdString(policy->latestVersion) : QString();

@@ -1,11 +1,11 @@
 // Brings the installation up to date before the program has a window. It asks for the version policy while
 // the rest of the program starts, and decides last of all, so that a start without an update loses no time.
-// Only after a crash it decides first: the rest may crash again.
+// Only after a crash, or a start that came to nothing, it decides first: the rest may crash or hang again.
 //
 // With an update, people see the splash until the updater has taken over: it waits for this process to end,
 // exchanges the program and starts it again. One that didn't work is told once, and that start goes on with
-// the old version. The same release gets another try a day later, when the user asks for it, or when the old
-// version isn't supported any more. A local of the start. UI thread.
+// the old version. The same release gets another try a day later, when the user asks for it, after a crash,
+// or when the old version isn't supported any more. A local of the start, to its end. UI thread.
 #pragma once
 
 #include <QStringList>
@@ -47,6 +47,9 @@ public:
     explicit ColdGate(Start start, Program program = Program::Get());
     ~ColdGate();
 
+    // Whether the program has crashed, or its last start never came to an end.
+    bool IsAfterCrash() const { return isAfterCrash_; }
+
     // True when this process has to end now: for an update, or because its version isn't supported any more.
     bool Decide(const RestartArguments& getArguments, const BeforeRestart& beforeRestart);
 
@@ -68,6 +71,7 @@ private:
     const Start start_;
     const Program program_;
     std::optional<UpdateConfig> config_;
+    bool isAfterCrash_ = false;
     std::future<Found> found_;
     std::future<std::optional<std::string>> policy_;
     std::unique_ptr<HttpPool> http_;

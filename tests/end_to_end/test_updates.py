@@ -97,6 +97,18 @@ class Updates(EndToEndTest):
         self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(be_patient(20)), 0)
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the next version comes")
 
+    def test_a_version_that_hangs_while_it_starts_makes_way_for_the_next_one(self):
+        texts = self.folder / "texts"
+        texts.mkdir()
+        os.mkfifo(texts / "en-US.pak")  # the web engine waits for ever for what stands there
+        self.installation.variables["QTWEBENGINE_LOCALES_PATH"] = str(texts)
+        messenger = self.start_messenger(desktop=self.desktop)
+        wait_until((self.current.parent / "mt_start.txt").exists, "it gets so far")
+        messenger.kill()
+        self.publish()
+        self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(be_patient(20)), 0)
+        wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the next version comes")
+
     def test_a_release_that_cannot_start_here_is_fetched_once_and_costs_no_link(self):
         package = self.publish(lambda program: lose_library(program / "qz_remote/qz_remote"))
         self.releases.pause = 0.05

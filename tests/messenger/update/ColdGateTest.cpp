@@ -97,6 +97,12 @@ TEST_F(Gate, DoesNotTryAReleaseThatCannotStartHereAtEachStart) {
         EXPECT_FALSE(Decide());
         EXPECT_EQ(releases.done, expected);
     }
+    // That start came to nothing, and this one does well.
+    Write("mt_start.txt", "");
+    for (const QStringList& expected : {tried, {}}) {
+        EXPECT_FALSE(Decide());
+        EXPECT_EQ(releases.done, expected);
+    }
     EXPECT_EQ(shown, QStringList());
 
     EXPECT_FALSE(Decide(ColdGate::Start::ForUpdate));

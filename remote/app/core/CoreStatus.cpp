@@ -15,9 +15,15 @@ const QRegularExpression& GetConnectCodePattern() {
 // Some errors are in developers' words, and those are no sentences.
 QString Reword(const QString& error) {
     static constexpr char kNoServer[] = "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요.";
+    static constexpr char kOther[] =
+        "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요.";
     static const std::pair<const char*, const char*> causes[] = {
         {"BE 요청", kNoServer},
         {"BE 응답 수신", kNoServer},
+        // The server names no relay, or a wrong one: the user's network is as it should be.
+        {"relay TCP 주소", kOther},
+        {"relay tcp descriptor", kOther},
+        {"relay 주소 형식", kOther},
         {"relay", kNoServer},
         {"세션 복구 실패", kNoServer},
         {"WebRTC 화면 연결", "화면을 더 보낼 수 없어서 연결을 끝냈어요."},
@@ -30,7 +36,7 @@ QString Reword(const QString& error) {
     }
     static const QRegularExpression sentence("[요다][.]?$|^[ -~]*$");
     if (error.contains(sentence)) return error;
-    return "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요.";
+    return kOther;
 }
 
 }  // namespace

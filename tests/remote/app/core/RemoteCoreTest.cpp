@@ -76,7 +76,9 @@ TEST(CoreStatus, HasWordsForTheUserAndNoCodeForTheLog) {
               "이 연결로는 창만 보여 줄 수 없어요. 다시 시작해서 화면을 골라 주세요."},
              {CoreState::Error, "WebRTC 화면 연결 실패", "화면을 더 보낼 수 없어서 연결을 끝냈어요."},
              {CoreState::Error, "relay media 채널 기동 실패",
-              "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요."}}) {
+              "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요."},
+             {CoreState::Error, "relay 주소 형식 오류",
+              "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요."}}) {
         EXPECT_EQ((rc::CoreStatus{.state = state, .detail = detail}).GetMessage(), message);
     }
     EXPECT_EQ(rc::MaskConnectCode("접속번호 123456 · 상담원이 연결하면 허용 안내가 뜹니다"),

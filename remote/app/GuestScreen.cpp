@@ -143,7 +143,7 @@ GuestCard GuestScreen::ChooseCard() const {
         if (status_.state == CoreState::Connected) {
             return {.kind = Kind::Sharing, .message = message, .peer = peer};
         }
-        const QString number = way_ == Way::Issue ? status_.GetConnectCode() : "";
+        const QString number = way_ == Way::Issue ? status_.connectCode : "";
         return {.kind = Kind::Waiting, .message = number.isEmpty() ? message : "", .number = number};
     }
     if (!showsEnd_) return {.kind = Kind::CodeEntry, .message = codeEnd_};

@@ -7,11 +7,6 @@ namespace rc {
 
 namespace {
 
-const QRegularExpression& GetConnectCodePattern() {
-    static const QRegularExpression pattern("(?<=접속번호 )[0-9 -]*[0-9]");
-    return pattern;
-}
-
 // Some errors are in developers' words, and those are no sentences.
 QString Reword(const QString& error) {
     static constexpr char kNoServer[] = "서버에 연결할 수 없어요. 네트워크를 확인한 뒤 다시 시도해 주세요.";
@@ -66,6 +61,7 @@ QString DescribeSessionEnd(const QString& detail) {
 
 QString CoreStatus::GetMessage() const {
     if (state == CoreState::Error && !updateAvailable) return Reword(detail);
+    if (!connectCode.isEmpty()) return "접속번호 " + connectCode + " · 상담원이 연결하면 허용 안내가 뜹니다";
     const QString end = state == CoreState::Ended ? DescribeSessionEnd(detail) : "";
     return end.isEmpty() ? detail : end;
 }
@@ -73,10 +69,6 @@ QString CoreStatus::GetMessage() const {
 QString CoreStatus::GetPeerName() const {
     constexpr int kMaxName = 40;
     return peer.isEmpty() ? "상대방" : peer.left(kMaxName) + " 님";
-}
-
-QString CoreStatus::GetConnectCode() const {
-    return state == CoreState::Waiting ? GetConnectCodePattern().match(detail).captured() : "";
 }
 
 bool CoreStatus::IsPermissionError() const {
@@ -92,10 +84,6 @@ std::vector<PrivacyPane> CoreStatus::GetMissingPermissions() const {
 
 std::chrono::milliseconds GetSessionEndDisplayTime(const QString& detail) {
     return std::chrono::milliseconds(detail == "localEnded" ? 1500 : 15000);
-}
-
-std::string MaskConnectCode(const QString& detail) {
-    return QString(detail).replace(GetConnectCodePattern(), "******").toStdString();
 }
 
 }  // namespace rc

@@ -35,7 +35,8 @@ struct CoreStatus {
     bool updateDownload = false;  // it can be had
     bool updateLaunched = false;  // its setup runs
 
-    QString peer{};  // who sees this PC, or wants to; may be empty
+    QString peer{};         // who sees this PC, or wants to; may be empty
+    QString connectCode{};  // "123456", for the user to read out while nobody has come yet; may be empty
 
     bool HasEnded() const { return state == CoreState::Ended || state == CoreState::Error; }
     bool IsControlled() const { return state == CoreState::Connected && !viewOnly; }
@@ -45,9 +46,6 @@ struct CoreStatus {
 
     // Who sees this PC, or wants to, as a sentence names him: "이두리 님", "상대방".
     QString GetPeerName() const;
-
-    // "123456", for the user to read out while nobody has come yet; empty when there is none.
-    QString GetConnectCode() const;
 
     // The session has ended because this desktop doesn't let the program do something.
     bool IsPermissionError() const;
@@ -59,8 +57,5 @@ std::chrono::milliseconds GetSessionEndDisplayTime(const QString& detail);
 
 // The sentence for the end of a session, on either side of it; empty for other details.
 QString DescribeSessionEnd(const QString& detail);
-
-// The detail for the log: whoever reads "접속번호 123456" there could see this PC.
-std::string MaskConnectCode(const QString& detail);
 
 }  // namespace rc

@@ -66,7 +66,7 @@ void RemoteCore::OnState(const rcjson::Value& report) {
     const std::string name = report.GetString("state", "error");
     const QString detail = ReadText(report, "detail");
     Log(Logger::Core, LogLevel::Info,
-        "onState ← " + name + (detail.isEmpty() ? "" : " (" + MaskConnectCode(detail) + ")"));
+        "onState ← " + name + (detail.isEmpty() ? "" : " (" + detail.toStdString() + ")"));
 
     if (name == "starting" || name == "error") isBeginning_ = false;
     if (isBeginning_) return;
@@ -80,7 +80,8 @@ void RemoteCore::OnState(const rcjson::Value& report) {
                 .detail = detail,
                 .viewOnly = report.GetBool("viewOnly"),
                 .ownDevice = report.GetBool("ownDevice"),
-                .peer = MakeReadable(report.GetString("peer"))});
+                .peer = MakeReadable(report.GetString("peer")),
+                .connectCode = ReadText(report, "connectCode")});
     if (report.GetBool("callShare")) callShare.Set(true);
 }
 
@@ -92,7 +93,8 @@ void RemoteCore::OnNotice(const rcjson::Value& report) {
                 .detail = ReadText(report, "detail"),
                 .viewOnly = known.viewOnly,
                 .ownDevice = known.ownDevice,
-                .peer = known.peer});
+                .peer = known.peer,
+                .connectCode = known.connectCode});
 }
 
 // ---- Beginning and ending

@@ -147,6 +147,7 @@ void CoreChannelHost::OnState(const StateReport& report) {
     if (report.detail) arguments["detail"] = *report.detail;
     if (report.viewOnly) arguments["viewOnly"] = true;
     if (!report.peer.empty()) arguments["peer"] = report.peer;
+    if (!report.connectCode.empty()) arguments["connectCode"] = report.connectCode;
     if (report.update) {
         arguments["updateAvailable"] = true;
         arguments["updateDownload"] = !report.update->address.empty();

@@ -26,12 +26,9 @@ constexpr int64_t kLongestAbsenceMs = 15'000;
 // The relay may take this long for what was sent last.
 constexpr auto kLongestFlush = 1200ms;
 
-// What the user reads while nobody has come yet.
+// What the user reads while nobody has come yet. A number stands for itself.
 std::optional<std::string> DescribeWaiting(const HostSession::Terms& terms) {
-    if (const std::string& code = terms.session.guestConnectCode; !code.empty()) {
-        return "접속번호 " + code + " · 상담원이 연결하면 허용 안내가 뜹니다";
-    }
-    if (terms.needsApproval) return "상담원 연결을 기다리는 중";
+    if (terms.needsApproval && terms.session.guestConnectCode.empty()) return "상담원 연결을 기다리는 중";
     return {};
 }
 

@@ -148,6 +148,7 @@ void RemoteHostCore::OnExchanged(const ExchangeResult& result) {
     if (result.role != "host") return Report("error", "이 링크는 host 세션이 아닙니다");
 
     peer_ = result.peerUserName;
+    connectCode_ = result.guestConnectCode;
     ++counters_.transferScope;
     const UiAnchor::Target target = anchor_.GetTarget();
     session_ = std::make_unique<HostSession>(
@@ -225,11 +226,13 @@ void RemoteHostCore::Report(const std::string& state, const std::optional<std::s
     if (!onState_) return;
     const bool mayHaveUpdate = state == "error" || state == "notice";
     const bool isAboutPeer = state == "awaitingApproval" || state == "connected";
+    const bool isInvitation = state == "waiting" && !detail;
     onState_({.state = state,
               .detail = isOnlySeen ? kOnlySeen : detail,
               .viewOnly = isOnlySeen,
               .ownDevice = mode_ == HostMode::OwnDevice,
               .peer = isAboutPeer ? peer_ : "",
+              .connectCode = isInvitation ? connectCode_ : "",
               .update = mayHaveUpdate ? update_ : std::nullopt});
 }
 

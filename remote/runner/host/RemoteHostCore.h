@@ -3,7 +3,7 @@
 //
 // What the screens hear of a session, in this order:
 //     "starting"          with what to answer, where the desktop itself asks the user
-//     "waiting"           with the number to read out; or, later, that the line is away, or that he has left
+//     "waiting"           with the number to read out; or with a text, when the line is away or he has left
 //     "awaitingApproval"  somebody is there; with the name that he has for this PC
 //     "connected"         with a word on it when he can only look
 //     "ended"             "localEnded", "peerEnded" or "connectionLost"
@@ -30,7 +30,8 @@ struct StateReport {
     std::optional<std::string> detail;
     bool viewOnly = false;  // his desktop lets nobody control it
     bool ownDevice = false;
-    std::string peer{};  // who sees this PC, or wants to; empty when the backend doesn't know
+    std::string peer{};         // who sees this PC, or wants to; empty when the backend doesn't know
+    std::string connectCode{};  // never part of the detail, which is logged: whoever has it could see this PC
 
     // With "error" and "notice": the backend wants a newer version of this program.
     struct Update {
@@ -140,6 +141,7 @@ private:
     std::optional<Launch> asked_;    // the desktop's user or the backend hasn't answered yet
     HostMode mode_ = HostMode::Host;
     std::string peer_;
+    std::string connectCode_;
     bool isBusy_ = false;  // a session has begun, and the user hasn't heard of its end
     std::optional<Choice> choice_;
 

@@ -11,7 +11,6 @@ using rcjson::Object;
 namespace {
 
 constexpr char kServer[] = "https://talk.example:443";
-constexpr char kNumber[] = "접속번호 123456 · 상담원이 연결하면 허용 안내가 뜹니다";
 
 class GuestScreenTest : public ScreenTest {
 protected:
@@ -41,7 +40,7 @@ TEST_F(GuestScreenTest, BringsSomebodyWhoNeedsHelpToItsEnd) {
     EXPECT_TRUE(Shows("지원 대기 중"));
     runner_.TellState("starting");
     SavePicture(stage_, "guest-starting");
-    runner_.TellState("waiting", kNumber);
+    runner_.TellState({{"state", "waiting"}, {"connectCode", "123456"}});
     EXPECT_TRUE(Shows("123-456"));
     SavePicture(stage_, "guest-number");
 

@@ -64,7 +64,7 @@ TEST_F(RemoteCoreTest, FollowsAnUpdateUntilSomethingElseIsSaid) {
     EXPECT_EQ(core_.status.Get().state, CoreState::Error);
 }
 
-TEST(CoreStatus, HasWordsForTheUserAndNoCodeForTheLog) {
+TEST(CoreStatus, HasWordsForTheUser) {
     for (const auto& [state, detail, message] : std::vector<std::tuple<CoreState, QString, QString>>{
              {CoreState::Ended, "peerEnded", "상대방이 원격지원을 종료했습니다."},
              {CoreState::Error, "peerEnded", "peerEnded"},
@@ -81,6 +81,4 @@ TEST(CoreStatus, HasWordsForTheUserAndNoCodeForTheLog) {
               "문제가 생겨서 멈췄어요. 잠시 뒤에 다시 시도해 주세요. 계속되면 관리자에게 알려 주세요."}}) {
         EXPECT_EQ((rc::CoreStatus{.state = state, .detail = detail}).GetMessage(), message);
     }
-    EXPECT_EQ(rc::MaskConnectCode("접속번호 123456 · 상담원이 연결하면 허용 안내가 뜹니다"),
-              "접속번호 ****** · 상담원이 연결하면 허용 안내가 뜹니다");
 }

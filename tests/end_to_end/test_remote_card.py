@@ -21,6 +21,13 @@ class SharingCard(RemoteControlTest):
     def test_is_right_at_every_moment_of_live_video(self):
         self.follow(live_video="peer")
 
+    def test_offers_a_number_only_where_somebody_can_come(self):
+        """A firewall may keep this PC from the relay."""
+        self.start_remote("qzremote://guest", desktop=self.desktop, fault={"relay": "expired"})
+        self.expect("아직 서버에 연결하지 못했어요.")
+        self.organisation.faults = {}
+        self.expect("상담원에게 이 번호를 불러 주세요.")
+
     def follow(self, live_video):
         backend = self.organisation.remote_control
         backend.live_video = live_video

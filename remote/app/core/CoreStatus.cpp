@@ -20,6 +20,7 @@ QString Reword(const QString& error) {
         {"relay tcp descriptor", kOther},
         {"relay 주소 형식", kOther},
         {"relay", kNoServer},
+        {"세션 수립 실패", kNoServer},
         {"세션 복구 실패", kNoServer},
         {"WebRTC 화면 연결", "화면을 더 보낼 수 없어서 연결을 끝냈어요."},
         {"nonce 미보유", "이미 사용한 링크예요. 메신저에서 원격제어를 다시 시작해 주세요."},

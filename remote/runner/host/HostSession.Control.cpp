@@ -196,9 +196,13 @@ void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool
                                const std::string& message) {
     const bool isCtrl = &channel == ctrl_.get();
     const char* const name = isCtrl ? "ctrl" : "media";
+    bool mayFirstCome = false;
     {
         const std::lock_guard guard(lock_);
         (isCtrl ? shared_.ctrlConnected : shared_.mediaConnected) = connected;
+        if (isCtrl && connected) {
+            mayFirstCome = !std::exchange(shared_.wasRelayReached, true) && !shared_.IsViewerThere();
+        }
         if (isCtrl && !connected) {
             shared_.offer = {};
             shared_.mayHaveLeftUnheard = shared_.IsViewerThere();
@@ -207,6 +211,7 @@ void HostSession::OnCtrlStatus(const RelayChannel& channel, bool connected, bool
     if (connected) {
         Log(LogLevel::Info, "[%s] 연결됨 session=%s", name, TruncateForLog(terms_.session.sessionId).c_str());
         Post([](PendingChanges& pending) { pending.keyframeRequested = true; });
+        if (mayFirstCome) ReportWaiting();
         return StateName();
     }
 

@@ -32,6 +32,13 @@ std::optional<std::string> DescribeWaiting(const HostSession::Terms& terms) {
     return {};
 }
 
+// Whoever has come by a link, or has given the user his own number, can't use it again.
+const char* DescribeAbsence(const HostSession::Terms& terms) {
+    const bool mayComeBack = terms.mode == HostMode::OwnDevice || !terms.session.guestConnectCode.empty();
+    return mayComeBack ? "상대방이 나갔어요. 다시 들어올 수 있어요."
+                       : "상대방이 나갔어요. 계속하려면 원격지원을 다시 시작해 주세요.";
+}
+
 }  // namespace
 
 HostSession::HostSession(Surroundings surroundings, Terms terms)
@@ -122,9 +129,11 @@ void HostSession::ReportWaiting() {
     const std::lock_guard guard(lock_);
     if (stopRequested_) return;
     if (shared_.IsViewerThere()) return surroundings_.report("waiting", "연결 끊김 — 재접속 시도");
-    const bool hasLeft = shared_.viewerLeftMs.has_value();
-    surroundings_.report("waiting",
-                         hasLeft ? "상대방이 나갔어요. 다시 들어올 수 있어요." : DescribeWaiting(terms_));
+    if (shared_.viewerLeftMs) return surroundings_.report("waiting", DescribeAbsence(terms_));
+    // Some networks reach the backend, but not the relay.
+    surroundings_.report("waiting", shared_.wasRelayReached
+                                        ? DescribeWaiting(terms_)
+                                        : "아직 서버에 연결하지 못했어요. 계속 시도하고 있어요.");
 }
 
 void HostSession::EndSession(EndReason reason, const std::string& error) {
@@ -174,7 +183,6 @@ void HostSession::Answer(uint16_t command, uint32_t id, const rcjson::Value& bod
 // ---- The worker
 
 void HostSession::WorkerMain() {
-    ReportWaiting();
     webrtcMode_ = PrepareWebRtc();
     if (SetUpRelayChannels()) {
         RunCaptureLoop();

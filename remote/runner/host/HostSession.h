@@ -149,6 +149,7 @@ private:
 
     struct Shared {
         std::optional<Selection> selection;  // from then on the relay and we agree
+        bool wasRelayReached = false;        // before that, nobody could come
         bool ctrlConnected = false;
         bool mediaConnected = false;
         std::optional<int64_t> viewerLeftMs{};  // and nobody has come since

@@ -32,6 +32,7 @@ protected:
     void Start(HostMode mode, bool holdForSource = false) {
         ExchangeResult result;
         result.role = "host";
+        result.guestConnectCode = connectCode_;
         session_ = std::make_unique<HostSession>(
             HostSession::Surroundings{
                 .makeChannel = viewer_->GetFactory(),
@@ -114,6 +115,7 @@ protected:
     VirtualScreen screen_;
     ObservedClipboard clipboard_;
     HostCounters counters_;
+    std::string connectCode_;  // that the user reads out
     std::unique_ptr<TestViewer> viewer_ = std::make_unique<TestViewer>();
     std::mutex lock_;
     std::vector<std::string> reports_;
@@ -143,6 +145,7 @@ TEST_F(HostSessionTest, ShowsNothingBeforeTheUserHasSaidYes) {
 }
 
 TEST_F(HostSessionTest, AsksAboutWhoeverComesAfterTheLastOneHasLeft) {
+    connectCode_ = "123456";
     Start(HostMode::Guest);
     viewer_->Join();
     // Not every relay tells of somebody who comes back: then his first message does.
@@ -165,6 +168,29 @@ TEST_F(HostSessionTest, AsksAboutWhoeverComesAfterTheLastOneHasLeft) {
     }
 }
 
+TEST_F(HostSessionTest, PromisesNobodysReturnByALinkOrANumberThatHasServed) {
+    for (const HostMode mode : {HostMode::Host, HostMode::Guest}) {
+        Start(mode);
+        viewer_->Join();
+        ASSERT_TRUE(WaitForLastReport(mode == HostMode::Host ? "connected" : "awaitingApproval"));
+        viewer_->Tell("lastViewerLeft");
+        EXPECT_TRUE(
+            WaitForLastReport("waiting 상대방이 나갔어요. 계속하려면 원격지원을 다시 시작해 주세요."));
+        session_.reset();
+        viewer_ = std::make_unique<TestViewer>();
+    }
+}
+
+// Some networks reach the backend, but not the relay: then nobody could come by a number.
+TEST_F(HostSessionTest, WaitsForNobodyBeforeTheRelayIsReached) {
+    viewer_->GetLine().Drop();
+    Start(HostMode::Guest);
+    Wait(200ms);
+    EXPECT_TRUE(reports_.empty());
+    viewer_->GetLine().Restore();
+    EXPECT_TRUE(WaitForLastReport("waiting 상담원 연결을 기다리는 중"));
+}
+
 // While this PC's own line is away, nobody can tell it that he has left.
 TEST_F(HostSessionTest, AsksAboutWhoeverJoinsAfterTheLineWasAway) {
     Start(HostMode::Guest);
@@ -185,6 +211,7 @@ TEST_F(HostSessionTest, AsksAboutWhoeverJoinsAfterTheLineWasAway) {
 }
 
 TEST_F(HostSessionTest, ShowsWhatWasChosenWhileNobodyWasThere) {
+    connectCode_ = "123456";
     Start(HostMode::Guest);
     viewer_->Join();
     session_->ApproveGuest();

@@ -107,13 +107,12 @@ bool HostSession::HasFeature(std::string_view feature) {
 // Reports are made under the lock: so they come in the order in which things happened.
 void HostSession::StateName() {
     const std::lock_guard guard(lock_);
-    const bool isArmed = !stopRequested_ && IsViewerAllowed() && !shared_.holdForSource &&
-                         !shared_.switching && !shared_.IsChoicePending();
-    duplicator_.SetArmed(isArmed);
+    const bool isOpen = IsOpen();
+    duplicator_.SetArmed(isOpen);
     const bool hasPicture =
         shared_.mediaConnected || (shared_.selection && shared_.selection->Has("webrtcVideo"));
     const bool wasActive = shared_.active;
-    shared_.active = isArmed && shared_.IsViewerThere() && shared_.ctrlConnected && hasPicture;
+    shared_.active = isOpen && shared_.IsViewerThere() && shared_.ctrlConnected && hasPicture;
     if (stopRequested_) return;
 
     if (!IsViewerAllowed() && shared_.IsViewerThere()) {
@@ -155,12 +154,12 @@ bool HostSession::IsActive() {
 
 bool HostSession::CanControl() {
     const std::lock_guard guard(lock_);
-    return CanControlLocked();
+    return IsOpen() && !terms_.session.viewOnly && MayControlDesktop();
 }
 
-bool HostSession::CanControlLocked() const {
-    return !stopRequested_ && !shared_.switching && !shared_.IsChoicePending() && IsViewerAllowed() &&
-           !terms_.session.viewOnly && !shared_.holdForSource && MayControlDesktop();
+bool HostSession::IsOpen() const {
+    return !stopRequested_ && IsViewerAllowed() && !shared_.holdForSource && !shared_.switching &&
+           !shared_.IsChoicePending();
 }
 
 bool HostSession::IsViewerAllowed() const {

@@ -206,7 +206,7 @@ private:
 
     bool IsActive();  // the viewer may see the screen now
     bool CanControl();
-    bool CanControlLocked() const;  // under lock_, as the next one
+    bool IsOpen() const;  // whoever is there may see what is shown; under lock_, as the next one
     bool IsViewerAllowed() const;
     bool IsPublishing();  // the screens publish the picture, or are about to
     void SendControl(uint16_t command, const rcjson::Value& body);

@@ -53,15 +53,17 @@ void HostSession::KeepCardOffSharedWindow() {
 // ---- The channel "ctrl"
 
 void HostSession::OnShareScopeRequest(uint32_t id, const rcjson::Value& body) {
-    const auto refuse = [&](int code) { Answer(RC_SHARE_SCOPE, id, rcjson::Object{{"errorCode", code}}); };
-    if (!CanControl()) return refuse(kNotNow);
     const std::optional<ShareTarget> wanted = ReadWantedTarget(body);
-    if (terms_.mode != HostMode::OwnDevice && !(wanted && MayShow(*wanted))) return refuse(kNotNow);
+    if (terms_.mode != HostMode::OwnDevice && !(wanted && MayShow(*wanted))) return RefuseScope(id, kNotNow);
     const bool isPossible = wanted && (!wanted->IsWindow() || IsWebRtcVideo());
-    if (!isPossible) return refuse(kNotPossible);
-    Post([&](PendingChanges& pending) {
-        pending.scopeChange = {.target = *wanted, .replyId = static_cast<int>(id)};
-    });
+    if (!isPossible) return RefuseScope(id, kNotPossible);
+    std::optional<ScopeChange> overtaken = ScopeChange{.target = *wanted, .replyId = static_cast<int>(id)};
+    Post([&](PendingChanges& pending) { std::swap(overtaken, pending.scopeChange); });
+    if (overtaken) RefuseScope(overtaken->replyId, kNotNow);
+}
+
+void HostSession::RefuseScope(uint32_t id, int code) {
+    Answer(RC_SHARE_SCOPE, id, rcjson::Object{{"errorCode", code}});
 }
 
 // The viewer names a monitor by the number that he was last told.
@@ -96,6 +98,8 @@ void HostSession::ApplyScopeChange(const ScopeChange& change) {
     if (change.isLocal) {
         const auto guard = InterruptInput();
         ReleaseInput();
+    } else if (!CanControl()) {
+        return RefuseScope(change.replyId, kNotNow);
     }
     if (IsWebRtcVideo()) {
         ApplyWebRtcScope(change);
@@ -174,24 +178,14 @@ void HostSession::ApplyWebRtcScope(const ScopeChange& change) {
     {
         const std::lock_guard guard(lock_);
         isStarted = shared_.publisherStarted;
-        // With a picture that goes from one end to the other, the viewer must first see the last change.
-        // While nothing is published, nobody has to wait for anything.
-        const bool isWayBack = change.replyId == 0 && !isStarted;
-        const bool isSettled =
-            change.isLocal || isWayBack || !shared_.selection->Has("peerRelayV1") || shared_.IsSeen();
-        const bool isSwitching = isStarted && shared_.switchReplyId;
-        // The user's choice waits until the viewer's end has the last one. It is applied again until it is
-        // there.
-        if (change.isLocal && isSwitching) return;
-        isPossible = isPossible && isSettled && !isSwitching &&
-                     shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
+        isPossible = isPossible && shared_.scopeGeneration < std::numeric_limits<int32_t>::max();
     }
     if (!isPossible || !MayShow(target)) {
         if (change.isLocal && !IsNewestChoice(change)) return;  // he has chosen anew meanwhile
         if (change.isLocal) return ReportError(kChoiceGone);
         // Nobody has asked for the way back from a window that has gone. It is tried again.
         if (change.replyId == 0) return;
-        return Answer(RC_SHARE_SCOPE, change.replyId, rcjson::Object{{"errorCode", kNotPossible}});
+        return RefuseScope(change.replyId, kNotPossible);
     }
 
     if (target.IsWindow()) RaiseWindowNoActivate(target.window.handle);

@@ -320,17 +320,24 @@ void HostSession::GiveUpViewer() {
 
 void HostSession::ApplyPendingMediaChanges() {
     PendingChanges changes;
+    std::optional<ScopeChange> overtaken;
     {
         const std::lock_guard guard(lock_);
         changes = std::exchange(shared_.pending, {});
-        // The user's choice isn't a message that could be lost: it is applied until it is there.
-        if (shared_.selection && shared_.IsChoicePending()) {
-            changes.scopeChange = {.target = *shared_.approvedSource,
-                                   .replyId = 0,
-                                   .isLocal = true,
-                                   .generation = shared_.approvedGeneration};
+        if (shared_.publisherStarted && shared_.switchReplyId) {
+            // The viewer's end first gets the last change. Of what is wanted meanwhile, the newest counts.
+            std::swap(changes.scopeChange, shared_.pending.scopeChange);
+            changes.returnToDisplay = false;  // it is tried again
+        } else if (shared_.selection && shared_.IsChoicePending()) {
+            // The user's choice isn't a message that could be lost: it is applied until it is there.
+            overtaken =
+                std::exchange(changes.scopeChange, ScopeChange{.target = *shared_.approvedSource,
+                                                               .replyId = 0,
+                                                               .isLocal = true,
+                                                               .generation = shared_.approvedGeneration});
         }
     }
+    if (overtaken) RefuseScope(overtaken->replyId, kNotNow);
     if (changes.clipboardText && !target_.IsWindow() && CanControl())
         clipboard_.Apply(*changes.clipboardText);
     if (changes.relayVideo == true) {

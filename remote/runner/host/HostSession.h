@@ -255,6 +255,7 @@ private:
     // ---- What he sees
 
     void OnShareScopeRequest(uint32_t id, const rcjson::Value& body);
+    void RefuseScope(uint32_t id, int code);  // any thread
     std::optional<ShareTarget> ReadWantedTarget(const rcjson::Value& body);
     bool MayShow(const ShareTarget& target);
     void ApplyScopeChange(const ScopeChange& change);

@@ -93,6 +93,14 @@ protected:
         return found ? *found : rcjson::Value();
     }
 
+    // The viewer would like to see this monitor.
+    void Wish(int display) {
+        viewer_.Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "display"}, {"displayId", display}});
+    }
+    bool Sees(int display) const {
+        return WaitUntil([&] { return GetScope().GetInt("displayId", -1) == display; });
+    }
+
     void Press(int key, bool isDown, int generation = 0) {
         SendInput(rcjson::Object{{"t", "kb"}, {"hid", key}, {"down", isDown}}, generation);
     }
@@ -313,6 +321,40 @@ TEST_F(PublishedSessionTest, ShowsWhatWasChosenBeforeTheLastChoiceWasSeen) {
     ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("scopeGeneration") == 3; }));
     AnswerOffer();
     EXPECT_TRUE(WaitUntil([&] { return GetScope().GetInt("displayId", -1) == 0; }));
+}
+
+TEST_F(PublishedSessionTest, ShowsWhatTheViewerHasChosenLast) {
+    Start(HostMode::Guest);
+    session_->ApproveGuest();
+    ASSERT_TRUE(Sees(0));
+    publisher_.isSilent = true;
+    Wish(1);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("switchDisplay").GetInt("displayId") == 1; }));
+    for (const int display : {0, 1, 0}) Wish(display);
+    Wait(100ms);
+    publisher_.isSilent = false;
+    publisher_.Say("switched", {{"epoch", 1}, {"ok", true}});
+    EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("switchDisplay").GetInt("displayId") == 0; }));
+    EXPECT_TRUE(Sees(0));
+}
+
+TEST_F(PublishedSessionTest, ShowsWhatTheViewerHasChosenBeforeHeSawHisLastChoice) {
+    const auto isOffered = [&](int generation) {
+        return WaitUntil([&] { return publisher_.GetLast("start").GetInt("scopeGeneration") == generation; });
+    };
+    Start(HostMode::Guest, kPeerVideo);
+    session_->ApproveGuest();
+    ASSERT_TRUE(isOffered(1));
+    AnswerOffer();
+    ASSERT_TRUE(Sees(0));
+    Wish(1);
+    ASSERT_TRUE(isOffered(2));
+    for (const int display : {0, 1, 0}) Wish(display);
+    Wait(100ms);
+    AnswerOffer();
+    ASSERT_TRUE(isOffered(3));
+    AnswerOffer();
+    EXPECT_TRUE(Sees(0));
 }
 
 TEST_F(PublishedSessionTest, LetsTheUserChooseAnewWhileTheLastChoiceIsApplied) {

@@ -14,7 +14,7 @@ enum class CoreState { Idle, Starting, Waiting, AwaitingApproval, Connected, End
 enum class PrivacyPane { ScreenRecording, Accessibility };
 QString GetDisplayName(PrivacyPane pane);
 
-// What this desktop lets the program do.
+// What this desktop lets the program do. Only runners for other desktops than ours ever lack something.
 struct HostPermissions {
     bool accessibility = true;
     bool screenRecording = true;

@@ -22,7 +22,7 @@ public:
     RemoteCore& operator=(const RemoteCore&) = delete;
 
     Observable<CoreStatus> status;
-    Observable<bool> callShare;  // one source at a time may be shown
+    Observable<bool> callShare;  // one source at a time may be shown; our own runner never says so
     FileTransferBus fileBus;
 
     // ---- Each ends the session that runs, and nothing more is told of that one

@@ -15,7 +15,7 @@ struct RemoteServer {
     std::string beBaseUrl;         // what the runner asks
     std::string viewerPageUrl;     // shows the other PC
     std::string viewerPageOrigin;  // without the port when it is 443
-    bool allowSelfSigned = false;  // only the messenger vouches for it
+    bool allowSelfSigned = false;  // only the messenger vouches for it; our own runner ignores this
 
     bool operator==(const RemoteServer&) const = default;
 

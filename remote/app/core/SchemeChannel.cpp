@@ -15,7 +15,7 @@ constexpr std::string_view kEvents[] = {
     "noNonce",    "originMismatch", "httpError",      "resourceError",        "exchangeFailed"};
 constexpr std::string_view kAttachResults[] = {"attached", "staleGeneration", "channelError"};
 
-// Shown by a build without a viewer page.
+// Shown by a build without a viewer page, which ours never is.
 constexpr char kPlaceholder[] = R"(<!doctype html><html lang="ko"><head><meta charset="utf-8">
 <title>qz_remote viewer</title><style>body { background: #171f28; color: #eef2f7; font-family: sans-serif }</style>
 </head><body><h1>qz_remote 뷰어 placeholder</h1>

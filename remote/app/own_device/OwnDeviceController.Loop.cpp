@@ -63,6 +63,29 @@ void OwnDeviceController::RunLoop() {
     tasks_.Run(Loop(runningLoop_));
 }
 
+void OwnDeviceController::StopLoop() {
+    ++loopGeneration_;
+    failureCount_ = 0;
+    WakeUp();
+    if (sessionDone_) std::exchange(sessionDone_, {})->Fire();
+}
+
+void OwnDeviceController::ForgetRegistration() {
+    registered_ = forceRefresh_ = false;
+}
+
+// ---- What the user wants
+
+void OwnDeviceController::RetryNow() {
+    if (state.Get().phase == OwnDevicePhase::Removed) {
+        RequestRegister(Resume::Yes);
+        return RunLoop();
+    }
+    failureCount_ = 0;
+    if (!tokens_) return WakeUp();
+    RunLoop();
+}
+
 // ---- The loop
 
 Task<> OwnDeviceController::Loop(int64_t generation) {
@@ -254,9 +277,8 @@ Task<bool> OwnDeviceController::DoRefresh(HostTokens tokens) {
     const auto renewed = co_await Try(services_.api.Refresh(server, tokens));
     const bool isWanted = loginGeneration == loginGeneration_ && tokens_ == tokens;
     if (renewed.value && isWanted) {
-        tokens_ = renewed.value;
         forceRefresh_ = false;
-        PersistMeanwhile();
+        RenewLogin(*renewed.value);
         co_return true;
     }
     if (renewed.value) {

@@ -191,10 +191,8 @@ void OwnDeviceController::SignOut() {
     const std::optional<RemoteServer> server = server_;
     const bool hasSession = state.Get().HasSession();
     StopSigningIn();
-    ++loopGeneration_;
     EndLogin();
-    WakeUp();
-    if (sessionDone_) std::exchange(sessionDone_, {})->Fire();
+    StopLoop();
 
     const Shared<bool> before = authWork_;
     authWork_ = tasks_.Share(FinishSignOut(before, tokens, server));
@@ -213,9 +211,8 @@ Task<bool> OwnDeviceController::FinishSignOut(Shared<bool> before, std::optional
 void OwnDeviceController::Dispose(std::function<void()> onDrained) {
     isDisposed_ = true;
     StopSigningIn();
-    ++loopGeneration_;
+    StopLoop();
     core_.status.Ignore(&coreListener_);
-    WakeUp();
     tasks_.Run(Drain(std::move(onDrained)));
 }
 
@@ -250,16 +247,6 @@ void OwnDeviceController::ClaimWaiting() {
     const OwnDevicePhase phase = state.Get().phase;
     const bool isElsewhere = phase == OwnDevicePhase::Elsewhere || (phase == OwnDevicePhase::Error && !lock_);
     if (isElsewhere && !claim_.IsRunning()) claim_ = tasks_.Share(Claim(Claimant::User));
-}
-
-void OwnDeviceController::RetryNow() {
-    if (state.Get().phase == OwnDevicePhase::Removed) {
-        RequestRegister(Resume::Yes);
-        return RunLoop();
-    }
-    failureCount_ = 0;
-    if (!tokens_) return WakeUp();
-    RunLoop();
 }
 
 void OwnDeviceController::Disconnect() {
@@ -440,7 +427,13 @@ void OwnDeviceController::EndLogin() {
     ++loginGeneration_;
     tokens_.reset();
     server_.reset();
-    registered_ = forceRefresh_ = vaultFailed_ = false;
+    vaultFailed_ = false;
+    ForgetRegistration();
+}
+
+void OwnDeviceController::RenewLogin(const HostTokens& tokens) {
+    tokens_ = tokens;
+    PersistMeanwhile();
 }
 
 Task<> OwnDeviceController::AdoptLogin(HostTokens tokens, RemoteServer server) {
@@ -450,8 +443,7 @@ Task<> OwnDeviceController::AdoptLogin(HostTokens tokens, RemoteServer server) {
     co_await Persist(tokens, loginGeneration, MayAsk::Yes);
     if (!IsCurrent(loginGeneration)) co_return;
     RequestRegister(Resume::Yes);
-    failureCount_ = 0;
-    ++loopGeneration_;
+    StopLoop();
     RunLoop();
 }
 

@@ -105,6 +105,9 @@ private:
     // The login is this PC's own from now on: stores it, and begins to wait anew.
     Task<> AdoptLogin(HostTokens tokens, RemoteServer server);
 
+    // The same login, by the tokens that the backend has given for the former ones.
+    void RenewLogin(const HostTokens& tokens);
+
     // For tokens that nobody wants any more. The program's end waits for it.
     void Revoke(const RemoteServer& server, const HostTokens& tokens);
     void RunRevocation(Task<> revocation);
@@ -180,7 +183,9 @@ private:
 
     void RequestRegister(Resume resume);
     void RunLoop();                   // wakes the one that runs
+    void StopLoop();                  // it ends once it has the answer that it waits for
     void WakeUp() { pause_.Fire(); }  // ends its pause
+    void ForgetRegistration();        // with the login
 
     // ---- Its own
 

@@ -54,13 +54,17 @@ bool StartOwnProgram(const QString& program, const QStringList& arguments, const
     return Start(program, visible, folder, environment);
 }
 
+QStringList GetOwnLinks() {
+    return qEnvironmentVariable(kLinks).split('\n', Qt::SkipEmptyParts);
+}
+
 QStringList TakeArguments(int argc, char** argv) {
     QStringList arguments;
     for (int i = 1; i < argc; ++i) {
         arguments += QString::fromLocal8Bit(argv[i]);
         if (IsLink(arguments.back())) std::memset(argv[i], 0, std::strlen(argv[i]));
     }
-    arguments += qEnvironmentVariable(kLinks).split('\n', Qt::SkipEmptyParts);
+    arguments += GetOwnLinks();
     qunsetenv(kLinks);
     return arguments;
 }

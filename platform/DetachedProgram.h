@@ -22,6 +22,10 @@ bool StartDetached(const QString& program, const QStringList& arguments, const Q
 bool StartOwnProgram(const QString& program, const QStringList& arguments, const QString& folder = {},
                      EngineSettings settings = EngineSettings::PassOn);
 
+// The links that a program of ours has started this one with. Any other may come from a page of the web. To
+// be called before TakeArguments().
+QStringList GetOwnLinks();
+
 // What this program was started with, links included, whichever way they came. From then on neither other
 // users nor programs that are started from here can see these. The first thing in main(): other threads read
 // the environment at any time.

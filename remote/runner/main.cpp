@@ -1,6 +1,8 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QThreadPool>
 #include <cstdlib>
 
@@ -25,6 +27,7 @@
 #include "remote/runner/RunnerWindow.h"
 #include "remote/runner/SingleInstanceOwner.h"
 #include "remote/runner/desktop/PipeWireModule.h"
+#include "remote/runner/viewer/LaunchUrl.h"
 
 namespace {
 
@@ -42,7 +45,26 @@ void ApplyTheme(bool isDark) {
     QApplication::setPalette(isDark ? dark : QPalette());
 }
 
-int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
+// What the user copies goes to the PC that he sees, and any page of the web can open a link to its maker's.
+bool MustAsk(const std::string& launchUrl, const QStringList& ownLinks) {
+    return rc::ParseLaunchUrl(launchUrl).kind == rc::LaunchKind::View &&
+           !ownLinks.contains(QString::fromStdString(launchUrl));
+}
+
+// False also when the program is to end meanwhile.
+bool AskUser() {
+    QMessageBox question(QMessageBox::Question, "QZ Remote",
+                         "링크가 다른 PC의 화면을 열려고 합니다.\n"
+                         "열려 있는 동안 이 PC에서 복사한 글과 파일이 그 PC로 전달됩니다. 열까요?");
+    const QPushButton* yes = question.addButton("예", QMessageBox::YesRole);
+    question.setDefaultButton(question.addButton("아니오", QMessageBox::NoRole));
+    QObject::connect(&question, &QDialog::finished, &question,
+                     [&] { QCoreApplication::exit(question.clickedButton() == yes ? 1 : 0); });
+    question.open();
+    return QApplication::exec() == 1;
+}
+
+int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl, const QStringList& ownLinks) {
     QThreadPool::globalInstance()->start([] { RefreshRemoteProgram(GetProgramPath()); });
     const DesktopThemeWatch theme(ApplyTheme);
     const Syllables syllables;
@@ -54,6 +76,9 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     rc::Log(rc::Logger::App, rc::LogLevel::Info, "qz_remote 기동 (be=" + server + ")");
     HoldKeyringQuestions();
     if (rc::GetFirstWindow() == rc::FirstWindow::InTray) ShowKeyringQuestionsAbove(0);
+    CatchExitSignals(QCoreApplication::quit, kExitPatience);
+    if (MustAsk(launchUrl, ownLinks) && !AskUser()) return 0;
+
     rc::RunnerWindow window(owner, server);
     if (!launchUrl.empty()) window.HandleLaunch(launchUrl);
     owner.SetReceiver({.activate = [&] { window.ComeToFront(); },
@@ -64,7 +89,6 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
     std::atexit([] {
         if (qApp) _exit(EXIT_FAILURE);
     });
-    CatchExitSignals(QCoreApplication::quit, kExitPatience);
     const int result = QApplication::exec();
     EndWithin(kExitPatience);
     // Received files can still be pasted. The application waits for this, while all else ends.
@@ -75,6 +99,7 @@ int Run(rc::SingleInstanceOwner& owner, const std::string& launchUrl) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    const QStringList ownLinks = GetOwnLinks();
     const QStringList arguments = TakeArguments(argc, argv);
     if (arguments.contains(kAfterUpdate)) return 0;  // it was to show that it can start here
     const std::string launchUrl = rc::FindLaunchUrl(arguments);
@@ -92,5 +117,5 @@ int main(int argc, char** argv) {
         const SingleInstance::Start start = owner.TryAcquire(launchUrl);
         if (start != SingleInstance::Start::Only) return start == SingleInstance::Start::HandedOver ? 0 : 1;
     }
-    return Run(owner, launchUrl);
+    return Run(owner, launchUrl, ownLinks);
 }

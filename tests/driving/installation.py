@@ -65,9 +65,12 @@ class Installation:
     def start(self, *arguments, desktop=None, **how):
         return RunningProgram([self.program, *arguments], self.environment(desktop), how)
 
-    def start_remote(self, *arguments, desktop=None, **how):
-        """The remote-control program, without the messenger."""
-        return RunningProgram([self.remote_program, *arguments], self.environment(desktop), how)
+    def start_remote(self, *arguments, desktop=None, by_browser=False, **how):
+        """The remote-control program, with links as the messenger hands them over, or as a browser does."""
+        links = [] if by_browser else [argument for argument in arguments if "://" in argument]
+        environment = self.environment(desktop) | ({"MORVANETALK_LINKS": "\n".join(links)} if links else {})
+        visible = [argument for argument in arguments if argument not in links]
+        return RunningProgram([self.remote_program, *visible], environment, how)
 
     def record_openings(self):
         """Programs that start from here on open nothing with the desktop. What they would have opened last stands in

@@ -31,12 +31,12 @@ class RemoteControlTest(EndToEndTest):
         self.addCleanup(self.assert_logs_hold_no_secret)
         self.addCleanup(self.print_logs_of_failure)
 
-    def start_remote(self, *arguments, desktop=None, fault=None):
+    def start_remote(self, *arguments, desktop=None, fault=None, **how):
         """It must end in order, like the messenger."""
         self.organisation.faults = fault or {}
         self.log = self.folder / f"remote-{time.monotonic_ns()}.log"
         with self.log.open("w") as log:
-            remote = self.installation.start_remote(*arguments, desktop=desktop and desktop.environment, stderr=log)
+            remote = self.installation.start_remote(*arguments, desktop=desktop and desktop.environment, stderr=log, **how)
         self.addCleanup(self.assert_ends_well, remote)
         return remote
 

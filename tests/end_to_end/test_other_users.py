@@ -5,6 +5,7 @@ import unittest
 from pathlib import Path
 
 import other_user
+import widgets
 from installation import Installation
 from own_pc import OwnPcTest
 from processes import command_line_of, processes_of, processes_with, wait_until
@@ -68,7 +69,8 @@ class Links(RemoteControlTest):
     def test_that_others_have_opened_are_soon_hidden(self):
         ticket = "ticket-of-the-portal"
         messenger = self.start_messenger(f"varnetalk://open?t={ticket}")
-        remote = self.start_session(desktop=self.desktop)
+        remote = self.start_session(desktop=self.desktop, by_browser=True)
+        widgets.press(self.desktop, "예")
         self.keep(messenger.page()).wait_for_view("sign-in")
         wait_until(lambda: shows_pc(self.desktop), "the colleague's desktop is there")
         for program in (messenger, remote):

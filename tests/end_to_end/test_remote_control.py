@@ -27,6 +27,19 @@ class ShownPc(RemoteControlTest):
         desktop.run("xdotool", "windowactivate", "--sync", desktop.wait_for_window(WINDOW), "key", "alt+F4")
         wait_until(lambda: not processes_with(self.installation.remote_program), "the program ends at once", 1)
 
+    def test_opens_by_a_link_of_the_web_only_when_its_user_agrees(self):
+        desktop = self.open_desktop()
+        remote = self.start_session(desktop=desktop, by_browser=True)
+        desktop.run("xdotool", "windowactivate", "--sync", desktop.wait_for_window("QZ Remote"), "key", "Return")
+        self.assertEqual(remote.process.wait(processes.be_patient(20)), 0)
+        remote = self.start_session(desktop=desktop, by_browser=True)
+        desktop.wait_for_window("QZ Remote")
+        self.assertEqual(remote.stop(), 0)
+        self.assertNotIn("HELLO viewer ctrl", self.organisation.heard)
+        self.start_session(desktop=desktop, by_browser=True)
+        widgets.press(desktop, "예")
+        wait_until(lambda: shows_pc(desktop), "the colleague's desktop is there")
+
     def test_knows_whether_somebody_is_there(self):
         """Else keys stay down on the other PC when he goes to another window."""
         desktop = self.open_desktop()

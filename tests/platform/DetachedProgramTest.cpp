@@ -38,6 +38,7 @@ TEST(OwnProgram, GetsLinksWhereOnlyItsUserCanReadThemAndHidesThoseThatOthersHave
     std::string program = "app", flag = "--server=https://a", given = "app://open?t=3";
     std::array arguments = {program.data(), flag.data(), given.data()};
     qputenv(name, (link + "\n" + other).toUtf8());
+    EXPECT_EQ(GetOwnLinks(), QStringList({link, other}));
     EXPECT_EQ(TakeArguments(arguments.size(), arguments.data()),
               QStringList({"--server=https://a", "app://open?t=3", link, other}));
     EXPECT_EQ(given, std::string(given.size(), '\0'));

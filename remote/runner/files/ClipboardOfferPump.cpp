@@ -70,6 +70,10 @@ void ClipboardOfferPump::Check(QStringList paths) {
     pending_ = paths;
 }
 
+void ClipboardOfferPump::OfferAgain(const QStringList& paths) {
+    if (pending_.isEmpty()) pending_ = paths;
+}
+
 void ClipboardOfferPump::NoteWritten(const QStringList& paths, const std::string& streamDigest) {
     pending_.clear();
     publishedDigest_ = streamDigest;

@@ -36,6 +36,9 @@ public:
     enum class Send { Sent, Busy, Refused };
     void Tick(const std::function<Send(const QStringList& paths)>& offer);
 
+    // For a set that couldn't be sent after all. One that was copied meanwhile comes before it.
+    void OfferAgain(const QStringList& paths);
+
     // Received files were put on the clipboard.
     void NoteWritten(const QStringList& paths, const std::string& streamDigest);
 

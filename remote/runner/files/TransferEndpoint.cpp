@@ -149,7 +149,7 @@ TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, co
 TransferEndpoint::Send TransferEndpoint::OfferCopied(const QStringList& paths) {
     if (!isReady_ || engine_.IsSending()) return Send::Busy;
     if (!config_.mayAsk) return OfferFiles(paths, "clipboard");
-    return MayAsk() ? AskOutgoing(paths) : Send::Busy;
+    return MayAsk() && !incomingAsk_ ? AskOutgoing(paths) : Send::Busy;
 }
 
 // A newer set takes the place of one that the user hasn't answered yet.
@@ -167,6 +167,7 @@ TransferEndpoint::Send TransferEndpoint::AskOutgoing(const QStringList& paths) {
         if (accept) OfferFiles(paths, "clipboard");
     });
     outgoingAsk_->deadlineMs = TickMs() + kAskSeconds * 1000;
+    outgoingAsk_->copied = paths;
     return Send::Sent;
 }
 
@@ -195,7 +196,11 @@ void TransferEndpoint::SendFrame(uint16_t command, std::string body, uint32_t id
 
 // ---- Asking the user
 
+// The user sees one question after the other, and only this one has somebody waiting for the answer: what was
+// merely copied is asked about afterwards.
 void TransferEndpoint::AskIncoming(const TransferOffer& offer, std::function<void(bool accept)> answer) {
+    if (outgoingAsk_) pump_.OfferAgain(outgoingAsk_->copied);
+    Close(outgoingAsk_);
     Open(incomingAsk_, "in", offer, std::move(answer));
 }
 

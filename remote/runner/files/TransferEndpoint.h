@@ -106,6 +106,7 @@ private:
         int64_t id;
         std::function<void(bool accept)> answer;
         int64_t deadlineMs = 0;  // of a question that the engine doesn't watch
+        QStringList copied{};    // that it is about
     };
     void Open(std::optional<Ask>& ask, const std::string& direction, const TransferOffer& offer,
               std::function<void(bool accept)> answer);

@@ -111,9 +111,17 @@ void TransferEndpoint::Tick() {
 // ---- Sending
 
 void TransferEndpoint::SendFiles(const QStringList& paths, const std::string& mode) {
+    if (paths.isEmpty()) return;
     channel_->Post([this, paths, mode] {
         if (chosen_.empty() && !engine_.IsSending()) {
             OfferFiles(paths, mode);
+            return;
+        }
+        // The user hears of it now, and not when its turn would come.
+        const CollectFault fault = CollectEntries(paths).fault;
+        if (fault != CollectFault::None) {
+            hasOneFailed_ = true;
+            RefuseToSend(NameOf(fault));
             return;
         }
         chosen_.push_back({paths, mode});
@@ -138,7 +146,6 @@ std::string TransferEndpoint::SumUp(const std::string& outcome) {
 }
 
 TransferEndpoint::Send TransferEndpoint::OfferFiles(const QStringList& paths, const std::string& mode) {
-    if (paths.isEmpty()) return Send::Refused;
     if (!isReady_) return RefuseToSend("notReady");
     CollectedEntries collected = CollectEntries(paths);
     if (collected.fault != CollectFault::None) return RefuseToSend(NameOf(collected.fault));

@@ -320,6 +320,20 @@ TEST_F(ViewerFileClientTest, TellsAtTheEndOfSeveralSetsThatOneHasFailed) {
     }
 }
 
+TEST_F(ViewerFileClientTest, SaysAtOnceThatAnotherSetCantBeSentAndAgainAtTheEnd) {
+    Participant host(line_, JoinedChannels::Host, clipboard_);
+    Participant viewer(line_, JoinedChannels::Viewer, clipboard_);
+    viewer.accepts = false;
+    ASSERT_TRUE(WaitUntil([&] { return host.isReady && viewer.isReady; }));
+    host.client.SendFiles({MakeFile("file", "x")});
+    ASSERT_TRUE(WaitUntil([&] { return viewer.ask.IsObject(); }));
+    host.client.SendFiles({source_.filePath("nothing")});
+    ASSERT_TRUE(WaitUntil([&] { return !host.errors.empty(); })) << "the first still waits for its answer";
+    viewer.client.RespondFileAsk(viewer.ask.GetInt("askId"), true);
+    ASSERT_TRUE(WaitUntil([&] { return !host.outcomes.empty(); }));
+    EXPECT_EQ(host.outcomes.back(), "일부 실패");
+}
+
 TEST_F(ViewerFileClientTest, OffersWhatIsCopiedOnceAndPutsItOnTheOtherClipboard) {
     FakeClipboard hostClipboard;
     clipboard_.WriteFiles({MakeFile("before", "x")});

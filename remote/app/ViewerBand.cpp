@@ -15,9 +15,10 @@ using namespace std::chrono_literals;
 
 constexpr int kIconSize = 26;
 
+// True also once he is there, of which nobody tells.
 QString DescribeInvitation(const GuestSessionInfo& guest) {
     constexpr int64_t kMinute = 60;
-    if (!guest.expiresIn) return "고객이 링크를 열고 코드를 입력하면 연결됩니다";
+    if (!guest.expiresIn) return "고객이 접속할 때 입력하는 코드입니다";
     return "링크 유효 " + QString::number(*guest.expiresIn / kMinute) + "분";
 }
 

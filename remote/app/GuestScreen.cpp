@@ -42,7 +42,7 @@ GuestScreen::GuestScreen(RemoteCore& core, GuestStart start, std::function<void(
     if (!NormalizeConnectCode(start.code).empty()) {
         code_ = GroupConnectCode(QString::fromStdString(start.code));
         Begin(Way::Code);
-    } else if (start.issueWhenNoCode && start.code.empty()) {
+    } else if (start.code.empty()) {
         Begin(Way::Issue);
     } else {
         Refresh();

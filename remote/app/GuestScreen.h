@@ -13,9 +13,8 @@
 namespace rc {
 
 struct GuestStart {
-    std::string server;           // the backend's address
-    std::string code{};           // that the launch brings; may be empty
-    bool issueWhenNoCode = true;  // ask for a number at once
+    std::string server;  // the backend's address
+    std::string code{};  // that the launch brings; without one, the backend gives a number
 };
 
 class GuestScreen : public QWidget {

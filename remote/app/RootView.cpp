@@ -26,12 +26,6 @@ constexpr char kTitle[] = "QZ Remote";
 constexpr char kStandbyTitle[] = "QZ Remote — 내 기기 대기";
 constexpr std::chrono::seconds kRestAfter(15);  // who has closed the window may want it back at once
 
-// Whoever tests the screens from outside wants no number before he has asked for one.
-bool IsUiTest() {
-    static const bool isSet = qEnvironmentVariableIsSet("QZ_REMOTE_UI_TEST");
-    return isSet;
-}
-
 }  // namespace
 
 RootView::RootView(MethodChannels& channels, QWidget& window, std::string builtInServer,
@@ -119,7 +113,6 @@ bool RootView::AdmitServer(const std::string& address) {
 // ---- Screens
 
 void RootView::OpenHome() {
-    if (IsUiTest()) return ShowChooser();
     hasShownWindow_ = ownDeviceParts_.startsInTray;
     const QPointer<QWidget> blank = new QWidget;
     Show(TrayMode::None, blank, kTitle, WindowMode::Page);
@@ -141,7 +134,7 @@ void RootView::ShowChooser() {
 }
 
 void RootView::AskForHelp() {
-    if (AdmitServer("")) ShowGuest({.server = server_.beBaseUrl, .issueWhenNoCode = !IsUiTest()});
+    if (AdmitServer("")) ShowGuest({.server = server_.beBaseUrl});
 }
 
 void RootView::ShowGuest(GuestStart start) {

@@ -20,12 +20,7 @@ constexpr char kPlaceholder[] = R"(<!doctype html><html lang="ko"><head><meta ch
 <title>qz_remote viewer</title><style>body { background: #171f28; color: #eef2f7; font-family: sans-serif }</style>
 </head><body><h1>qz_remote 뷰어 placeholder</h1>
 <p>여기에 뷰어 SPA (WebCodecs 디코드 + Canvas + 입력 송신) 페이지가 로드됩니다.</p>
-<p id="launch">런치 신호 대기 중…</p><script>
-addEventListener('message', ({data}) => {
-    if (data?.type !== 'qzremote:launch' || !data.nonce) return;
-    document.getElementById('launch').textContent = '런치 nonce 수신 — SPA 가 BE 교환·소각 수행 예정';
-});
-</script></body></html>)";
+</body></html>)";
 
 }  // namespace
 

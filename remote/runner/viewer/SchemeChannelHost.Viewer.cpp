@@ -43,11 +43,10 @@ void SchemeChannelHost::OnViewerExchangeResult(const ExchangeResult& result) {
         Log(LogLevel::Warn, "viewer launch payload 조립 실패");
         return EndViewer("exchangeFailed");
     }
-    const std::string targetOrigin = expectedOrigin_.empty() ? "*" : NormalizeOrigin(expectedOrigin_);
     parts_.page.SetExpectedOrigin(expectedOrigin_);
-    parts_.page.ExecuteScript(BuildLaunchInjectionScript(payload, targetOrigin), [this, result](bool hasRun) {
-        hasRun ? OnLaunchInjected(result) : EndViewer("originMismatch");
-    });
+    parts_.page.ExecuteScript(
+        BuildLaunchInjectionScript(payload, NormalizeOrigin(expectedOrigin_)),
+        [this, result](bool hasRun) { hasRun ? OnLaunchInjected(result) : EndViewer("originMismatch"); });
 }
 
 void SchemeChannelHost::OnLaunchInjected(const ExchangeResult& session) {

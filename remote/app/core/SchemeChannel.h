@@ -19,8 +19,8 @@ enum class ViewerEventKind {
     LocalEnded,
     PeerEnded,
     ConnectionLost,
-    HostPermissionDenied,
-    Injected,  // the page has its session
+    HostPermissionDenied,  // only from runners for other desktops; ours never says so
+    Injected,              // the page has its session
     NoNonce,
     OriginMismatch,
     HttpError,       // code: the status

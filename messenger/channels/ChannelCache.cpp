@@ -125,6 +125,11 @@ const Json::Value* CChannelCache::Find(const QString& channelCode) const {
     return channel == channels_.end() ? nullptr : channel->second.get();
 }
 
+bool CChannelCache::IsImported(const QString& channelCode) const {
+    const Json::Value* room = Find(channelCode);
+    return room && JsonGetBool(JsonGetMember(*room, "additional"), "isImported");
+}
+
 CChannelCache::Rooms CChannelCache::GetChannels() const {
     ExpectUiThread();
     return {channels_.begin(), channels_.end()};

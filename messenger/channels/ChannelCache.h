@@ -35,6 +35,10 @@ public:
     // Null for an unknown room. Good until the next change.
     const Json::Value* Find(const QString& channelCode) const;
 
+    // Whether only an earlier program knew the room. The server has never listed it and refuses what is asked
+    // there, so that the user can read and leave it on this machine alone.
+    bool IsImported(const QString& channelCode) const;
+
     // All rooms as they are now, for jobs too: a later change leaves these alone.
     using Rooms = std::map<QString, std::shared_ptr<const Json::Value>>;
     Rooms GetChannels() const;

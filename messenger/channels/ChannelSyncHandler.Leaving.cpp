@@ -19,6 +19,12 @@ std::string GetLeavingUser(const Json::Value& request, const QString& ownUserId)
     return userId.empty() ? ownUserId.toStdString() : userId;
 }
 
+bool AreImported(const CChannelCache& cache, const Json::Value& channelCodes) {
+    return std::all_of(channelCodes.begin(), channelCodes.end(), [&](const Json::Value& channelCode) {
+        return cache.IsImported(QString::fromStdString(JsonScalarToString(channelCode)));
+    });
+}
+
 }  // namespace
 
 void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, const Json::Value& request) {
@@ -31,7 +37,8 @@ void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, c
     body["sendUserId"] = userId;
     router_->SendRaw(KelCommand::RemoveChannelMember, body, InSession([=, this](const Json::Value& reply) {
                          const int code = JsonGetInt(reply, "errorCode", -1);
-                         if (code != 0 && code != kNoMember) {
+                         const bool isOut = code == 0 || code == kNoMember;
+                         if (!isOut && !channelCache_.IsImported(QString::fromStdString(channelCode))) {
                              return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
                          RemoveChannelLocally(channelCode, {userId}, JsonGetInt64(reply, "dateTime"));
@@ -49,12 +56,15 @@ void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const J
     body["userId"] = GetLeavingUser(request, GetOwnUserId());
     router_->SendRaw(KelCommand::RemoveChannel, body, InSession([=, this](const Json::Value& reply) {
                          const int code = GetJsonErrorCode(reply);
-                         if (code != 0) return refuse(code, JsonGetCString(reply, "errorMessage"));
-                         for (const Json::Value& room : body["channelCodeList"]) {
+                         const Json::Value& left = body["channelCodeList"];
+                         if (code != 0 && !AreImported(channelCache_, left)) {
+                             return refuse(code, JsonGetCString(reply, "errorMessage"));
+                         }
+                         for (const Json::Value& room : left) {
                              RemoveChannelLocally(JsonScalarToString(room), {body["userId"].asString()},
                                                   JsonGetInt64(reply, "dateTime"));
                          }
-                         Answer(context, reply);
+                         Answer(context, code == 0 ? reply : SuccessAnswer());
                      }),
                      InSession(refuse));
 }

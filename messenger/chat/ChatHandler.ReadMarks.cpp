@@ -1,6 +1,7 @@
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
@@ -54,14 +55,18 @@ void CChatHandler::SendReadChat(const JsRequestContext& context, const std::stri
 void CChatHandler::OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
                                       const CReadChatResponse& reply) {
     if (!reply.IsOk()) return OnReadChatError(context, channelCode, reply.code, reply.message);
+    FinishRead(context, channelCode, reply.dateTime);
+}
 
+void CChatHandler::FinishRead(const JsRequestContext& context, const std::string& channelCode,
+                              int64_t readDate) {
     const std::string userId = GetOwnUserId().toStdString();
     Json::Value event;
     event["channelCode"] = channelCode;
     event["readUserId"] = userId;
-    if (reply.dateTime > 0) {
-        event["readDate"] = Json::Int64(reply.dateTime);
-        PostStoreJob<CChatDB>([=, readDate = reply.dateTime](CChatDB& store) {
+    if (readDate > 0) {
+        event["readDate"] = Json::Int64(readDate);
+        PostStoreJob<CChatDB>([=](CChatDB& store) {
             store.UpsertChannelOffset(channelCode, userId, readDate);
             store.SetUnreadCount(channelCode, 0);
         });
@@ -74,6 +79,8 @@ void CChatHandler::OnReadChatResponse(const JsRequestContext& context, const std
 
 void CChatHandler::OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
                                    const QString& text) {
+    const bool isOnlyHere = code > 0 && channelCache_.IsImported(QString::fromStdString(channelCode));
+    if (isOnlyHere) return FinishRead(context, channelCode, ServerNowMs());
     Refuse(context, code, text);
     ResendTrailingRead(channelCode);
 }

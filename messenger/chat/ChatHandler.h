@@ -105,6 +105,7 @@ private:
     void SendReadChat(const JsRequestContext& context, const std::string& channelCode);
     void OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
                             const CReadChatResponse& reply);
+    void FinishRead(const JsRequestContext& context, const std::string& channelCode, int64_t readDate);
     void OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
                          const QString& text);
     void ResolveReadChat(const JsRequestContext& context, const std::string& channelCode);

@@ -80,3 +80,13 @@ TEST_F(LeaveChannel, ChangesNothingWhenTheServerRefuses) {
                             R"(_1Reject({"errorCode":-1}))"));
     EXPECT_EQ(GetMembers(), members);
 }
+
+TEST_F(LeaveChannel, LeavesARoomThatOnlyAnEarlierProgramKnewThoughTheServerRefuses) {
+    for (const char* code : {"a", "b"}) cache.SetAdditional(code, "isImported", true);
+    Ask(&CChannelSyncHandler::removeChannelMember, R"({"channelCode":"a"})");
+    Answer("RemoveChannelMember", R"({"errorCode":100001})");
+    Ask(&CChannelSyncHandler::removeChannel, R"({"channelCodeList":["b"]})");
+    Answer("RemoveChannel", R"({"errorCode":100001})");
+    EXPECT_EQ(GetMembers(), "a:kim b:kim | a:kim b:kim ");
+    EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":0}))", R"(_1Resolve({"errorCode":0}))"));
+}

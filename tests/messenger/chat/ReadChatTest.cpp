@@ -58,6 +58,19 @@ TEST_F(ReadChat, MakesOneRequestOfAllThatComeMeanwhile) {
     EXPECT_EQ(TakeAskedCount(), 0);
 }
 
+TEST_F(ReadChat, IsEnoughHereForARoomThatOnlyAnEarlierProgramKnew) {
+    channelCache.SetAdditional("r", "isImported", true);
+    Store().SetUnreadCount("r", 1);
+    Read();
+    servers.Fail("ReadChat");
+    EXPECT_EQ(StoredRoom("r"), "a @100 unread 1") << "the server may know it after all";
+    TakeHeard();
+    Read();
+    Answer("ReadChat", R"({"errorCode":100001})");
+    EXPECT_EQ(StoredRoom("r"), "a @100 unread 0");
+    EXPECT_EQ(TakeHeard().front(), R"(_1Resolve({"channelCode":"r"}))");
+}
+
 TEST_F(ReadChat, CanBeAskedAgainAfterAFailureAndAfterASignOut) {
     Read();
     Answer("ReadChat", R"({"errorCode":5})");

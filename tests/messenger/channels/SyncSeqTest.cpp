@@ -105,7 +105,10 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
         SettleDbJobs();
         Wait(300s);
         EXPECT_EQ(servers.IsWaiting("SyncChat"), !isComplete);
-        if (!isComplete) Answer("SyncChat", "{}");
+        if (!isComplete) {
+            Answer("SyncChat", "{}");
+            Answer("SyncChat", "{}");  // for what has changed meanwhile
+        }
         DBMgr::GetInstance().DeleteUserConfig("morvanetalk.repair.chat.once");
     }
 }

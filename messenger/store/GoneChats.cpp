@@ -157,7 +157,9 @@ Json::Value CompleteThreadEvents(Json::Value events) {
     for (const Json::Value& chat : chats->GetChatsByKeys(keys).value_or(Json::arrayValue)) {
         stored[keyOf(chat)] = chat;
     }
+    const std::set<ChatKey> deletedHere = chats->GetChatsDeletedHere();
     for (Json::Value& event : events) {
+        if (deletedHere.contains(keyOf(event))) event["chatDeleted"] = true;
         const auto chat = stored.find(keyOf(event));
         if (chat == stored.end()) continue;
         if (chat->second["state"] == kChatDeleted) event["chatDeleted"] = true;

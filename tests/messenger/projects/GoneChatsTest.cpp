@@ -150,9 +150,11 @@ TEST_F(GoneChats, AndThoseThatDisappearGiveNoTextToAThreadThatComesLater) {
     Receive("c2", 32769);
     Receive("c3", 1);
     Chats().MarkChatDeleted("r", "c3");
+    Receive("c4", 1);
+    Chats().DeleteChatHere("r", "c4");
     SettleDbJobs();
-    for (const char* chatCode : {"c2", "c3"}) OpenThread(chatCode);
-    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= ");
+    for (const char* chatCode : {"c2", "c3", "c4"}) OpenThread(chatCode);
+    EXPECT_EQ(Texts(), "c1=비밀비밀 c2= c3= c4= ");
 }
 
 TEST_F(GoneChats, AndThoseThatDisappearLeaveAThreadThatCameFirst) {

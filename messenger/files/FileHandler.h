@@ -8,7 +8,8 @@
 //
 // A topic a file: what all transfers tell the pages in FileHandler.cpp, .Uploads.cpp (one file, one request,
 // and the profile photo), .ChunkedUploads.cpp, .Picking.cpp (where files to send come from), .Downloads.cpp,
-// .LocalFiles.cpp (saved copies: download, open, show) and .Images.cpp (thumbnails and originals).
+// .LocalFiles.cpp (saved copies: download, open, show), .Images.cpp (thumbnails) and .Originals.cpp (photos in
+// full size).
 #pragma once
 
 #include <QString>

@@ -19,6 +19,7 @@
 #include "messenger/directory/PresenceHandler.h"
 #include "messenger/files/CollectionHandler.h"
 #include "messenger/files/FileHandler.h"
+#include "messenger/files/ThumbnailHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
 #include "messenger/login/LoginHandler.h"
@@ -218,7 +219,7 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"openFileLocation", ofSession(CommandOf(files_.get(), &CFileHandler::openFileLocation))},
         {"checkFileExists", ofSession(CommandOf(files_.get(), &CFileHandler::checkFileExists))},
         {"relocateFiles", ofSession(CommandOf(files_.get(), &CFileHandler::relocateFiles))},
-        {"getThumbnail", ofSession(CommandOf(files_.get(), &CFileHandler::getThumbnail))},
+        {"getThumbnail", ofSession(CommandOf(thumbnails_.get(), &CThumbnailHandler::getThumbnail))},
         {"getOriginalImage", ofSession(CommandOf(files_.get(), &CFileHandler::getOriginalImage))},
 
         {"chat.collection", CommandOf(collection_.get(), &CCollectionHandler::OnChatCollection)},

@@ -23,6 +23,7 @@
 #include "messenger/directory/PresenceMonitor.h"
 #include "messenger/files/CollectionHandler.h"
 #include "messenger/files/FileHandler.h"
+#include "messenger/files/ThumbnailHandler.h"
 #include "messenger/files/UploadChunkHandler.h"
 #include "messenger/files/UrlMetaHandler.h"
 #include "messenger/login/LoginHandler.h"
@@ -74,6 +75,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       chunks_(std::make_unique<CUploadChunkHandler>(*chunkStore_)),
       files_(std::make_unique<CFileHandler>(session.GetTransferClient(), session.GetHttpClient(),
                                             session.GetUserDirectory(), *chunkStore_)),
+      thumbnails_(std::make_unique<CThumbnailHandler>(session.GetTransferClient())),
       collection_(std::make_unique<CCollectionHandler>(session.GetUserDirectory())),
       previews_(std::make_unique<CUrlMetaHandler>(session.GetTransferClient())),
       mentions_(std::make_unique<CMentionHandler>(session.GetUserDirectory(), session.GetChannelCache())),
@@ -95,21 +97,17 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       update_(std::make_unique<CUpdateHandler>()),
       settings_(std::make_unique<CSettingsHandler>([&toast] { toast.Reposition(); })),
       prefs_(std::make_unique<CLocalPrefsHandler>()),
-      handlers_{login_.get(),          orgSync_.get(),
-                config_.get(),         burn_.get(),
-                retention_.get(),      channelSync_.get(),
-                chat_.get(),           notes_.get(),
-                notifications_.get(),  chunks_.get(),
-                files_.get(),          collection_.get(),
-                previews_.get(),       mentions_.get(),
-                projects_.get(),       pageApi_.get(),
-                kelSend_.get(),        uc_.get(),
-                httpRoute_.get(),      mainWindowHandler_.get(),
-                popupHandler_.get(),   captureHandler_.get(),
-                desktopHandler_.get(), toastHandler_.get(),
-                packetHandler_.get(),  update_.get(),
-                settings_.get(),       prefs_.get(),
-                presence_.get(),       autoSync_.get()},
+      handlers_{login_.get(),        orgSync_.get(),        config_.get(),
+                burn_.get(),         retention_.get(),      channelSync_.get(),
+                chat_.get(),         notes_.get(),          notifications_.get(),
+                chunks_.get(),       files_.get(),          thumbnails_.get(),
+                collection_.get(),   previews_.get(),       mentions_.get(),
+                projects_.get(),     pageApi_.get(),        kelSend_.get(),
+                uc_.get(),           httpRoute_.get(),      mainWindowHandler_.get(),
+                popupHandler_.get(), captureHandler_.get(), desktopHandler_.get(),
+                toastHandler_.get(), packetHandler_.get(),  update_.get(),
+                settings_.get(),     prefs_.get(),          presence_.get(),
+                autoSync_.get()},
       pushes_(std::make_unique<CServerPushes>(
           CServerPushes::Parts{*this, handlers_, session.GetUserDirectory(), *presence_, *uc_, *syncEngine_,
                                *channelSync_, *burn_, *notes_, *projects_, *popupHandler_})),

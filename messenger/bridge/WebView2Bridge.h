@@ -56,6 +56,7 @@ class CPresenceMonitor;
 class CProjectSync;
 class CServerPushes;
 class CSettingsHandler;
+class CThumbnailHandler;
 class CUcHandler;
 class CUpdateHandler;
 class CUploadChunkHandler;
@@ -200,6 +201,7 @@ private:
     const std::unique_ptr<CUploadChunkStore> chunkStore_;
     const std::unique_ptr<CUploadChunkHandler> chunks_;
     const std::unique_ptr<CFileHandler> files_;
+    const std::unique_ptr<CThumbnailHandler> thumbnails_;
     const std::unique_ptr<CCollectionHandler> collection_;
     const std::unique_ptr<CUrlMetaHandler> previews_;
     const std::unique_ptr<CMentionHandler> mentions_;

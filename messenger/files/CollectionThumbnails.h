@@ -2,7 +2,7 @@
 // they stay in memory and out of the cache on the disk. With the setting collectThumbDiskSave they get there
 // after all, but one by one, at a pace that nobody notices.
 //
-// One for the process; the file handler fills and clears it. UI thread.
+// One for the process; CThumbnailHandler fills and clears it. UI thread.
 #pragma once
 
 #include <QByteArray>

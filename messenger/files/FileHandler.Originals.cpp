@@ -1,5 +1,5 @@
-#include "messenger/common/Json.h"
 #include "messenger/files/FileHandler.h"
+#include "messenger/common/Json.h"
 #include "messenger/page/MediaPaths.h"
 
 namespace {

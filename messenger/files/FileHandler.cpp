@@ -4,7 +4,6 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
-#include "messenger/files/CollectionThumbnails.h"
 #include "platform/Clock.h"
 
 using namespace std::chrono_literals;
@@ -77,11 +76,7 @@ void CFileHandler::OnReset() {
         transfers_.Cancel(task->request);
     }
     for (const auto& [code, task] : std::exchange(downloads_, {})) GiveUp(*task);
-    for (const auto& [address, request] : std::exchange(thumbnailRequests_, {})) transfers_.Cancel(request);
-    thumbnailQueue_.clear();
-    thumbnailWaiters_.clear();
     originalImageRequests_.clear();
-    CollectionThumbnails::Instance().ClearCollectionThumbnails();
 }
 
 void CFileHandler::AddUpload(const Upload& task) {

@@ -3,18 +3,15 @@
 //
 // No transfer has a thread of its own: the transfer client streams, and tells here on the UI thread what
 // became of each request. Only the task's counters are written where the bytes go by. Whatever works on a
-// disk for long, pictures too, runs on a thread for that (RunDetachedWithReply). The bridge owns the handler.
-// UI thread.
+// disk for long runs on a thread for that (RunDetachedWithReply). The bridge owns the handler. UI thread.
 //
 // A topic a file: what all transfers tell the pages in FileHandler.cpp, .Uploads.cpp (one file, one request,
 // and the profile photo), .ChunkedUploads.cpp, .Picking.cpp (where files to send come from), .Downloads.cpp,
-// .LocalFiles.cpp (saved copies: download, open, show), .Images.cpp (thumbnails) and .Originals.cpp (photos in
-// full size).
+// .LocalFiles.cpp (saved copies: download, open, show) and .Originals.cpp (photos in full size).
 #pragma once
 
 #include <QString>
 #include <atomic>
-#include <deque>
 #include <map>
 #include <memory>
 #include <set>
@@ -117,7 +114,6 @@ public:
     void checkFileExists(const JsRequestContext& context, const Json::Value& request);
     void relocateFiles(const JsRequestContext& context, const Json::Value& request);
 
-    void getThumbnail(const JsRequestContext& context, const Json::Value& request);
     void getOriginalImage(const JsRequestContext& context, const Json::Value& request);
 
 protected:
@@ -207,13 +203,7 @@ private:
                      const std::function<QString(const QString& path)>& putIntoPlace,
                      const std::function<void(const QString& path)>& onSaved);
 
-    // ---- Thumbnails and originals
-
-    void RequestThumbnails();
-    void SaveThumbnail(const QString& address, const HttpAnswer& answer);
-    bool IsForCollectionAlone(const QString& address) const;
-    enum class ThumbnailFrom { Cache, Memory, Server, Nowhere };
-    void AnswerThumbnail(const QString& address, ThumbnailFrom source);
+    // ---- Photos in full size
 
     void AwaitOriginalImage(const JsRequestContext& context, const DownloadTask& image);
     void TellOriginalImageProgress(const DownloadTask& image, int percent) const;
@@ -232,10 +222,6 @@ private:
     std::map<QString, Timer> retries_;         // of steps that have failed, by file code
     std::map<QString, int64_t> sessionFiles_;  // when the file of a server's session was changed
 
-    std::map<QString, std::vector<JsRequestContext>> thumbnailWaiters_;  // by address
-    std::deque<QString> thumbnailQueue_;
-    std::map<QString, CTransferClient::Id> thumbnailRequests_;
-    bool isCachePruned_ = false;
     std::map<QString, std::vector<QString>> originalImageRequests_;  // their download ids, by file code
 
     FileDialogs dialogs_;

@@ -1,10 +1,7 @@
 #include "messenger/files/CollectionThumbnails.h"
 
-#include <QDir>
-
-#include "messenger/page/MediaPaths.h"
 #include "tests/messenger/common/TemporarySettings.h"
-#include "tests/messenger/files/FileFixture.h"
+#include "tests/messenger/files/ThumbnailFixture.h"
 
 using namespace std::chrono_literals;
 using ::testing::IsEmpty;
@@ -14,26 +11,18 @@ namespace {
 
 constexpr WindowId kCollectWindow = 7;
 
-QString AddressOf(int number) {
-    return "/api/media/file/download/thumb/" + QString::number(number);
-}
-
-class CollectionThumbnailsTest : public FileFixture {
+class CollectionThumbnailsTest : public ThumbnailFixture {
 protected:
     CollectionThumbnailsTest() { bridge.popups.types[kCollectWindow] = PopupWindowType::Collect; }
-    ~CollectionThumbnailsTest() override {
-        thumbnails.ClearCollectionThumbnails();
-        QDir(GetThumbnailCacheFolder()).removeRecursively();
-    }
 
     // The source of the picture that the window gets, which the server has if it is asked.
     std::string Load(int number, WindowId window = kCollectWindow) {
         const size_t known = sent.size();
-        Ask(&CFileHandler::getThumbnail, "{\"thumbnail\":\"" + AddressOf(number).toStdString() + "\"}",
-            window);
-        if (sent.size() > known) sent.back().End({200, {{"Content-Type", "image/jpeg"}}, "picture", {}});
+        AskFor(std::to_string(number), window);
+        if (sent.size() > known) sent.back().End(MakeAnswer(200, "picture"));
         return TakeAnswer()["src"].asString();
     }
+    static QString AddressOf(int number) { return ThumbnailFixture::AddressOf(std::to_string(number)); }
     static QStringList GetCachedFiles() { return QDir(GetThumbnailCacheFolder()).entryList(QDir::Files); }
 
     CollectionThumbnails& thumbnails = CollectionThumbnails::Instance();
@@ -55,10 +44,9 @@ TEST_F(CollectionThumbnailsTest, StayInMemoryUnlessAnotherWindowWantsThem) {
 
 TEST_F(CollectionThumbnailsTest, GoWithTheSessionAlsoThoseThatAreOnTheirWay) {
     Load(1);
-    Ask(&CFileHandler::getThumbnail, "{\"thumbnail\":\"" + AddressOf(2).toStdString() + "\"}",
-        kCollectWindow);
-    files.Reset();
-    sent.back().End({200, {{"Content-Type", "image/jpeg"}}, "picture", {}});
+    AskFor("2", kCollectWindow);
+    handler.Reset();
+    sent.back().End(MakeAnswer(200, "picture"));
     for (const int number : {1, 2}) EXPECT_EQ(thumbnails.LookupCollectionThumbnail(AddressOf(number)), "");
 }
 

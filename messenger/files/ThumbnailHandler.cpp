@@ -1,10 +1,11 @@
+#include "messenger/files/ThumbnailHandler.h"
+
 #include <algorithm>
 #include <chrono>
 #include <utility>
 
 #include "messenger/common/Json.h"
 #include "messenger/files/CollectionThumbnails.h"
-#include "messenger/files/FileHandler.h"
 #include "messenger/page/MediaPaths.h"
 #include "messenger/store/DbReply.h"
 
@@ -34,14 +35,21 @@ bool IsPicture(const HttpAnswer& answer) {
 
 }  // namespace
 
-void CFileHandler::getThumbnail(const JsRequestContext& context, const Json::Value& request) {
+void CThumbnailHandler::OnReset() {
+    for (const auto& [address, request] : std::exchange(requests_, {})) transfers_.Cancel(request);
+    queue_.clear();
+    waiters_.clear();
+    CollectionThumbnails::Instance().ClearCollectionThumbnails();
+}
+
+void CThumbnailHandler::getThumbnail(const JsRequestContext& context, const Json::Value& request) {
     if (!std::exchange(isCachePruned_, true)) {
         StartDetachedJobThread([] { PruneThumbnailCache(kMaxCachedThumbnails, kMaxCachedBytes); });
     }
     const QString address = JsonGetCString(request, "thumbnail");
     if (!IsServerMediaPath(address, MediaKind::Thumbnail)) return Answer(context, ErrorAnswer(kUnfitPath));
 
-    std::vector<JsRequestContext>& waiting = thumbnailWaiters_[address];
+    std::vector<JsRequestContext>& waiting = waiters_[address];
     waiting.push_back(context);
     if (waiting.size() > 1) return;
     PostDbJobWithReply(
@@ -52,33 +60,31 @@ void CFileHandler::getThumbnail(const JsRequestContext& context, const Json::Val
                 !CollectionThumbnails::Instance().LookupCollectionThumbnail(address).isEmpty();
             if (isInMemory && IsForCollectionAlone(address))
                 return AnswerThumbnail(address, ThumbnailFrom::Memory);
-            thumbnailQueue_.push_back(address);
+            queue_.push_back(address);
             RequestThumbnails();
         });
 }
 
-void CFileHandler::RequestThumbnails() {
-    while (!thumbnailQueue_.empty() && thumbnailRequests_.size() < kThumbnailsAtOnce) {
-        const QString address = thumbnailQueue_.front();
-        thumbnailQueue_.pop_front();
-        if (httpClient_.GetOrigin().empty()) {
+void CThumbnailHandler::RequestThumbnails() {
+    while (!queue_.empty() && requests_.size() < kThumbnailsAtOnce) {
+        const QString address = queue_.front();
+        queue_.pop_front();
+        std::optional<HttpRequest> request = transfers_.MakeRequest("GET", address);
+        if (!request) {
             AnswerThumbnail(address, ThumbnailFrom::Nowhere);
             continue;
         }
-        const auto make = [=, this] {
-            HttpRequest request = transfers_.MakeRequest("GET", address).value_or(HttpRequest());
-            request.limits.silence = kLongestSilence;
-            return request;
-        };
-        thumbnailRequests_[address] = transfers_.Send(make, InSession([=, this](const HttpAnswer& answer) {
-                                                          thumbnailRequests_.erase(address);
-                                                          RequestThumbnails();
-                                                          SaveThumbnail(address, answer);
-                                                      }));
+        request->limits.silence = kLongestSilence;
+        const auto make = [request = *request] { return request; };
+        requests_[address] = transfers_.Send(make, InSession([=, this](const HttpAnswer& answer) {
+                                                 requests_.erase(address);
+                                                 RequestThumbnails();
+                                                 SaveThumbnail(address, answer);
+                                             }));
     }
 }
 
-void CFileHandler::SaveThumbnail(const QString& address, const HttpAnswer& answer) {
+void CThumbnailHandler::SaveThumbnail(const QString& address, const HttpAnswer& answer) {
     if (!IsPicture(answer)) return AnswerThumbnail(address, ThumbnailFrom::Nowhere);
     if (IsForCollectionAlone(address)) {
         CollectionThumbnails::Instance().StoreCollectionThumbnail(address,
@@ -93,13 +99,13 @@ void CFileHandler::SaveThumbnail(const QString& address, const HttpAnswer& answe
 }
 
 // The collection's window shows hundreds at a time, which stay in memory.
-bool CFileHandler::IsForCollectionAlone(const QString& address) const {
-    return std::ranges::all_of(thumbnailWaiters_.at(address), [this](const JsRequestContext& context) {
+bool CThumbnailHandler::IsForCollectionAlone(const QString& address) const {
+    return std::ranges::all_of(waiters_.at(address), [this](const JsRequestContext& context) {
         return bridge_->GetPopups().FindWindowType(context.sourceWindow) == PopupWindowType::Collect;
     });
 }
 
-void CFileHandler::AnswerThumbnail(const QString& address, ThumbnailFrom source) {
+void CThumbnailHandler::AnswerThumbnail(const QString& address, ThumbnailFrom source) {
     Json::Value answer = ErrorAnswer(kNotFetched);
     if (source != ThumbnailFrom::Nowhere) {
         answer = SuccessAnswer();
@@ -109,6 +115,6 @@ void CFileHandler::AnswerThumbnail(const QString& address, ThumbnailFrom source)
                                 : GetThumbnailUrl(address);
         answer["src"] = url.toStdString();
     }
-    const auto waiting = thumbnailWaiters_.extract(address);
+    const auto waiting = waiters_.extract(address);
     for (const JsRequestContext& context : waiting.mapped()) Answer(context, answer);
 }

@@ -210,9 +210,8 @@ double Synchronise(const Way& way, const std::map<std::string, std::string>& ans
     servers.SignIn(kOwnUser);
     FakeJsBridge bridge;
     CChannelCache cache;
-    const CUserDirectory directory;
     CSyncSeqEngine engine(servers.router);
-    CChannelSyncHandler channels(cache, directory);
+    CChannelSyncHandler channels(cache);
     channels.SetBridge(&bridge);
     channels.SetRouter(&servers.router);
     QEventLoop loop;

@@ -72,7 +72,7 @@ void MeasureOpenRoom() {
     CChannelCache cache;
     const CUserDirectory directory;
     CSyncSeqEngine engine(servers.router);
-    CChannelSyncHandler channels(cache, directory);
+    CChannelSyncHandler channels(cache);
     CChatHandler chats(cache, directory, channels, engine, servers.httpClient);
     for (ICommandHandler* handler : std::initializer_list<ICommandHandler*>{&channels, &chats}) {
         handler->SetBridge(&bridge);

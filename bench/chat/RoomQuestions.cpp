@@ -9,7 +9,7 @@
 #include "bench/chat/ChatBench.h"
 #include "bench/chat/Histories.h"
 #include "bench/directory/People.h"
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/net/KelCommands.h"
 #include "tests/messenger/page/FakeJsBridge.h"
 
@@ -64,8 +64,10 @@ struct Session {
             const std::string userId = user["userId"].asString();
             directory.UpsertUser(userId, std::move(user));
         }
-        channels.SetBridge(&bridge);
-        channels.SetRouter(&servers.router);
+        for (ICommandHandler* handler : std::initializer_list<ICommandHandler*>{&channels, &rooms}) {
+            handler->SetBridge(&bridge);
+            handler->SetRouter(&servers.router);
+        }
         channels.SetReadyCallback([&](const QString& name) {
             if (name == "chatReady") bridge.loop.quit();
         });
@@ -78,7 +80,8 @@ struct Session {
     PageBridge bridge;
     CChannelCache cache;
     CUserDirectory directory;
-    CChannelSyncHandler channels{cache, directory};
+    CChannelSyncHandler channels{cache};
+    CRoomHandler rooms{cache, directory, channels};
 };
 
 void Print(const char* figure, const std::vector<double>& ours, const std::vector<double>& bare) {
@@ -86,13 +89,13 @@ void Print(const char* figure, const std::vector<double>& ours, const std::vecto
     PrintFigure(figure, Median(ours), Median(bare));
 }
 
-void Measure(const char* figure, const std::function<void(CChannelSyncHandler& channels)>& ask) {
+void Measure(const char* figure, const std::function<void(CRoomHandler& rooms)>& ask) {
     Session session;
     std::vector<double> ours, bare;
     for (int question = 0; question < kQuestions; ++question) {
         session.directory.MergeUser(Numbered("u", question), Json::objectValue);  // a new status, say
         TakeLongestEvent();
-        const double asking = MillisecondsOf([&] { ask(session.channels); });
+        const double asking = MillisecondsOf([&] { ask(session.rooms); });
         session.bridge.loop.exec();
         ours.push_back(std::max(asking, TakeLongestEvent()));
         bare.push_back(MillisecondsOf([&] { session.bridge.RunScript(); }));
@@ -129,12 +132,12 @@ void MeasureRoomQuestions() {
     CChatDB& store = OpenNewAccount<CChatDB>(kOwnUser);
     FillRooms(store, kRooms, kMembers);
     store.Exec("INSERT INTO channelOffsets SELECT channelCode, userId, registDate FROM channelMembers");
-    Measure("room-list", [](CChannelSyncHandler& channels) { channels.getChannelList({}, {}); });
-    Measure("summaries", [](CChannelSyncHandler& channels) { channels.getChannelSummaries({}, {}); });
+    Measure("room-list", [](CRoomHandler& rooms) { rooms.getChannelList({}, {}); });
+    Measure("summaries", [](CRoomHandler& rooms) { rooms.getChannelSummaries({}, {}); });
 
     FillRoom(OpenNewAccount<CChatDB>(kOwnUser));
     Json::Value request;
     request["channelCode"] = MakeCode("CH", 0);
-    Measure("unread-room", [&](CChannelSyncHandler& channels) { channels.getChannel({}, request); });
+    Measure("unread-room", [&](CRoomHandler& rooms) { rooms.getChannel({}, request); });
     MeasureManyLeave();
 }

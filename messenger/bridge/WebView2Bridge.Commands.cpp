@@ -10,7 +10,7 @@
 #include "messenger/bridge/PopupHandler.h"
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/UcHandler.h"
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/chat/BurnHandler.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/chat/LocalRetentionHandler.h"
@@ -128,25 +128,25 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"changeStatusMessage", ofSession(CommandOf(config_.get(), &CConfigHandler::changeStatusMessage))},
         {"updateProfile", ofSession(CommandOf(config_.get(), &CConfigHandler::updateProfile))},
 
-        {"getChannelList", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
-        {"syncChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelList)},
-        {"openChannel", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::openChannel))},
-        {"getChannel", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannel))},
-        {"findChannelByMembers",
-         ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::findChannelByMembers))},
-        {"addChannelMember", CommandOf(channelSync_.get(), &CChannelSyncHandler::addChannelMember)},
-        {"removeChannelMember", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannelMember)},
-        {"removeChannel", CommandOf(channelSync_.get(), &CChannelSyncHandler::removeChannel)},
-        {"setChannelName", CommandOf(channelSync_.get(), &CChannelSyncHandler::setChannelName)},
-        {"setRoomNotification",
-         ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::setRoomNotification))},
-        {"setChannelPin", ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::setChannelPin))},
-        {"createConference", CommandOf(channelSync_.get(), &CChannelSyncHandler::createConference)},
-        {"joinConference", CommandOf(channelSync_.get(), &CChannelSyncHandler::joinConference)},
-        {"listConference", CommandOf(channelSync_.get(), &CChannelSyncHandler::listConference)},
-        {"inviteConference", CommandOf(channelSync_.get(), &CChannelSyncHandler::inviteConference)},
-        {"getChannelSummaries",
-         ofSession(CommandOf(channelSync_.get(), &CChannelSyncHandler::getChannelSummaries))},
+        {"getChannelList", CommandOf(rooms_.get(), &CRoomHandler::getChannelList)},
+        {"syncChannel", CommandOf(rooms_.get(), &CRoomHandler::getChannelList)},
+        {"openChannel", ofSession(CommandOf(rooms_.get(), &CRoomHandler::openChannel))},
+        {"getChannel", ofSession(CommandOf(rooms_.get(), &CRoomHandler::getChannel))},
+        {"findChannelByMembers", ofSession(CommandOf(rooms_.get(), &CRoomHandler::findChannelByMembers))},
+        {"addChannelMember", CommandOf(rooms_.get(), &CRoomHandler::addChannelMember)},
+        {"removeChannelMember", CommandOf(rooms_.get(), &CRoomHandler::removeChannelMember)},
+        {"removeChannel", CommandOf(rooms_.get(), &CRoomHandler::removeChannel)},
+        {"setChannelName", CommandOf(rooms_.get(), &CRoomHandler::setChannelName)},
+        {"setRoomNotification", ofSession(CommandOf(rooms_.get(), &CRoomHandler::setRoomNotification))},
+        {"setChannelPin", ofSession(CommandOf(rooms_.get(), &CRoomHandler::setChannelPin))},
+        {"createChatRoom", ofSession(CommandOf(rooms_.get(), &CRoomHandler::createChatRoom))},
+        {"createGroupChatRoom", CommandOf(rooms_.get(), &CRoomHandler::createGroupChatRoom)},
+        {"focusChannel", CommandOf(rooms_.get(), &CRoomHandler::focusChannel)},
+        {"createConference", CommandOf(rooms_.get(), &CRoomHandler::createConference)},
+        {"joinConference", CommandOf(rooms_.get(), &CRoomHandler::joinConference)},
+        {"listConference", CommandOf(rooms_.get(), &CRoomHandler::listConference)},
+        {"inviteConference", CommandOf(rooms_.get(), &CRoomHandler::inviteConference)},
+        {"getChannelSummaries", ofSession(CommandOf(rooms_.get(), &CRoomHandler::getChannelSummaries))},
 
         {"sendChat", CommandOf(chat_.get(), &CChatHandler::sendChat)},
         {"readChat", CommandOf(chat_.get(), &CChatHandler::readChat)},
@@ -157,9 +157,6 @@ void CWebView2Bridge::BuildCommandTable(const CExtensionRegistry& extensions) {
         {"getChatWindowBefore", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowBefore))},
         {"getChatWindowAfter", ofSession(CommandOf(chat_.get(), &CChatHandler::getChatWindowAfter))},
         {"exportChat", ofSession(CommandOf(chat_.get(), &CChatHandler::exportChat))},
-        {"createChatRoom", ofSession(CommandOf(chat_.get(), &CChatHandler::createChatRoom))},
-        {"createGroupChatRoom", CommandOf(chat_.get(), &CChatHandler::createGroupChatRoom)},
-        {"focusChannel", CommandOf(chat_.get(), &CChatHandler::focusChannel)},
         {"searchChatMessages", ofSession(CommandOf(chat_.get(), &CChatHandler::searchChatMessages))},
         {"searchChatListByUser", ofSession(CommandOf(chat_.get(), &CChatHandler::searchChatListByUser))},
         {"modChat", ofSession(CommandOf(chat_.get(), &CChatHandler::modChat))},

@@ -13,6 +13,7 @@
 #include "messenger/bridge/ServerSession.h"
 #include "messenger/bridge/UcHandler.h"
 #include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/chat/BurnHandler.h"
 #include "messenger/chat/ChatHandler.h"
 #include "messenger/chat/LocalRetentionHandler.h"
@@ -63,8 +64,9 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                                                           })),
       presence_(std::make_unique<CPresenceHandler>(
           CPresenceHandler::Parts{*presenceMonitor_, *orgSync_, session.GetUserDirectory()})),
-      channelSync_(
-          std::make_unique<CChannelSyncHandler>(session.GetChannelCache(), session.GetUserDirectory())),
+      channelSync_(std::make_unique<CChannelSyncHandler>(session.GetChannelCache())),
+      rooms_(std::make_unique<CRoomHandler>(session.GetChannelCache(), session.GetUserDirectory(),
+                                            *channelSync_)),
       chat_(std::make_unique<CChatHandler>(session.GetChannelCache(), session.GetUserDirectory(),
                                            *channelSync_, *syncEngine_, session.GetHttpClient())),
       burn_(std::make_unique<CBurnHandler>()),
@@ -97,17 +99,22 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
       update_(std::make_unique<CUpdateHandler>()),
       settings_(std::make_unique<CSettingsHandler>([&toast] { toast.Reposition(); })),
       prefs_(std::make_unique<CLocalPrefsHandler>()),
-      handlers_{login_.get(),        orgSync_.get(),        config_.get(),
-                burn_.get(),         retention_.get(),      channelSync_.get(),
-                chat_.get(),         notes_.get(),          notifications_.get(),
-                chunks_.get(),       files_.get(),          thumbnails_.get(),
-                collection_.get(),   previews_.get(),       mentions_.get(),
-                projects_.get(),     pageApi_.get(),        kelSend_.get(),
-                uc_.get(),           httpRoute_.get(),      mainWindowHandler_.get(),
-                popupHandler_.get(), captureHandler_.get(), desktopHandler_.get(),
-                toastHandler_.get(), packetHandler_.get(),  update_.get(),
-                settings_.get(),     prefs_.get(),          presence_.get(),
-                autoSync_.get()},
+      handlers_{login_.get(),          orgSync_.get(),
+                config_.get(),         burn_.get(),
+                retention_.get(),      channelSync_.get(),
+                rooms_.get(),          chat_.get(),
+                notes_.get(),          notifications_.get(),
+                chunks_.get(),         files_.get(),
+                thumbnails_.get(),     collection_.get(),
+                previews_.get(),       mentions_.get(),
+                projects_.get(),       pageApi_.get(),
+                kelSend_.get(),        uc_.get(),
+                httpRoute_.get(),      mainWindowHandler_.get(),
+                popupHandler_.get(),   captureHandler_.get(),
+                desktopHandler_.get(), toastHandler_.get(),
+                packetHandler_.get(),  update_.get(),
+                settings_.get(),       prefs_.get(),
+                presence_.get(),       autoSync_.get()},
       pushes_(std::make_unique<CServerPushes>(
           CServerPushes::Parts{*this, handlers_, session.GetUserDirectory(), *presence_, *uc_, *syncEngine_,
                                *channelSync_, *burn_, *notes_, *projects_, *popupHandler_})),

@@ -54,6 +54,7 @@ class CPopupWindowPool;
 class CPresenceHandler;
 class CPresenceMonitor;
 class CProjectSync;
+class CRoomHandler;
 class CServerPushes;
 class CSettingsHandler;
 class CThumbnailHandler;
@@ -193,6 +194,7 @@ private:
     const std::unique_ptr<CPresenceMonitor> presenceMonitor_;
     const std::unique_ptr<CPresenceHandler> presence_;
     const std::unique_ptr<CChannelSyncHandler> channelSync_;
+    const std::unique_ptr<CRoomHandler> rooms_;
     const std::unique_ptr<CChatHandler> chat_;
     const std::unique_ptr<CBurnHandler> burn_;
     const std::unique_ptr<CLocalRetentionHandler> retention_;

@@ -1,6 +1,8 @@
 // What the server tells of rooms while the user is signed in: first into the cache, which the pages read when
 // they hear of it, then into the store.
 
+#include <algorithm>
+
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -194,6 +196,30 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
     LookUpStoredRoom(channelCode, [=, this, isWhole = body.isMember("additional")](bool isStored) {
         if (isStored) FetchRosterOf(channelCode);
         if (!isStored || !isWhole) FetchPushedRoom(channelCode);  // or its pins would be missing
+    });
+}
+
+void CChannelSyncHandler::AddMembersLocally(const std::string& channelCode, const Json::Value& users) {
+    const std::vector<std::string> userIds = GetUserIds(users);
+    channelCache_.AddMembers(QString::fromStdString(channelCode), userIds);
+    SubscribeMembers(users);
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
+        for (const std::string& userId : userIds) store.AddMember(channelCode, userId, 0);
+    });
+}
+
+void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode,
+                                               const std::vector<std::string>& userIds, int64_t dateTime) {
+    if (channelCode.empty() || userIds.empty()) return;
+    const QString code = QString::fromStdString(channelCode);
+    const std::string ownUserId = GetOwnUserId().toStdString();
+    channelCache_.RemoveMembers(code, userIds);
+    if (std::ranges::find(userIds, ownUserId) != userIds.end()) channelCache_.ClearLastChat(code);
+    PostStoreJob<CChatDB>([=](CChatDB& store) {
+        for (const std::string& userId : userIds) {
+            userId == ownUserId ? store.UpsertMember(channelCode, userId, dateTime)
+                                : store.SetMemberLeft(channelCode, userId);
+        }
     });
 }
 

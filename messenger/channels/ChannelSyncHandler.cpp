@@ -28,16 +28,12 @@ void SubscribeNewcomers(const std::set<std::string>& userIds) {
 
 }  // namespace
 
-CChannelSyncHandler::CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory)
-    : channelCache_(channelCache), userDirectory_(userDirectory) {}
-
 void CChannelSyncHandler::OnReset() {
     EndRuns();
     chatRepairTimer_.Stop();
     channelReadyTimer_.Stop();
     channelListReady_ = false;
     channelSyncDone_ = false;
-    nextListRequests_.reset();
     channelCache_.Clear();
     const auto repair = std::exchange(chatRepair_, {});
     if (repair && repair->done) repair->done(false);

@@ -1,6 +1,5 @@
-// Everything about rooms but their chats' contents: it keeps the room list and the stored chats in step with
-// the server, applies what the server tells of rooms, makes and leaves them, and answers the pages' questions
-// about them from the channel cache and chats.db.
+// Keeps the room list and the stored chats in step with the server, and applies what the server tells of
+// rooms meanwhile, in the channel cache and in chats.db. What pages ask of rooms is CRoomHandler's.
 //
 // After the sign-in, rooms come in one of two ways. In the ordinary one, this handler pages through the
 // changes of the room list, then through those of all chats. In the other the sync engine does the work, and
@@ -13,10 +12,9 @@
 //
 // The bridge owns it. UI thread.
 //
-// A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .Pushes.cpp, .ChannelSync.cpp
-// (a channel run), .ChatSync.cpp (a chat run), .ChatRepair.cpp, .BackupMerge.cpp, .Restore.cpp, .SyncSeq.cpp
-// (for the sync engine), .Creation.cpp, .Conferences.cpp, .Edits.cpp (members, names and pins), .Leaving.cpp,
-// .List.cpp (what pages read of rooms), .Summaries.cpp (last chats and badges).
+// A topic a file: ChannelSyncHandler.cpp (session, and small things for all), .ChannelSync.cpp (a channel
+// run), .ChatSync.cpp (a chat run), .ChatRepair.cpp, .BackupMerge.cpp, .SyncSeq.cpp (for the sync engine),
+// .Pushes.cpp and .Restore.cpp (single rooms).
 #pragma once
 
 #include <json/value.h>
@@ -34,10 +32,8 @@
 
 #include "messenger/channels/ChannelCache.h"
 #include "messenger/channels/ChannelRequests.h"
-#include "messenger/channels/RoomAnswers.h"
 #include "messenger/channels/RosterFill.h"
 #include "messenger/common/ServerClock.h"
-#include "messenger/directory/UserDirectory.h"
 #include "messenger/page/ICommandHandler.h"
 #include "messenger/store/ChatRecords.h"
 #include "messenger/store/DBMgr.h"
@@ -45,21 +41,12 @@
 #include "platform/RetryTimer.h"
 #include "platform/Timer.h"
 
-// A room to be made on the server.
-struct NewChannel {
-    Json::Value users = {};        // ids, the own one among them
-    std::string channelType = {};  // "GROUP", "CONFERENCE"; empty for a direct room
-    QString channelName = {};
-    Json::Value additional = {};  // an object, or null
-    bool forceCreate = false;     // even if there is one with the same members
-};
-
 class CChannelSyncHandler final : public ICommandHandler {
 public:
     using Done = std::function<void(bool ok)>;
 
-    // Both must outlive it.
-    CChannelSyncHandler(CChannelCache& channelCache, const CUserDirectory& userDirectory);
+    // The cache outlives it.
+    explicit CChannelSyncHandler(CChannelCache& channelCache) : channelCache_(channelCache) {}
 
     // Takes "channelReady" and "chatReady", and the names of other data that moved-aside stores have given
     // back. Each may come again: the pages then read anew.
@@ -99,10 +86,11 @@ public:
     // It has given the two domains up: everything comes anew, the ordinary way (.ChatRepair.cpp).
     void StartLegacyFullResync(Done done);
 
-    // ---- Rooms
+    // ---- For the other handlers
 
-    // Makes the room, tells all pages of it ("MakeChannelEvent") and answers the one that asked.
-    void MakeChannel(const JsRequestContext& context, const NewChannel& channel);
+    // Whether the list has come, as far as it could, so that pages may read it.
+    bool IsChannelListReady() const { return channelListReady_; }
+    int GetChannelMemberCount(const QString& channelCode) const;
 
     // Fetches a room that isn't known here, or not whole, into cache and store. True means that the job to
     // store it is posted.
@@ -121,30 +109,17 @@ public:
     // the sync engine sees to that itself.
     void OnRoomNotFetched();
 
-    int GetChannelMemberCount(const QString& channelCode) const;
+    // ---- What the server tells of rooms, or has accepted of the user's own changes (.Pushes.cpp)
 
     // ICommandHandler
     bool OnPush(int commandCode, const Json::Value& body) override;
 
-    // ---- The pages' commands
-
-    void getChannelList(const JsRequestContext& context, const Json::Value& request);
-    void openChannel(const JsRequestContext& context, const Json::Value& request);
-    void getChannel(const JsRequestContext& context, const Json::Value& request);
-    void findChannelByMembers(const JsRequestContext& context, const Json::Value& request);
-    void addChannelMember(const JsRequestContext& context, const Json::Value& request);
-    void removeChannelMember(const JsRequestContext& context, const Json::Value& request);
-    void removeChannel(const JsRequestContext& context, const Json::Value& request);
-    void setChannelName(const JsRequestContext& context, const Json::Value& request);
-    // Whether the user hears of new chats there.
-    void setRoomNotification(const JsRequestContext& context, const Json::Value& request);
-    // Pins are this machine's own. One too many is an answer, with its error code, and no refusal.
-    void setChannelPin(const JsRequestContext& context, const Json::Value& request);
-    void createConference(const JsRequestContext& context, const Json::Value& request);
-    void joinConference(const JsRequestContext& context, const Json::Value& request);
-    void listConference(const JsRequestContext& context, const Json::Value& request);
-    void inviteConference(const JsRequestContext& context, const Json::Value& request);
-    void getChannelSummaries(const JsRequestContext& context, const Json::Value& request);
+    void AddMembersLocally(const std::string& channelCode, const Json::Value& users);  // [{"userId"}]
+    // They have left at this time, or (0) now.
+    void RemoveChannelLocally(const std::string& channelCode, const std::vector<std::string>& userIds,
+                              int64_t dateTime);
+    // One that has taken the user in, and is fetched.
+    void ShowNewRoom(const QString& channelCode);
 
 protected:
     void OnReset() override;
@@ -257,24 +232,6 @@ private:
     // ---- Around the sync engine (.SyncSeq.cpp)
     void RestoreSeqMissingRooms(const std::vector<std::string>& channelCodes);
 
-    // ---- New rooms (.Creation.cpp)
-    void OnMakeChannelResponse(const JsRequestContext& context, const NewChannel& channel,
-                               const Json::Value& reply);
-    void StoreMadeRoom(const NewChannel& channel, const Json::Value& reply);
-
-    // ---- Conferences (.Conferences.cpp)
-    void OnConferenceJoined(const JsRequestContext& context, const Json::Value& joined);
-    // What the server's description of it may lack: that it is one, its name, and the user among the members.
-    void CompleteConference(const QString& channelCode, const std::string& name);
-
-    // ---- What the user changes (.Edits.cpp)
-    void AddMembersLocally(const std::string& channelCode, const Json::Value& users);
-
-    // ---- Somebody leaves (.Leaving.cpp)
-    // What follows here once the server has taken members out of a room, at this time or (0) now.
-    void RemoveChannelLocally(const std::string& channelCode, const std::vector<std::string>& userIds,
-                              int64_t dateTime);
-
     // ---- Pushes (.Pushes.cpp)
     void OnPinPush(const std::string& channelCode, const Json::Value& pins);
     void OnMakeChannelPush(const std::string& channelCode, const Json::Value& room);
@@ -286,19 +243,7 @@ private:
     void LoadStoredRoom(const std::string& channelCode);
     void LookUpStoredRoom(const std::string& channelCode, std::function<void(bool isStored)> then);
     void FetchPushedRoom(const std::string& channelCode);
-    void ShowNewRoom(const QString& channelCode);  // one that has taken the user in
     void FetchRosterOf(const std::string& channelCode);
-
-    // ---- For the pages (.List.cpp, .Summaries.cpp)
-    // For a job that describes rooms, with the names of those in them.
-    KnownRooms GetKnownRooms(std::shared_ptr<const CUserDirectory::Names> names) const;
-    void WriteChannelList(const std::vector<JsRequestContext>& requests);
-    struct RoomText;
-    void ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then);
-    void GetChannelFromServer(const JsRequestContext& context, const QString& channelCode);
-    // `room` says how many chats wait there to be read, by a job that was posted at this revision. Marks that
-    // were set since go into it.
-    void TakeUnreadCount(Json::Value& room, int revision);
 
     // ---- For all
     void OpenChannelList();                             // from now on the pages may read it
@@ -313,7 +258,6 @@ private:
     void RaiseChannelReadyLater();  // after 1200 ms
 
     CChannelCache& channelCache_;
-    const CUserDirectory& userDirectory_;
     std::function<void(const QString&)> readyCallback_;
 
     bool channelListReady_ = false;  // the pages may read the list
@@ -333,10 +277,6 @@ private:
                                UpdateMemberPresenceSubscriptions();
                                RaiseReady("channelReady");
                            }};
-
-    // Pages may ask faster than a long list is written. Those that ask meanwhile get the next one: the job
-    // that writes the list holds them.
-    std::weak_ptr<std::vector<JsRequestContext>> nextListRequests_;
 
     Timer chatRepairTimer_{[this] { RunAutoChatRepair(); }};
     Timer channelReadyTimer_{[this] { RaiseReady("channelReady"); }};

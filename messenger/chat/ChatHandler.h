@@ -8,7 +8,7 @@
 // order.
 //
 // A topic a file: ChatHandler.cpp (session, names), .Sending.cpp, .Attachments.cpp, .ReadMarks.cpp,
-// .Pushes.cpp, .Loading.cpp, .Search.cpp, .Export.cpp, .Rooms.cpp, .Edits.cpp, .Deletion.cpp, .Reactions.cpp,
+// .Pushes.cpp, .Loading.cpp, .Search.cpp, .Export.cpp, .Edits.cpp, .Deletion.cpp, .Reactions.cpp,
 // .Pins.cpp.
 #pragma once
 
@@ -65,11 +65,6 @@ public:
 
     // Into a text file that the user chooses.
     void exportChat(const JsRequestContext& context, const Json::Value& request);
-
-    void createChatRoom(const JsRequestContext& context, const Json::Value& request);
-    void createGroupChatRoom(const JsRequestContext& context, const Json::Value& request);
-    // Pages tell which room is open. Nothing here needs to know.
-    void focusChannel(const JsRequestContext& context, const Json::Value& request);
 
     // The user writes a sent chat anew.
     void modChat(const JsRequestContext& context, const Json::Value& request);

@@ -1,10 +1,10 @@
-// The handler of rooms with an account's real stores and servers that the test plays. What the pages hear and
-// the ready events stand in one row (TakeHeard()).
+// The two handlers of rooms with an account's real stores and servers that the test plays. What the pages
+// hear and the ready events stand in one row (TakeHeard()).
 #pragma once
 
 #include <gmock/gmock.h>
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/net/SubscribeMgr.h"
 #include "messenger/store/ChatDB.h"
 #include "tests/messenger/page/HandlerFixture.h"
@@ -25,8 +25,10 @@ protected:
     // As after a restart of the program: only the stores know what was.
     void MakeHandler() {
         if (handler) handler->Reset();
-        handler = std::make_unique<CChannelSyncHandler>(cache, directory);
+        handler = std::make_unique<CChannelSyncHandler>(cache);
+        roomHandler = std::make_unique<CRoomHandler>(cache, directory, *handler);
         Join(*handler);
+        Join(*roomHandler);
         handler->SetReadyCallback([this](const QString& name) { bridge.heard += name; });
     }
 
@@ -36,4 +38,5 @@ protected:
     CChannelCache cache;
     CUserDirectory directory;
     std::unique_ptr<CChannelSyncHandler> handler;
+    std::unique_ptr<CRoomHandler> roomHandler;
 };

@@ -42,9 +42,9 @@ protected:
         Answer("SyncChannel", "{}");
         bridge.TakeHeard();
     }
-    using Command = void (CChannelSyncHandler::*)(const JsRequestContext&, const Json::Value&);
+    using Command = void (CRoomHandler::*)(const JsRequestContext&, const Json::Value&);
     Json::Value Ask(Command command, const std::string& request) {
-        (handler.get()->*command)({}, ParseJsonUtf8(request));
+        (roomHandler.get()->*command)({}, ParseJsonUtf8(request));
         SettleDbJobs();
         return TakeAnswer();
     }
@@ -68,7 +68,7 @@ TEST_F(ChannelList, HidesRoomsThatTheUserLeftAndEmptyDirectOnes) {
     for (const char* room : {"direct empty pinned", "direct left"}) GetChatDB().SetPinnedDate(room, 7);
     GetChatDB().ExecBound("UPDATE channelMembers SET unregistDate=600 WHERE channelCode='direct left'");
     Load();
-    const Json::Value answer = Ask(&CChannelSyncHandler::getChannelList, "{}");
+    const Json::Value answer = Ask(&CRoomHandler::getChannelList, "{}");
     std::vector<std::string> listed;
     for (const Json::Value& room : answer["channels"]) listed.push_back(room["channelCode"].asString());
     EXPECT_THAT(listed, ElementsAre("direct", "direct empty pinned", "group"));
@@ -83,7 +83,7 @@ TEST_F(ChannelList, TellsWhatIsKnownOfARoom) {
     GetChatDB().SetChannelStateBits("r", CChatDB::kChannelMuted, CChatDB::Bits::Set);
     Load();
     EXPECT_EQ(
-        JsonToUtf8(Ask(&CChannelSyncHandler::getChannelList, "{}")),
+        JsonToUtf8(Ask(&CRoomHandler::getChannelList, "{}")),
         R"({"channels":[{)"
         R"("additional":{},"channelCode":"r","channelMemberList":[{"offsetDate":0,"userId":"me"},)"
         R"({"offsetDate":150,"userId":"you","userName":"너"}],"channelName":"","channelType":"GROUP",)"
@@ -100,9 +100,9 @@ TEST_F(ChannelList, FindsARoomByItsMembers) {
                                                                             {R"(["me"])", ""},
                                                                             {R"("me")", ""},
                                                                             {"[]", ""}}) {
-        EXPECT_EQ(Ask(&CChannelSyncHandler::findChannelByMembers,
-                      R"({"memberIds":)" + memberIds + "}")["channelCode"],
-                  code)
+        EXPECT_EQ(
+            Ask(&CRoomHandler::findChannelByMembers, R"({"memberIds":)" + memberIds + "}")["channelCode"],
+            code)
             << memberIds;
     }
 }
@@ -111,15 +111,15 @@ TEST_F(ChannelList, OpensTheDirectRoomWithSomebodyOrAPendingOne) {
     AddRoom("group", "GROUP", "me you");
     for (const char* members : {R"(["you"])", R"(["you",{"userId":"me"}])", R"([{"userId":"you"},"me"])"}) {
         const Json::Value pending =
-            Ask(&CChannelSyncHandler::openChannel, std::string(R"({"members":)") + members + "}");
+            Ask(&CRoomHandler::openChannel, std::string(R"({"members":)") + members + "}");
         EXPECT_EQ(pending["channelCode"], "") << "a group is no direct room";
         EXPECT_EQ(pending["pending"], true);
         EXPECT_EQ(pending["members"].size(), 2) << members;
     }
     AddRoom("direct", "DM", "me you");
-    EXPECT_EQ(Ask(&CChannelSyncHandler::openChannel, R"({"members":["you"]})")["channelCode"], "direct");
+    EXPECT_EQ(Ask(&CRoomHandler::openChannel, R"({"members":["you"]})")["channelCode"], "direct");
     for (const char* request : {"{}", R"({"members":[]})", R"({"members":"you"})"}) {
-        EXPECT_EQ(Ask(&CChannelSyncHandler::openChannel, request)["errorMessage"], "members 누락") << request;
+        EXPECT_EQ(Ask(&CRoomHandler::openChannel, request)["errorMessage"], "members 누락") << request;
     }
 }
 
@@ -127,7 +127,7 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
     AddRoom("r", "GROUP", "me you", R"({"masterChannelName":"N"})");
     for (int64_t sendDate = 1001; sendDate <= 1060; ++sendDate) AddChat("r", sendDate);
     const auto getChannel = [&] {
-        handler->getChannel({.callbackId = "c7"}, ParseJsonUtf8(R"({"channelCode":"r"})"));
+        roomHandler->getChannel({.callbackId = "c7"}, ParseJsonUtf8(R"({"channelCode":"r"})"));
         SettleDbJobs();
         EXPECT_TRUE(bridge.heard.back().startsWith("_c7Resolve("));
         return TakeAnswer();
@@ -154,12 +154,12 @@ TEST_F(ChannelList, GivesARoomWithItsNewestChats) {
 
 TEST_F(ChannelList, FetchesARoomThatIsNotKnownHere) {
     const Json::Value request = ParseJsonUtf8(R"({"channelCode":"far"})");
-    handler->getChannel({.callbackId = "c7"}, request);
+    roomHandler->getChannel({.callbackId = "c7"}, request);
     SettleDbJobs();
     Answer("GetChannelInfo", R"({"errorCode":100001})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_c7Reject({"errorCode":-1,"errorMessage":"채널 정보 없음"}))"));
 
-    handler->getChannel({.callbackId = "c8"}, request);
+    roomHandler->getChannel({.callbackId = "c8"}, request);
     SettleDbJobs();
     Answer("GetChannelInfo", R"({"channel":{"channelCode":"far","channelMemberList":[{"userId":"me"}]}})");
     ASSERT_TRUE(bridge.heard.back().startsWith("_c8Resolve("));
@@ -181,10 +181,10 @@ TEST_F(ChannelList, NeverHoldsUpTheUiThreadWhileAPageIsBeingStored) {
         });
     });
     isStoring.get_future().wait();
-    handler->getChannelList({.callbackId = "1"}, {});
-    handler->getChannel({.callbackId = "2"}, ParseJsonUtf8(R"({"channelCode":"r"})"));
-    handler->openChannel({.callbackId = "3"}, ParseJsonUtf8(R"({"members":["you"]})"));
-    handler->findChannelByMembers({.callbackId = "4"}, ParseJsonUtf8(R"({"memberIds":["you","me"]})"));
+    roomHandler->getChannelList({.callbackId = "1"}, {});
+    roomHandler->getChannel({.callbackId = "2"}, ParseJsonUtf8(R"({"channelCode":"r"})"));
+    roomHandler->openChannel({.callbackId = "3"}, ParseJsonUtf8(R"({"members":["you"]})"));
+    roomHandler->findChannelByMembers({.callbackId = "4"}, ParseJsonUtf8(R"({"memberIds":["you","me"]})"));
     isAsked.set_value();
     SettleDbJobs();
     EXPECT_EQ(whileStoring, std::future_status::ready);
@@ -197,24 +197,25 @@ TEST_F(ChannelList, AnswersEveryPageWithAListNoOlderThanItsQuestion) {
     Load();
     for (const char* callbackId : {"1", "2", "3"}) {
         cache.Merge("r", ParseJsonUtf8(std::string(R"({"unreadCount":)") + callbackId + "}"));
-        handler->getChannelList({.callbackId = callbackId}, {});
+        roomHandler->getChannelList({.callbackId = callbackId}, {});
     }
     SettleDbJobs();
     EXPECT_THAT(TakeHeard(), ElementsAre(AllOf(StartsWith("_1Resolve"), HasSubstr(R"("unreadCount":1)")),
                                          AllOf(StartsWith("_2Resolve"), HasSubstr(R"("unreadCount":3)")),
                                          AllOf(StartsWith("_3Resolve"), HasSubstr(R"("unreadCount":3)"))));
 
-    handler->getChannelList({}, {});
+    roomHandler->getChannelList({}, {});
     handler->Reset();
+    roomHandler->Reset();
     Load();
-    EXPECT_EQ(Ask(&CChannelSyncHandler::getChannelList, "{}")["channels"].size(), 1)
+    EXPECT_EQ(Ask(&CRoomHandler::getChannelList, "{}")["channels"].size(), 1)
         << "the question before the sign-out doesn't stand in the way";
 }
 
 TEST_F(ChannelList, GivesTheNamesThatPeopleHaveNow) {
     AddRoom("r", "GROUP", "you");
     const auto getName = [&] {
-        return Ask(&CChannelSyncHandler::getChannel, R"({"channelCode":"r"})")["members"][0]["userName"];
+        return Ask(&CRoomHandler::getChannel, R"({"channelCode":"r"})")["members"][0]["userName"];
     };
     EXPECT_EQ(getName(), Json::Value());
     for (const char* name : {"너", "당신"}) {

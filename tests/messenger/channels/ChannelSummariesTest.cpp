@@ -15,7 +15,7 @@ TEST_F(ChannelFixture, CountsWhatWaitsToBeReadForPagesCacheAndStore) {
         "me");
     GetChatDB().UpsertChannelOffset("r", "me", 10);
 
-    handler->getChannelSummaries({.callbackId = "1"}, {});
+    roomHandler->getChannelSummaries({.callbackId = "1"}, {});
     SettleDbJobs();
     const std::string channels =
         R"({"channelCode":"r","lastChat":"3","lastChatContents":"3","lastChatDate":30,"lastChatState":0,)"
@@ -33,12 +33,12 @@ TEST_F(ChannelFixture, CountsWhatWaitsToBeReadForPagesCacheAndStore) {
 TEST_F(ChannelFixture, CountsAChatThatComesBetweenTwoPagesQuestions) {
     GetChatDB().UpsertChannelJson(ParseJsonUtf8(R"([{"channelCode":"r"}])"));
     cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r"})"));
-    handler->getChannelSummaries({}, {});
+    roomHandler->getChannelSummaries({}, {});
     PostStoreJob<CChatDB>([](CChatDB& store) {
         store.UpsertChatsJson(
             ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c1","sendDate":10,"sendUserId":"kim"}])"), "me");
     });
-    handler->getChannelSummaries({}, {});
+    roomHandler->getChannelSummaries({}, {});
     SettleDbJobs();
     EXPECT_EQ((*cache.Find("r"))["unreadCount"], 1);
     EXPECT_EQ(TakeAnswer()["channels"][0]["unreadCount"], 1);
@@ -49,7 +49,7 @@ TEST_F(ChannelFixture, StoresOnlyTheCountsThatHaveChanged) {
     int stored = 0;
     const auto countStoredAfterQuestion = [&] {
         stored = 0;
-        handler->getChannelSummaries({}, {});
+        roomHandler->getChannelSummaries({}, {});
         SettleDbJobs();
         return stored;
     };
@@ -67,7 +67,7 @@ TEST_F(ChannelFixture, KeepsAReadMarkThatIsNewerThanTheCount) {
     GetChatDB().UpsertChatsJson(
         ParseJsonUtf8(R"([{"channelCode":"r","chatCode":"c1","sendDate":10,"sendUserId":"kim"}])"), "me");
     cache.Merge("r", ParseJsonUtf8(R"({"channelCode":"r","unreadCount":1})"));
-    handler->getChannelSummaries({}, {});
+    roomHandler->getChannelSummaries({}, {});
     cache.Merge("r", ParseJsonUtf8(R"({"unreadCount":0})"));
     SettleDbJobs();
     EXPECT_EQ((*cache.Find("r"))["unreadCount"], 0);

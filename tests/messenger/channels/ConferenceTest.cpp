@@ -14,13 +14,13 @@ class Conference : public ChannelFixture {
 protected:
     ~Conference() override { ResetServerClock(); }
 
-    using Command = void (CChannelSyncHandler::*)(const JsRequestContext&, const Json::Value&);
+    using Command = void (CRoomHandler::*)(const JsRequestContext&, const Json::Value&);
     void Ask(Command command, const std::string& action, const std::string& request) {
-        ((*handler).*command)({.callbackId = "1", .action = QString::fromStdString(action)},
-                              ParseJsonUtf8(request));
+        ((*roomHandler).*command)({.callbackId = "1", .action = QString::fromStdString(action)},
+                                  ParseJsonUtf8(request));
     }
     void Join() {
-        Ask(&CChannelSyncHandler::joinConference, "joinConference", R"({"channelCode":"c","password":"p"})");
+        Ask(&CRoomHandler::joinConference, "joinConference", R"({"channelCode":"c","password":"p"})");
     }
     std::string GetStoredConference() {
         return SelectValues(GetChatDB(), "channelCode || ' ' || channelType || ' ' || masterChannelName",
@@ -37,7 +37,7 @@ TEST_F(Conference, IsMadeForAWeekUnlessThePageSaysOtherwise) {
               R"({"expireDate":5184001000,"hostUserId":"me","password":"p"})"},
              {R"({"expireDays":0})", R"({"hostUserId":"me"})"},
              {R"({"password":"p","additional":{"own":1}})", R"({"own":1})"}}) {
-        Ask(&CChannelSyncHandler::createConference, "createConference", request);
+        Ask(&CRoomHandler::createConference, "createConference", request);
         EXPECT_THAT(servers.TakeAsked(),
                     ElementsAre(R"(MakeChannel {"additional":)" + additional +
                                 R"(,"channelName":"","channelType":"CONFERENCE","deviceType":"PC",)"
@@ -104,18 +104,17 @@ TEST_F(Conference, SaysWhyTheServerRefuses) {
     Join();
     Answer("JoinConference", R"({"errorCode":5,"errorMessage":"비밀번호"})");
     EXPECT_FALSE(servers.IsWaiting("GetChannelInfo"));
-    Ask(&CChannelSyncHandler::listConference, "listConference", "{}");
+    Ask(&CRoomHandler::listConference, "listConference", "{}");
     Answer("ListConference", R"({"errorCode":6})");
-    Ask(&CChannelSyncHandler::inviteConference, "inviteConference", "{}");
+    Ask(&CRoomHandler::inviteConference, "inviteConference", "{}");
     Answer("InviteConference", R"({"resultCode":7})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Reject({"errorCode":5,"errorMessage":"비밀번호"}))",
                                          R"(_1Reject({"errorCode":6}))", R"(_1Reject({"errorCode":7}))"));
 }
 
 TEST_F(Conference, IsListedAndInvitedToByTheServerAlone) {
-    Ask(&CChannelSyncHandler::listConference, "listConference", "{}");
-    Ask(&CChannelSyncHandler::inviteConference, "inviteConference",
-        R"({"channelCode":"c","userIds":["kim"]})");
+    Ask(&CRoomHandler::listConference, "listConference", "{}");
+    Ask(&CRoomHandler::inviteConference, "inviteConference", R"({"channelCode":"c","userIds":["kim"]})");
     EXPECT_THAT(servers.TakeAsked(),
                 ElementsAre(R"(ListConference {"userId":"me"})",
                             R"(InviteConference {"channelCode":"c","sendUserId":"me","userIds":["kim"]})"));

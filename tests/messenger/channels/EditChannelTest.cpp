@@ -20,9 +20,9 @@ protected:
     }
     ~EditChannel() override { ResetServerClock(); }
 
-    using Command = void (CChannelSyncHandler::*)(const JsRequestContext&, const Json::Value&);
+    using Command = void (CRoomHandler::*)(const JsRequestContext&, const Json::Value&);
     void Ask(Command command, const std::string& request) {
-        ((*handler).*command)({.callbackId = "1"}, ParseJsonUtf8(request));
+        ((*roomHandler).*command)({.callbackId = "1"}, ParseJsonUtf8(request));
         SettleDbJobs();
     }
 
@@ -37,7 +37,7 @@ protected:
 TEST_F(EditChannel, HasNewMembersOnceTheServerHasTakenThemIn) {
     GetChatDB().SetMemberLeft("r", "lee");
     const auto add = [this] {
-        Ask(&CChannelSyncHandler::addChannelMember,
+        Ask(&CRoomHandler::addChannelMember,
             R"({"channelCode":"r","users":[{"userId":"lee"},{"userId":"kim"},{"userName":"?"}]})");
     };
     add();
@@ -55,7 +55,7 @@ TEST_F(EditChannel, HasNewMembersOnceTheServerHasTakenThemIn) {
 
 TEST_F(EditChannel, HasItsNewNameOnceTheServerHasIt) {
     const auto rename = [this] {
-        Ask(&CChannelSyncHandler::setChannelName, R"({"channelCode":"r","channelName":"저녁"})");
+        Ask(&CRoomHandler::setChannelName, R"({"channelCode":"r","channelName":"저녁"})");
     };
     rename();
     EXPECT_THAT(servers.TakeAsked(),
@@ -77,7 +77,7 @@ TEST_F(EditChannel, PinsAsManyRoomsAsTheCompanyAllows) {
         Json::Value request;
         request["channelCode"] = code;
         request["pinned"] = isPinned;
-        Ask(&CChannelSyncHandler::setChannelPin, JsonToUtf8(request));
+        Ask(&CRoomHandler::setChannelPin, JsonToUtf8(request));
         const Json::Value answer = TakeAnswer();
         return answer["errorCode"].asString() + " " + answer["pinnedDate"].asString() + " of " +
                answer["limit"].asString();
@@ -101,11 +101,11 @@ TEST_F(EditChannel, PinsAsManyRoomsAsTheCompanyAllows) {
 }
 
 TEST_F(EditChannel, NeedsToKnowTheRoomAndItsName) {
-    Ask(&CChannelSyncHandler::addChannelMember, R"({"users":[{"userId":"lee"}]})");
-    Ask(&CChannelSyncHandler::setChannelPin, R"({"pinned":true})");
-    Ask(&CChannelSyncHandler::setChannelName, R"({"channelName":"저녁"})");
-    Ask(&CChannelSyncHandler::setChannelName, R"({"channelCode":"r","channelName":1})");
-    handler->setChannelName({}, ParseJsonUtf8(R"({"channelCode":"r","channelName":"저녁"})"));
+    Ask(&CRoomHandler::addChannelMember, R"({"users":[{"userId":"lee"}]})");
+    Ask(&CRoomHandler::setChannelPin, R"({"pinned":true})");
+    Ask(&CRoomHandler::setChannelName, R"({"channelName":"저녁"})");
+    Ask(&CRoomHandler::setChannelName, R"({"channelCode":"r","channelName":1})");
+    roomHandler->setChannelName({}, ParseJsonUtf8(R"({"channelCode":"r","channelName":"저녁"})"));
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     const std::string noRoom = R"(_1Reject({"errorCode":-1,"errorMessage":"channelCode 누락"}))";
     EXPECT_THAT(TakeHeard(), ElementsAre(noRoom, noRoom, noRoom,
@@ -116,7 +116,7 @@ TEST_F(EditChannel, MutesARoomOnceTheServerHasDoneIt) {
     for (const auto& [request, mute, state] : std::vector<std::tuple<std::string, std::string, std::string>>{
              {R"({"channelCode":"r","on":false})", "true", "2 "},
              {R"({"channelCode":"r"})", "false", "0 "}}) {
-        Ask(&CChannelSyncHandler::setRoomNotification, request);
+        Ask(&CRoomHandler::setRoomNotification, request);
         EXPECT_THAT(servers.TakeAsked(),
                     ElementsAre(R"(MuteChannel {"channelCode":"r","deviceType":"PC","mute":)" + mute +
                                 R"(,"userId":"me"})"));

@@ -21,9 +21,9 @@ protected:
         }
     }
 
-    void Ask(void (CChannelSyncHandler::*command)(const JsRequestContext&, const Json::Value&),
+    void Ask(void (CRoomHandler::*command)(const JsRequestContext&, const Json::Value&),
              const std::string& request) {
-        ((*handler).*command)({.callbackId = "1"}, ParseJsonUtf8(request));
+        ((*roomHandler).*command)({.callbackId = "1"}, ParseJsonUtf8(request));
     }
     // Who is in the rooms, by the cache and by the store: "a:me a:kim | a:me a:kim".
     std::string GetMembers() {
@@ -40,7 +40,7 @@ protected:
 };
 
 TEST_F(LeaveChannel, TakesTheUserOutOnceTheServerHas) {
-    Ask(&CChannelSyncHandler::removeChannelMember, R"({"channelCode":"a"})");
+    Ask(&CRoomHandler::removeChannelMember, R"({"channelCode":"a"})");
     EXPECT_THAT(
         servers.TakeAsked(),
         ElementsAre(
@@ -52,7 +52,7 @@ TEST_F(LeaveChannel, TakesTheUserOutOnceTheServerHas) {
     EXPECT_EQ((*cache.Find("a"))["lastChatContents"], "");
 
     // Somebody else, who isn't there any more.
-    Ask(&CChannelSyncHandler::removeChannelMember, R"({"channelCode":"b","userId":"kim"})");
+    Ask(&CRoomHandler::removeChannelMember, R"({"channelCode":"b","userId":"kim"})");
     Answer("RemoveChannelMember", R"({"errorCode":100004})");
     EXPECT_EQ(GetMembers(), "a:kim b:me | a:kim b:me ");
     EXPECT_EQ((*cache.Find("b"))["lastChatContents"], "안녕");
@@ -60,7 +60,7 @@ TEST_F(LeaveChannel, TakesTheUserOutOnceTheServerHas) {
 }
 
 TEST_F(LeaveChannel, LeavesSeveralRoomsAtOnce) {
-    Ask(&CChannelSyncHandler::removeChannel, R"({"channelCodeList":["a","b"]})");
+    Ask(&CRoomHandler::removeChannel, R"({"channelCodeList":["a","b"]})");
     Answer("RemoveChannel", R"({"dateTime":30,"more":1})");
     EXPECT_EQ(GetMembers(), "a:kim b:kim | a:kim b:kim ");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"dateTime":30,"more":1}))"));
@@ -68,11 +68,11 @@ TEST_F(LeaveChannel, LeavesSeveralRoomsAtOnce) {
 
 TEST_F(LeaveChannel, ChangesNothingWhenTheServerRefuses) {
     const std::string members = GetMembers();
-    Ask(&CChannelSyncHandler::removeChannel, R"({"channelCodeList":[]})");
+    Ask(&CRoomHandler::removeChannel, R"({"channelCodeList":[]})");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
-    Ask(&CChannelSyncHandler::removeChannel, R"({"channelCodeList":["a"]})");
+    Ask(&CRoomHandler::removeChannel, R"({"channelCodeList":["a"]})");
     Answer("RemoveChannel", R"({"errorCode":100004,"errorMessage":"no"})");
-    Ask(&CChannelSyncHandler::removeChannelMember, R"({"channelCode":"a"})");
+    Ask(&CRoomHandler::removeChannelMember, R"({"channelCode":"a"})");
     Answer("RemoveChannelMember", "{}");
     EXPECT_THAT(TakeHeard(),
                 ElementsAre(R"(_1Reject({"errorCode":-1,"errorMessage":"channelCodeList 누락"}))",
@@ -83,9 +83,9 @@ TEST_F(LeaveChannel, ChangesNothingWhenTheServerRefuses) {
 
 TEST_F(LeaveChannel, LeavesARoomThatOnlyAnEarlierProgramKnewThoughTheServerRefuses) {
     for (const char* code : {"a", "b"}) cache.SetAdditional(code, "isImported", true);
-    Ask(&CChannelSyncHandler::removeChannelMember, R"({"channelCode":"a"})");
+    Ask(&CRoomHandler::removeChannelMember, R"({"channelCode":"a"})");
     Answer("RemoveChannelMember", R"({"errorCode":100001})");
-    Ask(&CChannelSyncHandler::removeChannel, R"({"channelCodeList":["b"]})");
+    Ask(&CRoomHandler::removeChannel, R"({"channelCodeList":["b"]})");
     Answer("RemoveChannel", R"({"errorCode":100001})");
     EXPECT_EQ(GetMembers(), "a:kim b:kim | a:kim b:kim ");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"errorCode":0}))", R"(_1Resolve({"errorCode":0}))"));

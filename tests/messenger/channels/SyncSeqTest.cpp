@@ -81,7 +81,7 @@ TEST_F(ChannelSyncSeq, TellsThePagesWhatIsReady) {
 
 TEST_F(ChannelSyncSeq, KeepsTheListReadableWhileItIsComparedAfterAReconnect) {
     const auto askForList = [&] {
-        handler->getChannelList({}, {});
+        roomHandler->getChannelList({}, {});
         SettleDbJobs();
         return TakeAnswer();
     };

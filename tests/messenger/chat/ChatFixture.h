@@ -57,7 +57,7 @@ protected:
     CUserDirectory directory;
     CChannelCache channelCache;
     CSyncSeqEngine engine{servers.router};
-    CChannelSyncHandler channels{channelCache, directory};
+    CChannelSyncHandler channels{channelCache};
     CChatHandler chats{channelCache, directory, channels, engine, servers.httpClient};
 
 private:

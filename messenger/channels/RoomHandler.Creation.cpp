@@ -1,6 +1,8 @@
 // New rooms.
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include <algorithm>
+
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
 #include "messenger/net/SubscribeMgr.h"
@@ -50,7 +52,36 @@ Json::Value ArrayOf(const Json::Value& element) {
 
 }  // namespace
 
-void CChannelSyncHandler::MakeChannel(const JsRequestContext& context, const NewChannel& channel) {
+void CRoomHandler::createChatRoom(const JsRequestContext& context, const Json::Value& request) {
+    Json::Value members;
+    members.append(GetOwnUserId().toStdString());
+    members.append(JsonGetString(request, "userId"));
+    // On the lane: a room that the user has just left is no longer theirs.
+    AskStore<CChatDB>(
+        GetSession(),
+        [members](CChatDB& store) {
+            return store.FindRoomWithExactMembers(members, CChatDB::Rooms::DirectOnly);
+        },
+        [this, context, members](const std::string& known) {
+            if (known.empty()) return MakeChannel(context, {.users = members});
+            Json::Value answer = SuccessAnswer();
+            answer["channelCode"] = known;
+            Answer(context, answer);
+        });
+}
+
+void CRoomHandler::createGroupChatRoom(const JsRequestContext& context, const Json::Value& request) {
+    const std::string ownUserId = GetOwnUserId().toStdString();
+    const Json::Value& given = JsonGetMember(request, "userIds");
+    Json::Value users = given.isArray() ? given : Json::Value(Json::arrayValue);
+    if (std::find(users.begin(), users.end(), ownUserId) == users.end()) users.append(ownUserId);
+    MakeChannel(context, {.users = users,
+                          .channelType = "GROUP",
+                          .channelName = JsonGetCString(request, "channelName"),
+                          .forceCreate = JsonGetBool(request, "forceCreate")});
+}
+
+void CRoomHandler::MakeChannel(const JsRequestContext& context, const NewChannel& channel) {
     // Pages wait for the server's answer under the action's own name. Only a request that can't be sent is
     // refused as any other one.
     const auto answerTo = std::make_shared<JsRequestContext>(context);
@@ -61,8 +92,8 @@ void CChannelSyncHandler::MakeChannel(const JsRequestContext& context, const New
     *answerTo = context.WithoutCallbackId();
 }
 
-void CChannelSyncHandler::OnMakeChannelResponse(const JsRequestContext& context, const NewChannel& channel,
-                                                const Json::Value& reply) {
+void CRoomHandler::OnMakeChannelResponse(const JsRequestContext& context, const NewChannel& channel,
+                                         const Json::Value& reply) {
     const int errorCode = GetJsonErrorCode(reply);
     const std::string channelCode = JsonGetString(reply, "channelCode");
     const bool isNew = errorCode == 0;
@@ -94,13 +125,13 @@ void CChannelSyncHandler::OnMakeChannelResponse(const JsRequestContext& context,
                      InSession([resolve](int, const QString&) { resolve(); }));
 }
 
-void CChannelSyncHandler::StoreMadeRoom(const NewChannel& channel, const Json::Value& reply) {
+void CRoomHandler::StoreMadeRoom(const NewChannel& channel, const Json::Value& reply) {
     const std::string ownUserId = GetOwnUserId().toStdString();
     const std::string channelCode = JsonGetString(reply, "channelCode");
     const bool isNew = IsErrorCodeZero(reply);
     const Json::Value room = DescribeMadeRoom(channel, channelCode, ownUserId, isNew);
     channelCache_.Merge(QString::fromStdString(channelCode), room);
-    CountAsListed(channelCode);
+    sync_.CountAsListed(channelCode);
     PostStoreJob<CChatDB>([=](CChatDB& store) {
         if (isNew) store.UpsertChannelJson(ArrayOf(room));
         for (const Json::Value& member : room["members"]) {

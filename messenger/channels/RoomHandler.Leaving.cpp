@@ -2,11 +2,9 @@
 
 #include <algorithm>
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
-#include "messenger/store/ChatDB.h"
-#include "messenger/store/StoreJobs.h"
 
 namespace {
 
@@ -27,7 +25,7 @@ bool AreImported(const CChannelCache& cache, const Json::Value& channelCodes) {
 
 }  // namespace
 
-void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::removeChannelMember(const JsRequestContext& context, const Json::Value& request) {
     const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
     const std::string channelCode = JsonGetString(request, "channelCode");
     const std::string userId = GetLeavingUser(request, GetOwnUserId());
@@ -41,13 +39,13 @@ void CChannelSyncHandler::removeChannelMember(const JsRequestContext& context, c
                          if (!isOut && !channelCache_.IsImported(QString::fromStdString(channelCode))) {
                              return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
-                         RemoveChannelLocally(channelCode, {userId}, JsonGetInt64(reply, "dateTime"));
+                         sync_.RemoveChannelLocally(channelCode, {userId}, JsonGetInt64(reply, "dateTime"));
                          Answer(context);
                      }),
                      InSession(refuse));
 }
 
-void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::removeChannel(const JsRequestContext& context, const Json::Value& request) {
     const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
     const Json::Value& rooms = JsonGetMember(request, "channelCodeList");
     if (!rooms.isArray() || rooms.empty()) return refuse(-1, "channelCodeList 누락");
@@ -61,25 +59,10 @@ void CChannelSyncHandler::removeChannel(const JsRequestContext& context, const J
                              return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
                          for (const Json::Value& room : left) {
-                             RemoveChannelLocally(JsonScalarToString(room), {body["userId"].asString()},
-                                                  JsonGetInt64(reply, "dateTime"));
+                             sync_.RemoveChannelLocally(JsonScalarToString(room), {body["userId"].asString()},
+                                                        JsonGetInt64(reply, "dateTime"));
                          }
                          Answer(context, code == 0 ? reply : SuccessAnswer());
                      }),
                      InSession(refuse));
-}
-
-void CChannelSyncHandler::RemoveChannelLocally(const std::string& channelCode,
-                                               const std::vector<std::string>& userIds, int64_t dateTime) {
-    if (channelCode.empty() || userIds.empty()) return;
-    const QString code = QString::fromStdString(channelCode);
-    const std::string ownUserId = GetOwnUserId().toStdString();
-    channelCache_.RemoveMembers(code, userIds);
-    if (std::ranges::find(userIds, ownUserId) != userIds.end()) channelCache_.ClearLastChat(code);
-    PostStoreJob<CChatDB>([=](CChatDB& store) {
-        for (const std::string& userId : userIds) {
-            userId == ownUserId ? store.UpsertMember(channelCode, userId, dateTime)
-                                : store.SetMemberLeft(channelCode, userId);
-        }
-    });
 }

@@ -1,6 +1,6 @@
 // What the user changes of a room: who is in it, its name, and whether it stands at the top of the list.
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/common/Config.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
@@ -34,7 +34,7 @@ PinResult SetPin(CChatDB& store, const std::string& channelCode, bool isPinned, 
 
 }  // namespace
 
-void CChannelSyncHandler::addChannelMember(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::addChannelMember(const JsRequestContext& context, const Json::Value& request) {
     const std::string channelCode = JsonGetString(request, "channelCode");
     if (channelCode.empty()) return Refuse(context, -1, "channelCode 누락");
     const Json::Value& users = JsonGetMember(request, "users");
@@ -43,21 +43,12 @@ void CChannelSyncHandler::addChannelMember(const JsRequestContext& context, cons
     body["sendUserId"] = GetOwnUserId().toStdString();
     body["users"] = users.isArray() ? users : Json::Value(Json::arrayValue);
     AskServer(context, KelCommand::AddChannelMember, body, [=, this](const Json::Value&) {
-        AddMembersLocally(channelCode, body["users"]);
+        sync_.AddMembersLocally(channelCode, body["users"]);
         Answer(context);
     });
 }
 
-void CChannelSyncHandler::AddMembersLocally(const std::string& channelCode, const Json::Value& users) {
-    const std::vector<std::string> userIds = GetUserIds(users);
-    channelCache_.AddMembers(QString::fromStdString(channelCode), userIds);
-    SubscribeMembers(users);
-    PostStoreJob<CChatDB>([=](CChatDB& store) {
-        for (const std::string& userId : userIds) store.AddMember(channelCode, userId, 0);
-    });
-}
-
-void CChannelSyncHandler::setChannelName(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::setChannelName(const JsRequestContext& context, const Json::Value& request) {
     if (!context.HasCallbackId()) return;
     const Json::Value& name = JsonGetMember(request, "channelName");
     Json::Value room;
@@ -71,13 +62,14 @@ void CChannelSyncHandler::setChannelName(const JsRequestContext& context, const 
     router_->SendRaw(
         KelCommand::SetChannel, body, InSession([=, this](const Json::Value& reply) {
             const int errorCode = JsonGetInt(reply, "errorCode", -1);
-            if (errorCode == 0) OnPush(KelPush::SetChannelEvent, room);  // as if somebody else had named it
+            if (errorCode == 0)
+                sync_.OnPush(KelPush::SetChannelEvent, room);  // as if somebody else had named it
             Answer(context, ErrorAnswer(errorCode));
         }),
         InSession([=, this](int code, const QString& message) { Refuse(context, code, message); }));
 }
 
-void CChannelSyncHandler::setRoomNotification(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::setRoomNotification(const JsRequestContext& context, const Json::Value& request) {
     Json::Value body;
     body["channelCode"] = request.get("channelCode", "");
     body["userId"] = GetOwnUserId().toStdString();
@@ -85,12 +77,12 @@ void CChannelSyncHandler::setRoomNotification(const JsRequestContext& context, c
     body["deviceType"] = "PC";
     router_->Post(KelCommand::MuteChannel, body, InSession([=, this](const CHttpResponse& response) {
                       // As if another device of the user had done it.
-                      if (response.IsOk()) OnPush(KelPush::MuteChannelEvent, body);
+                      if (response.IsOk()) sync_.OnPush(KelPush::MuteChannelEvent, body);
                       AnswerPost(context, response, "setRoomNotification 실패");
                   }));
 }
 
-void CChannelSyncHandler::setChannelPin(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::setChannelPin(const JsRequestContext& context, const Json::Value& request) {
     const std::string channelCode = JsonGetString(request, "channelCode");
     if (channelCode.empty()) return Refuse(context, -1, "channelCode 누락");
     const bool isPinned = JsonGetBool(request, "pinned");

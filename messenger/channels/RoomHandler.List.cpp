@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/channels/RoomAnswers.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
 #include "messenger/store/ChatDB.h"
@@ -50,17 +50,17 @@ DirectRoom FindDirectRoom(CChatDB& store, const KnownRooms& known, const Json::V
 
 }  // namespace
 
-KnownRooms CChannelSyncHandler::GetKnownRooms(std::shared_ptr<const CUserDirectory::Names> names) const {
+KnownRooms CRoomHandler::GetKnownRooms(std::shared_ptr<const CUserDirectory::Names> names) const {
     return {channelCache_.GetChannels(), std::move(names), GetOwnUserId().toStdString()};
 }
 
-void CChannelSyncHandler::getChannelList(const JsRequestContext& context, const Json::Value&) {
-    if (!channelListReady_) return Refuse(context, -1, "channel sync not completed");
+void CRoomHandler::getChannelList(const JsRequestContext& context, const Json::Value&) {
+    if (!sync_.IsChannelListReady()) return Refuse(context, -1, "channel sync not completed");
     if (const auto next = nextListRequests_.lock()) return next->push_back(context);
     WriteChannelList({context});
 }
 
-void CChannelSyncHandler::WriteChannelList(const std::vector<JsRequestContext>& requests) {
+void CRoomHandler::WriteChannelList(const std::vector<JsRequestContext>& requests) {
     const auto next = std::make_shared<std::vector<JsRequestContext>>();
     nextListRequests_ = next;
     const auto answer = [=, this](const std::string& list) {
@@ -84,7 +84,7 @@ void CChannelSyncHandler::WriteChannelList(const std::vector<JsRequestContext>& 
         });
 }
 
-void CChannelSyncHandler::findChannelByMembers(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::findChannelByMembers(const JsRequestContext& context, const Json::Value& request) {
     Json::Value members = Json::arrayValue;
     for (const Json::Value& userId : JsonGetMember(request, "memberIds")) {
         if (userId.isString()) members.append(Json::objectValue)["userId"] = userId;
@@ -99,7 +99,7 @@ void CChannelSyncHandler::findChannelByMembers(const JsRequestContext& context, 
         });
 }
 
-void CChannelSyncHandler::openChannel(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::openChannel(const JsRequestContext& context, const Json::Value& request) {
     Json::Value members = JsonGetMember(request, "members");
     if (!members.isArray() || members.empty()) return Refuse(context, -1, "members 누락");
     const std::string ownUserId = GetOwnUserId().toStdString();
@@ -119,12 +119,12 @@ void CChannelSyncHandler::openChannel(const JsRequestContext& context, const Jso
         });
 }
 
-struct CChannelSyncHandler::RoomText {
+struct CRoomHandler::RoomText {
     std::string json = {};  // empty when the room isn't known here
     int memberCount = 0;
 };
 
-void CChannelSyncHandler::ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then) {
+void CRoomHandler::ReadRoom(const QString& channelCode, std::function<void(const RoomText&)> then) {
     const Json::Value* cached = channelCache_.Find(channelCode);
     const bool hasMembers = cached && JsonGetMember(*cached, "members").isArray();
     const auto names =
@@ -138,7 +138,7 @@ void CChannelSyncHandler::ReadRoom(const QString& channelCode, std::function<voi
         std::move(then));
 }
 
-void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::getChannel(const JsRequestContext& context, const Json::Value& request) {
     const QString channelCode = JsonGetCString(request, "channelCode");
     const QString details = " ch=" + channelCode + " cb=" + context.callbackId;
     if (channelCode.isEmpty()) {
@@ -159,13 +159,13 @@ void CChannelSyncHandler::getChannel(const JsRequestContext& context, const Json
     });
 }
 
-void CChannelSyncHandler::GetChannelFromServer(const JsRequestContext& context, const QString& channelCode) {
+void CRoomHandler::GetChannelFromServer(const JsRequestContext& context, const QString& channelCode) {
     const auto refuse = [=, this] {
         DebugLog("[EmptyDM] getChannel REJECT: 채널 정보 없음(서버 복원 실패) ch=" + channelCode +
                  " → React ADD_CHANNEL skip 됨");
         Refuse(context, -1, "채널 정보 없음");
     };
-    RestoreChannelFromServer(channelCode, [=, this](bool ok) {
+    sync_.RestoreChannelFromServer(channelCode, [=, this](bool ok) {
         if (!ok) return refuse();
         ReadRoom(channelCode, [=, this](const RoomText& room) {
             if (room.json.empty()) return refuse();
@@ -174,4 +174,8 @@ void CChannelSyncHandler::GetChannelFromServer(const JsRequestContext& context, 
             bridge_->ResolveRaw(context, room.json);
         });
     });
+}
+
+void CRoomHandler::focusChannel(const JsRequestContext& context, const Json::Value&) {
+    Answer(context);
 }

@@ -1,33 +1,47 @@
-#include "messenger/net/SubscribeMgr.h"
-#include "tests/messenger/chat/ChatFixture.h"
+#include "messenger/common/Json.h"
+#include "tests/messenger/channels/ChannelFixture.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class CreateRoom : public ChatFixture {
+class CreateRoom : public ChannelFixture {
 protected:
-    ~CreateRoom() override { CSubscribeMgr::GetInstance().Clear(); }
+    // One with kim that is stored already.
+    void AddRoom(const std::string& code, const std::string& type, const std::string& more = "{}") {
+        Json::Value room = ParseJsonUtf8(more);
+        room["channelCode"] = code;
+        room["channelType"] = type;
+        cache.Merge(QString::fromStdString(code), room);
+        GetChatDB().UpsertChannelJson(ParseJsonUtf8("[" + JsonToUtf8(room) + "]"));
+        for (const char* member : {"me", "kim"}) GetChatDB().AddMember(code, member, 1);
+    }
 
-    static std::string StoredRoomRow(const std::string& code) {
-        return SelectValues(Store(), "channelType || ' ' || masterUserId || ' ' || masterChannelName",
+    using Command = void (CRoomHandler::*)(const JsRequestContext&, const Json::Value&);
+    void Ask(Command command, const std::string& request, const QString& action) {
+        ((*roomHandler).*command)({.callbackId = "1", .action = action}, ParseJsonUtf8(request));
+        SettleDbJobs();
+    }
+
+    std::string StoredRoomRow(const std::string& code) {
+        return SelectValues(GetChatDB(), "channelType || ' ' || masterUserId || ' ' || masterChannelName",
                             "channels WHERE channelCode='" + code + "'");
     }
-    static std::string StoredMembers(const std::string& code) {
-        return SelectValues(Store(), "userId",
+    std::string StoredMembers(const std::string& code) {
+        return SelectValues(GetChatDB(), "userId",
                             "channelMembers WHERE unregistDate=0 AND channelCode='" + code + "'");
     }
 };
 
 TEST_F(CreateRoom, TakesTheDirectRoomThatIsThere) {
-    MakeRoom("dm", "DM");
-    MakeRoom("group");
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
+    AddRoom("dm", "DM");
+    AddRoom("group", "GROUP");
+    Ask(&CRoomHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Resolve({"channelCode":"dm","errorCode":0}))"));
 }
 
 TEST_F(CreateRoom, MakesAGroupAndTellsAllPagesBeforeItAnswers) {
-    Ask(&CChatHandler::createGroupChatRoom,
+    Ask(&CRoomHandler::createGroupChatRoom,
         R"({"channelName":"점심","userIds":["kim","lee"],"forceCreate":true})", "createGroupChatRoom");
     EXPECT_THAT(
         servers.TakeAsked(),
@@ -37,7 +51,7 @@ TEST_F(CreateRoom, MakesAGroupAndTellsAllPagesBeforeItAnswers) {
     Answer("MakeChannel", R"({"channelCode":"g","eventId":7,"dateTime":"1500"})");
     EXPECT_EQ(StoredRoomRow("g"), "GROUP me 점심 ");
     EXPECT_EQ(StoredMembers("g"), "kim lee me ");
-    EXPECT_EQ(SelectValues(Store(), "eventId || ' ' || command || ' ' || sendDate", "chatEvents"),
+    EXPECT_EQ(SelectValues(GetChatDB(), "eventId || ' ' || command || ' ' || sendDate", "chatEvents"),
               "7 MakeChannelEvent 1500 ");
     EXPECT_THAT(TakeHeard(), IsEmpty());
 
@@ -50,7 +64,7 @@ TEST_F(CreateRoom, MakesAGroupAndTellsAllPagesBeforeItAnswers) {
 }
 
 TEST_F(CreateRoom, AnswersWithoutTheRoomsDescriptionToo) {
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
+    Ask(&CRoomHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     EXPECT_THAT(
         servers.TakeAsked(),
         ElementsAre(
@@ -62,24 +76,22 @@ TEST_F(CreateRoom, AnswersWithoutTheRoomsDescriptionToo) {
 }
 
 TEST_F(CreateRoom, KeepsWhatIsKnownOfARoomThatTheServerFinds) {
-    MakeRoom("g");
-    const Json::Value known = ParseJsonUtf8(
-        R"({"channelCode":"g","channelName":"내 이름","masterChannelName":"점심","masterUserId":"kim",
-            "lastChatDate":5,"lastChatContents":"안녕","unreadCount":2})");
-    channelCache.Merge("g", known);
-    Store().UpsertChannelJson(ParseJsonUtf8("[" + JsonToUtf8(known) + "]"));
+    AddRoom("g", "GROUP", R"({"channelName":"내 이름","masterChannelName":"점심","masterUserId":"kim",
+                              "lastChatDate":5,"lastChatContents":"안녕","unreadCount":2})");
 
     const auto create = [&](const std::string& code) {
-        Ask(&CChatHandler::createGroupChatRoom, R"({"channelName":"저녁","userIds":["kim"]})",
+        Ask(&CRoomHandler::createGroupChatRoom, R"({"channelName":"저녁","userIds":["kim"]})",
             "createGroupChatRoom");
         Answer("MakeChannel", R"({"errorCode":100003,"channelCode":")" + code + R"("})");
     };
     create("g");
-    EXPECT_EQ(JsonGetString(*channelCache.Find("g"), "masterUserId"), "kim");
-    EXPECT_EQ(JsonGetString(*channelCache.Find("g"), "channelName"), "내 이름");
+    EXPECT_EQ(JsonGetString(*cache.Find("g"), "masterUserId"), "kim");
+    EXPECT_EQ(JsonGetString(*cache.Find("g"), "channelName"), "내 이름");
     Answer("GetChannelInfo", R"({"channelCode":"g","masterChannelName":"점심"})");
     EXPECT_EQ(StoredRoomRow("g"), "GROUP kim 점심 ");
-    EXPECT_EQ(StoredRoom("g"), "안녕 @5 unread 2");
+    EXPECT_EQ(SelectValues(GetChatDB(), "lastChatContents || ' ' || lastChatDate || ' ' || unreadCount",
+                           "channels WHERE channelCode='g'"),
+              "안녕 5 2 ");
 
     create("unknown");
     EXPECT_EQ(StoredRoomRow("unknown"), "");
@@ -89,9 +101,9 @@ TEST_F(CreateRoom, KeepsWhatIsKnownOfARoomThatTheServerFinds) {
 }
 
 TEST_F(CreateRoom, KeepsTheRoomWhenAnOlderListLacksIt) {
-    channels.StartChannelSync();
+    handler->StartChannelSync();
     SettleDbJobs();
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
+    Ask(&CRoomHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     Answer("MakeChannel", R"({"channelCode":"d"})");
     Answer("SyncChannel", R"({"snapshot":true,"lastEventId":1,"events":[]})");
     EXPECT_EQ(StoredRoomRow("d"), "DM me  ");
@@ -99,10 +111,10 @@ TEST_F(CreateRoom, KeepsTheRoomWhenAnOlderListLacksIt) {
 
 // The page listens under both names.
 TEST_F(CreateRoom, SaysWhyThereIsNoRoom) {
-    Ask(&CChatHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
+    Ask(&CRoomHandler::createChatRoom, R"({"userId":"kim"})", "createChatRoom");
     Answer("MakeChannel", R"({"errorCode":100003,"errorMessage":"있음"})");
     servers.LoseConnection();
-    Ask(&CChatHandler::createGroupChatRoom, "{}", "createGroupChatRoom");
+    Ask(&CRoomHandler::createGroupChatRoom, "{}", "createGroupChatRoom");
     EXPECT_THAT(
         TakeHeard(),
         ElementsAre(

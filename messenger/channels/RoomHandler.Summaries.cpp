@@ -1,6 +1,6 @@
 // What the pages show beside each room's name: its last chat and the number of those that wait to be read.
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
@@ -26,7 +26,7 @@ Summaries CountUnreadChats(CChatDB& store, const std::string& ownUserId) {
 
 }  // namespace
 
-void CChannelSyncHandler::getChannelSummaries(const JsRequestContext& context, const Json::Value&) {
+void CRoomHandler::getChannelSummaries(const JsRequestContext& context, const Json::Value&) {
     AskStore<CChatDB>(
         GetSession(),
         [userId = GetOwnUserId().toStdString()](CChatDB& store) { return CountUnreadChats(store, userId); },
@@ -37,7 +37,7 @@ void CChannelSyncHandler::getChannelSummaries(const JsRequestContext& context, c
         });
 }
 
-void CChannelSyncHandler::TakeUnreadCount(Json::Value& room, int revision) {
+void CRoomHandler::TakeUnreadCount(Json::Value& room, int revision) {
     const QString channelCode = JsonGetCString(room, "channelCode");
     const Json::Value* known = channelCache_.Find(channelCode);
     if (!known) return;

@@ -1,6 +1,6 @@
 // Conferences: rooms that whoever knows their code and password may join, mostly for some days.
 
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/RoomHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/net/KelCommands.h"
@@ -29,7 +29,7 @@ Json::Value DescribeConference(const Json::Value& request, const std::string& ow
 
 }  // namespace
 
-void CChannelSyncHandler::createConference(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::createConference(const JsRequestContext& context, const Json::Value& request) {
     const std::string ownUserId = GetOwnUserId().toStdString();
     Json::Value users;
     users.append(ownUserId);
@@ -39,7 +39,7 @@ void CChannelSyncHandler::createConference(const JsRequestContext& context, cons
                           .additional = DescribeConference(request, ownUserId)});
 }
 
-void CChannelSyncHandler::joinConference(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::joinConference(const JsRequestContext& context, const Json::Value& request) {
     Json::Value body;
     body["channelCode"] = JsonGetString(request, "channelCode");
     body["password"] = JsonGetString(request, "password");
@@ -61,21 +61,22 @@ void CChannelSyncHandler::joinConference(const JsRequestContext& context, const 
                      InSession(refuse));
 }
 
-void CChannelSyncHandler::OnConferenceJoined(const JsRequestContext& context, const Json::Value& joined) {
+void CRoomHandler::OnConferenceJoined(const JsRequestContext& context, const Json::Value& joined) {
     const QString channelCode = JsonGetCString(joined, "channelCode");
-    RestoreChannelFromServer(channelCode, InSession([=, this](bool ok) {
-                                 if (ok) {
-                                     CompleteConference(channelCode, JsonGetString(joined, "channelName"));
-                                     ShowNewRoom(channelCode);
-                                 } else {
-                                     OnRoomNotFetched();
-                                 }
-                                 // Pages wait for it under the action's own name.
-                                 Answer(context.WithoutCallbackId(), joined);
-                             }));
+    sync_.RestoreChannelFromServer(channelCode, InSession([=, this](bool ok) {
+                                       if (ok) {
+                                           CompleteConference(channelCode,
+                                                              JsonGetString(joined, "channelName"));
+                                           sync_.ShowNewRoom(channelCode);
+                                       } else {
+                                           sync_.OnRoomNotFetched();
+                                       }
+                                       // Pages wait for it under the action's own name.
+                                       Answer(context.WithoutCallbackId(), joined);
+                                   }));
 }
 
-void CChannelSyncHandler::CompleteConference(const QString& channelCode, const std::string& name) {
+void CRoomHandler::CompleteConference(const QString& channelCode, const std::string& name) {
     const Json::Value& known = *channelCache_.Find(channelCode);
     const std::string knownType = JsonGetString(known, "channelType");
     const std::string knownName = JsonGetString(known, "masterChannelName");
@@ -92,7 +93,7 @@ void CChannelSyncHandler::CompleteConference(const QString& channelCode, const s
     });
 }
 
-void CChannelSyncHandler::listConference(const JsRequestContext& context, const Json::Value&) {
+void CRoomHandler::listConference(const JsRequestContext& context, const Json::Value&) {
     Json::Value body;
     body["userId"] = GetOwnUserId().toStdString();
     AskServer(context, KelCommand::ListConference, body,
@@ -100,7 +101,7 @@ void CChannelSyncHandler::listConference(const JsRequestContext& context, const 
 }
 
 // Those who come are told of by a push, as in any room.
-void CChannelSyncHandler::inviteConference(const JsRequestContext& context, const Json::Value& request) {
+void CRoomHandler::inviteConference(const JsRequestContext& context, const Json::Value& request) {
     const Json::Value& userIds = JsonGetMember(request, "userIds");
     Json::Value body;
     body["channelCode"] = JsonGetString(request, "channelCode");

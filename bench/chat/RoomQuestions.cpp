@@ -117,7 +117,7 @@ void MeasureManyLeave() {
     for (int round = 0; round < kRounds; ++round) {
         ours.push_back(
             MillisecondsOf([&] { session.channels.OnPush(KelPush::RemoveChannelMemberEvent, push); }));
-        const int rest = session.channels.GetChannelMemberCount(JsonGetCString(push, "channelCode"));
+        const int rest = session.cache.GetMemberCount(JsonGetCString(push, "channelCode"));
         if (rest != kAll - kLeaving) qFatal("%d are still there", rest);
         session.channels.OnPush(KelPush::AddChannelMemberEvent, push);
         bare.push_back(MillisecondsOf([&] { ParseJsonUtf8(text); }));

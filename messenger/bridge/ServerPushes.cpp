@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "messenger/bridge/UcHandler.h"
-#include "messenger/channels/ChannelSyncHandler.h"
+#include "messenger/channels/ChannelCache.h"
 #include "messenger/chat/BurnHandler.h"
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
@@ -103,8 +103,7 @@ Json::Value CServerPushes::CompletePush(int commandCode, Json::Value push) {
     switch (commandCode) {
         case KelPush::SendChatEvent:
             if (!push.isMember("unreadCount")) {
-                const int others =
-                    parts_.channelSync.GetChannelMemberCount(JsonGetCString(push, "channelCode")) - 1;
+                const int others = parts_.rooms.GetMemberCount(JsonGetCString(push, "channelCode")) - 1;
                 push["unreadCount"] = std::max(others, 0);
             }
             break;

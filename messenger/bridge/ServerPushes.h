@@ -12,7 +12,7 @@
 #include <vector>
 
 class CBurnHandler;
-class CChannelSyncHandler;
+class CChannelCache;
 class CMessageHandler;
 class CPopupHandler;
 class CPresenceHandler;
@@ -32,7 +32,7 @@ public:
         CPresenceHandler& presence;
         CUcHandler& uc;
         CSyncSeqEngine& syncEngine;
-        CChannelSyncHandler& channelSync;
+        const CChannelCache& rooms;
         CBurnHandler& burn;
         CMessageHandler& notes;
         CProjectSync& projects;

@@ -117,7 +117,7 @@ CWebView2Bridge::CWebView2Bridge(ServerSession& session, CredentialStore& creden
                 presence_.get(),       autoSync_.get()},
       pushes_(std::make_unique<CServerPushes>(
           CServerPushes::Parts{*this, handlers_, session.GetUserDirectory(), *presence_, *uc_, *syncEngine_,
-                               *channelSync_, *burn_, *notes_, *projects_, *popupHandler_})),
+                               session.GetChannelCache(), *burn_, *notes_, *projects_, *popupHandler_})),
       reconnect_([this] { login_->AutoLogin({.action = "autoLogin"}, Json::objectValue); }) {
     handlers_.insert(handlers_.end(), extensions.GetHandlers().begin(), extensions.GetHandlers().end());
     for (ICommandHandler* handler : handlers_) {

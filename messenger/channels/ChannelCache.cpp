@@ -125,6 +125,13 @@ const Json::Value* CChannelCache::Find(const QString& channelCode) const {
     return channel == channels_.end() ? nullptr : channel->second.get();
 }
 
+int CChannelCache::GetMemberCount(const QString& channelCode) const {
+    const Json::Value* room = Find(channelCode);
+    if (!room) return 0;
+    const Json::Value& members = JsonGetMember(*room, "members");
+    return members.isArray() ? static_cast<int>(members.size()) : 0;
+}
+
 bool CChannelCache::IsImported(const QString& channelCode) const {
     const Json::Value* room = Find(channelCode);
     return room && JsonGetBool(JsonGetMember(*room, "additional"), "isImported");

@@ -35,6 +35,8 @@ public:
     // Null for an unknown room. Good until the next change.
     const Json::Value* Find(const QString& channelCode) const;
 
+    int GetMemberCount(const QString& channelCode) const;  // 0 for an unknown room
+
     // Whether only an earlier program knew the room. The server has never listed it and refuses what is asked
     // there, so that the user can read and leave it on this machine alone.
     bool IsImported(const QString& channelCode) const;

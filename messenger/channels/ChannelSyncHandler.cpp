@@ -73,13 +73,6 @@ void CChannelSyncHandler::CountAsListed(const std::string& channelCode) {
     if (channelRun_) channelRun_->listedRooms.insert(channelCode);
 }
 
-int CChannelSyncHandler::GetChannelMemberCount(const QString& channelCode) const {
-    const Json::Value* channel = channelCache_.Find(channelCode);
-    if (!channel) return 0;
-    const Json::Value& members = JsonGetMember(*channel, "members");
-    return members.isArray() ? static_cast<int>(members.size()) : 0;
-}
-
 void CChannelSyncHandler::AnnounceRoom(const std::string& channelCode) {
     Json::Value channel;
     channel["channelCode"] = channelCode;

@@ -90,7 +90,6 @@ public:
 
     // Whether the list has come, as far as it could, so that pages may read it.
     bool IsChannelListReady() const { return channelListReady_; }
-    int GetChannelMemberCount(const QString& channelCode) const;
 
     // Fetches a room that isn't known here, or not whole, into cache and store. True means that the job to
     // store it is posted.

@@ -135,8 +135,8 @@ TEST_F(ChannelSync, LeavesTheRoomsThatARepairsListLacksAndDeletesNone) {
     EXPECT_EQ(GetStoredRooms(), "a archive b c d e ");
     EXPECT_EQ(SelectValues(GetChatDB(), "channelCode", "channelMembers WHERE unregistDate = 0"),
               "a archive c d e joined meanwhile ");
-    EXPECT_EQ(handler->GetChannelMemberCount("a"), 1);
-    EXPECT_EQ(handler->GetChannelMemberCount("b"), 0) << "pages don't list it";
+    EXPECT_EQ(cache.GetMemberCount("a"), 1);
+    EXPECT_EQ(cache.GetMemberCount("b"), 0) << "pages don't list it";
 }
 
 TEST_F(ChannelSync, ShowsRoomsThatAreImportedWhileTheirUserIsSignedIn) {

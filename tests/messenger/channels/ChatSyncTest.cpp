@@ -229,9 +229,9 @@ TEST_F(ChatSync, BringsBackADirectRoomThatTheUserHadLeft) {
     Begin();
     GetChatDB().UpsertMember("b", "me", 5);
     cache.LoadFromArray(GetChatDB().GetAllChannelsJson(), cache.GetRevision());
-    ASSERT_EQ(handler->GetChannelMemberCount("b"), 1);
+    ASSERT_EQ(cache.GetMemberCount("b"), 1);
     Answer("SyncChat", ChatPage("b", 10));
-    EXPECT_EQ(handler->GetChannelMemberCount("b"), 2);
+    EXPECT_EQ(cache.GetMemberCount("b"), 2);
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(MakeChannelEvent {"channelCode":"b"})", "chatReady"));
 }
 

@@ -145,7 +145,7 @@ TEST_F(ChannelSyncSeq, FollowsWhatTheEngineHasStored) {
     Apply(after);
     EXPECT_EQ(GetCachedRooms(), "a b ");
     EXPECT_EQ(JsonGetString(*cache.Find("a"), "channelName"), "new name");
-    EXPECT_EQ(handler->GetChannelMemberCount("a"), 2);
+    EXPECT_EQ(cache.GetMemberCount("a"), 2);
     EXPECT_EQ(JsonGetString(*cache.Find("b"), "lastChatContents"), "hello");
     EXPECT_TRUE(CSubscribeMgr::GetInstance().IsSubscribed("kim"));
     EXPECT_THAT(TakeHeard(), IsEmpty());
@@ -171,7 +171,7 @@ TEST_F(ChannelSyncSeq, LearnsWhoIsInARoomThatHasTakenTheUserInEvenAtTheSecondTry
     Wait(30s);
     Answer("GetChannelInfo", R"({"channel":{"channelCode":"b","memberCount":2,
                                  "channelMemberList":[{"userId":"me"},{"userId":"kim"}]}})");
-    EXPECT_EQ(handler->GetChannelMemberCount("b"), 2);
+    EXPECT_EQ(cache.GetMemberCount("b"), 2);
 
     after.affectedRooms = {"a"};
     Apply(after);

@@ -24,7 +24,8 @@ namespace {
 
 constexpr std::chrono::seconds kSettlingTime(3);
 constexpr std::chrono::seconds kPatienceWithPeople(10);
-constexpr std::chrono::seconds kPatienceWithServer(1);  // which may still be at it
+constexpr std::chrono::seconds kPatienceWithServer(1);
+constexpr std::chrono::seconds kPatienceWithSlowServer(30);
 constexpr std::chrono::seconds kPatienceWithOnePart(5);
 
 bool IsRoomDomain(const std::string& domain) {
@@ -125,16 +126,19 @@ void CAutoSyncHandler::Start() {
 void CAutoSyncHandler::OnConnectionLost() {
     contentSyncTimer_.Stop();
     lostAnswerTimer_.Stop();
+    slowServerTimer_.Stop();
 }
 
 void CAutoSyncHandler::OnReset() {
     readyEvents_.clear();
     lostAnswerTimer_.Stop();
+    slowServerTimer_.Stop();
 }
 
 void CAutoSyncHandler::OnAnswerLost() {
     if (!parts_.kelClient.IsSignedIn()) return;  // the next connection brings everything
     if (!lostAnswerTimer_.IsActive()) lostAnswerTimer_.StartOnce(kPatienceWithServer);
+    slowServerTimer_.StartOnce(kPatienceWithSlowServer);
 }
 
 void CAutoSyncHandler::SignalReadyOnce(const QString& eventName) {

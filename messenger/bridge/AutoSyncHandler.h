@@ -97,7 +97,10 @@ private:
     // Until rooms, notes and notifications are synchronised, in each session: behind the people, if these
     // come soon.
     Timer contentSyncTimer_{[this] { StartContentSync(); }};
+    // Mostly the server has done already what it was asked to. Under load it may still be at it when a
+    // gateway gives up: so once more, but only when no other answer has been lost for a while.
     Timer lostAnswerTimer_{[this] { FetchOwnChanges(); }};
+    Timer slowServerTimer_{[this] { FetchOwnChanges(); }};
     // The pages of a synchronisation leave tens of megabytes of freed memory behind.
     Timer memoryTimer_{
         [] { PostDbJob(DBQueue::Lane::General, [] { DBMgr::GetInstance().SettleStores(); }); }};

@@ -6,6 +6,8 @@
 #include "messenger/store/NotiDB.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 class Sync : public SignInFixture {
@@ -218,16 +220,41 @@ TEST_F(Sync, BringsWhatTheServerDidWithoutSayingSo) {
     EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
 }
 
+// A gateway gives up before the server does, and mostly because the server has too much to do.
+TEST_F(Sync, LooksOnceMoreForWhatTheServerWasStillAtButNotAfterEachLostAnswer) {
+    CompleteLogin();
+    AnswerBoxes();
+    const auto looksAfter = [&](std::chrono::milliseconds pause) {
+        clock.Advance(pause);
+        SettleDbJobs();
+        const bool looks = servers.IsWaiting("SyncMessage");
+        if (looks) servers.Answer("SyncMessage", R"({"lastEventId":70})");
+        SettleDbJobs();
+        return looks;
+    };
+    for (int lost = 0; lost < 3; ++lost) {
+        Ask(R"({"action":"sendChat","channelCode":"r","contents":"안녕"})");
+        servers.Answer("SendChat", "", 504);
+        EXPECT_TRUE(looksAfter(1s));
+        EXPECT_FALSE(looksAfter(9s));
+    }
+    EXPECT_FALSE(looksAfter(19s));
+    EXPECT_TRUE(looksAfter(1s));
+    EXPECT_FALSE(looksAfter(30s));
+}
+
 TEST_F(Sync, LeavesLostAnswersToTheNextConnectionWhileThereIsNone) {
     CompleteLogin();
     AnswerBoxes();
     AnswerRoomsAndChats();
     clock.Advance(std::chrono::seconds(2));
-    Ask(R"({"action":"sendChat","channelCode":"r","contents":"안녕"})");
+    Ask(R"({"action":"sendChat","channelCode":"1","contents":"안녕"})");
+    Ask(R"({"action":"sendChat","channelCode":"2","contents":"안녕"})");
+    servers.Answer("SendChat", "", 504);
     servers.LoseConnection();
     servers.Answer("SendChat", "", 504);
     TakeEvents();
-    clock.Advance(std::chrono::seconds(1));
+    clock.Advance(1min);
     SettleDbJobs();
     EXPECT_EQ(TakeEvents().filter("Ready"), QStringList());
 }

@@ -7,6 +7,18 @@
 #include "messenger/net/ServerAddress.h"
 #include "messenger/page/FrontendUrls.h"
 
+namespace {
+
+constexpr char kFoundAt[] = "client.frontend.found-at";  // the server, when the other one had no page last
+
+}  // namespace
+
+void FrontendSearch::BeginAtStart() {
+    const QString configured = GetConfiguredRestUrl();
+    const bool isFoundThere = !configured.isEmpty() && configured == GetConfig(kFoundAt);
+    Begin(isFoundThere ? configured : GetInstalledRestUrl());
+}
+
 void FrontendSearch::Begin(const QString& server) {
     server_ = server;
     without_ = Without::Nothing;
@@ -43,7 +55,10 @@ bool FrontendSearch::TurnToOtherServer() {
 }
 
 void FrontendSearch::OnFound() {
-    if (std::exchange(hasTurned_, false)) TurnToRestUrl(server_);
+    if (std::exchange(hasTurned_, false)) {
+        TurnToRestUrl(server_);
+        SetConfig(kFoundAt, server_);
+    }
     const Without without = std::exchange(without_, Without::Nothing);
     if (without == Without::Version) BlockFrontendCombo();
     if (without == Without::VersionAndSkin) {

@@ -10,6 +10,9 @@
 
 class FrontendSearch {
 public:
+    // For the program's first page: on the installation's server, whatever the settings say. Only when that
+    // one had no page last and theirs had, there: an old address behind a firewall would hold up each start.
+    void BeginAtStart();
     // Anew on this server, where the settings have the page.
     void Begin(const QString& server);
     // For another try: at the other server, if there is one.

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "messenger/common/AppSettings.h"
-#include "messenger/net/ServerAddress.h"
 #include "messenger/page/WindowCapsRegistry.h"
 #include "messenger/shell/MainFrame.h"
 #include "messenger/windows/CaptureStore.h"
@@ -31,7 +30,7 @@ CMorvaneTalkView::CMorvaneTalkView(PageHostFactory createPage, CMainFrame& frame
       bridge_(session, credentials, popups, toast) {
     SetUpPage();
     pages_.addWidget(page_->GetWidget());
-    search_.Begin(GetInstalledRestUrl());
+    search_.BeginAtStart();
     LoadAppPage();
 }
 

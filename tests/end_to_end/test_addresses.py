@@ -1,4 +1,5 @@
 import os
+import socket
 
 from fixture import EndToEndTest
 from forwarder import Forwarder
@@ -60,6 +61,12 @@ class Addresses(EndToEndTest):
         self.forwarder.close()
         self.start_anew()
         self.assert_works_at(self.address)
+        # A firewall may swallow what goes there: from now on nobody asks there first.
+        with socket.create_server(("127.0.0.1", self.forwarder.port)) as silent:
+            self.start_anew()
+            self.assert_works_at(self.address)
+            silent.setblocking(False)
+            self.assertRaises(BlockingIOError, silent.accept)
 
     def test_a_skin_that_the_server_lacks_is_forgotten(self):
         with self.messenger.page() as page:

@@ -19,6 +19,8 @@ namespace {
 constexpr int64_t kChunkSize = 5 * 1024 * 1024;
 constexpr int kTries = 3;
 constexpr int64_t kSeveralFiles = -1;
+// After -1, a lost line, pages send the file again. A log would have changed each time.
+constexpr int kFileChanged = -2;
 
 using Session = UploadTask::Session;
 
@@ -164,7 +166,7 @@ void CFileHandler::CompleteUpload(const Upload& task) {
         GetSession(), [task] { return HasChanged(*task); },
         [=, this](bool hasChanged) {
             if (!IsCurrent(*task)) return;
-            hasChanged ? FailUpload(task, "전송 중 파일이 변경됨") : AskForCompletion(task);
+            hasChanged ? FailUpload(task, "전송 중 파일이 변경됨", kFileChanged) : AskForCompletion(task);
         });
 }
 

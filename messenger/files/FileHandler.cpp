@@ -163,17 +163,16 @@ void CFileHandler::FinishUpload(const Upload& task, const std::string& answer) {
     bridge_->BroadcastEvent(JsonToCString(event));
 }
 
-void CFileHandler::FailUpload(const Upload& task, const QString& message, int serverErrorCode) {
+void CFileHandler::FailUpload(const Upload& task, const QString& message, int errorCode) {
     if (!IsCurrent(*task)) return;
     EndUpload(*task);
     if (task->repliesAtEnd) {
-        return Refuse(task->context, serverErrorCode ? serverErrorCode : kNoServerCode, message);
+        return Refuse(task->context, errorCode ? errorCode : kNoServerCode, message);
     }
-    const bool isOnlyCode = message.isEmpty() && serverErrorCode != 0;
-    const QString text =
-        isOnlyCode ? QString("서버 업로드 실패 (errorCode=%1)").arg(serverErrorCode) : message;
+    const bool isOnlyCode = message.isEmpty() && errorCode != 0;
+    const QString text = isOnlyCode ? QString("서버 업로드 실패 (errorCode=%1)").arg(errorCode) : message;
     Json::Value event = MakeEvent("fileUpload", "Failed", *task);
-    event["errorCode"] = serverErrorCode ? serverErrorCode : -1;
+    event["errorCode"] = errorCode ? errorCode : -1;
     event["error"] = text.toStdString();
     bridge_->BroadcastEvent(JsonToCString(event));
 }

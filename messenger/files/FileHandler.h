@@ -134,8 +134,8 @@ private:
     void EndUpload(UploadTask& task);
     // The server's answer to the last request, as it came.
     void FinishUpload(const Upload& task, const std::string& answer);
-    // The server's own error code, 0 where it gave none.
-    void FailUpload(const Upload& task, const QString& message, int serverErrorCode = 0);
+    // 0: no server has said why.
+    void FailUpload(const Upload& task, const QString& message, int errorCode = 0);
     void FinishDownload(const Download& task, const QString& path);
     void FailDownload(const Download& task, const QString& message);
     void AnswerSavedCopy(DownloadTask& task, const SavedCopy& copy) const;  // in place of a download

@@ -13,7 +13,8 @@ namespace {
 
 constexpr int kTokenRunOut = 401;
 
-// A server may refuse a token at once and close: the answer is lost with what is still being sent.
+// Whoever refuses a request at once, for its token or its size, may close then: the answer is lost with what
+// is still being sent.
 bool MayBeRefusal(const HttpAnswer& answer) {
     const int status = GetHttpStatus(answer);
     return status == kTokenRunOut || (status == 0 && answer.failure.code == CURLE_SEND_ERROR);
@@ -71,6 +72,8 @@ void CTransferClient::Begin(Id id) {
     if (!transfer.accessToken.isEmpty()) {
         request.headers.emplace_back("Authorization", "Bearer " + CStringToUtf8String(transfer.accessToken));
     }
+    // Whoever refuses it again can say so before he gets the body.
+    if (transfer.isRepeated && request.readBody) request.headers.emplace_back("Expect", "100-continue");
     transfer.request =
         network_.send(std::move(request), [this, id, client = anchor_.GetTarget()](HttpAnswer answer) {
             PostToUi(client, [this, id, answer = std::move(answer)] { OnAnswer(id, answer); });

@@ -100,7 +100,8 @@ TEST_F(Uploads, FailWhenTheServerHasNotTakenTheFile) {
     EXPECT_THAT(TakeHeard().back(), HasSubstr("파일 없음"));
 }
 
-// A server that refuses the token before it has the whole file closes the line, and its 401 is lost.
+// A server that refuses the token before it has the whole file closes the line, and its 401 is lost. It may
+// also have refused the size: so the second time the file waits for its answer.
 TEST_F(Uploads, AreSentOnceMoreWithANewTokenWhenTheLineBreaksMeanwhile) {
     servers.httpClient.SetAccessToken("old");
     Upload(ownFile);
@@ -108,6 +109,7 @@ TEST_F(Uploads, AreSentOnceMoreWithANewTokenWhenTheLineBreaksMeanwhile) {
     for (const std::string token : {"Bearer old", "Bearer new"}) {
         ASSERT_EQ(sent.size(), 1u);
         EXPECT_EQ(sent[0].GetHeader("Authorization"), token);
+        EXPECT_EQ(sent[0].GetHeader("Expect"), token == "Bearer new" ? "100-continue" : "");
         HttpAnswer broken;
         broken.failure.code = CURLE_SEND_ERROR;
         std::exchange(sent, {})[0].End(broken);
@@ -179,7 +181,7 @@ TEST_F(Uploads, InChunksFailWhenTheFileChangesOnTheWay) {
     Touch(ownFile);
     AnswerFile("{}");
     EXPECT_EQ(GetRequest(), "0 requests");
-    EXPECT_THAT(TakeHeard().back(), HasSubstr("전송 중 파일이 변경됨"));
+    EXPECT_THAT(TakeHeard().back(), HasSubstr(R"("error":"전송 중 파일이 변경됨","errorCode":-2)"));
 }
 
 TEST_F(Uploads, InChunksWaitForOneThatTheServerTakesForTheSame) {

@@ -232,6 +232,21 @@ TEST_F(HttpPoolTest, StreamsBodiesInBothDirections) {
     EXPECT_TRUE(received == sent);
 }
 
+// It may close at once: whoever is still sending then hears of the broken line alone.
+TEST_F(HttpPoolTest, HearsWhyAServerRefusesALargeBodyWhenItAsksFirst) {
+    const LocalServer server([](Connection& connection) {
+        connection.ReadUntil("\r\n\r\n");
+        connection.Write(MakeAnswer("", "413 Payload Too Large"));
+    });
+
+    const HttpAnswer answer = Call({.method = "POST",
+                                    .origin = server.GetOrigin(),
+                                    .headers = {{"Expect", "100-continue"}},
+                                    .body = std::string(20'000'000, ' ')});
+
+    EXPECT_EQ(answer.status, 413) << answer.failure.text;
+}
+
 TEST_F(HttpPoolTest, GivesUpAfterItsLimitsAndNeverCallsACancelledRequest) {
     const LocalServer silent([](Connection& connection) { connection.Read(1'000'000); });
     HttpRequest request{.origin = silent.GetOrigin()};

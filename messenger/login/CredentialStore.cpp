@@ -17,10 +17,10 @@ CredentialStore::CredentialStore(Keyring& keyring) : keyring_(keyring) {
         KeyringItem token;
         hasAnswered_ = keyring_.Read(GetInstanceName(), user) != Keyring::Answer::NoAnswer;
         if (hasAnswered_) keyring_.Read(MakeTokenCredentialName(), token);
-        PostToUi(store, [this, userId = QString::fromStdString(user.secret),
+        PostToUi(store, [this, hasAnswered = hasAnswered_, userId = QString::fromStdString(user.secret),
                          refreshToken = QString::fromStdString(token.secret)] {
-            if (!userId_) userId_ = userId;
-            if (!refreshToken_) refreshToken_ = refreshToken;
+            if (hasAnswered && !userId_) userId_ = userId;
+            if (hasAnswered && !refreshToken_) refreshToken_ = refreshToken;
             OnLoaded();
         });
     });

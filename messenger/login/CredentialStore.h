@@ -55,6 +55,8 @@ public:
 
     // Whether this start signs somebody in by itself.
     bool StaysSignedIn() const { return HasSavedLogin() || resumeLogin_; }
+    // Its user doesn't unlock the keyring: it may hold a login all the same.
+    bool IsTurnedAway() const { return unread_ == 0 && !userId_; }
 
 private:
     void OnLoaded();
@@ -64,7 +66,7 @@ private:
     int unread_ = 1;  // that the keyring is still asked for
     std::vector<std::function<void()>> waiting_;
 
-    // No value: neither read nor saved yet.
+    // No value: neither read nor saved.
     std::optional<QString> userId_;
     std::optional<QString> refreshToken_;
     std::optional<ResumeLogin> resumeLogin_;

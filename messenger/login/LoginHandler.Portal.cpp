@@ -31,18 +31,14 @@ void CLoginHandler::CheckPortalTicket(const JsRequestContext& context, const Jso
     DebugLog(QString("[PortalLaunch] FE 게이트 checkPortalTicket 수신 — pending=%1").arg(isPending));
     if (!isPending) return AnswerWithoutTicket(context);
 
-    // A ticket is good once: it stays here until the stores can take the account, and the keyring has told
-    // whether somebody stays signed in.
-    const auto takeTicket = WhileAlive(anchor_.GetTarget(), [this, context] {
-        const QString ticket = std::exchange(PendingPortalTicket(), {});
-        if (ticket.isEmpty()) return AnswerWithoutTicket(context);
-        context.Settle();
-        SendSsoLogin(ticket);
-    });
+    // A ticket is good once: it stays here until the stores can take the account.
     DBMgr::GetInstance().WhenStoresOpen(
-        WhileAlive(anchor_.GetTarget(), [this, context, takeTicket](const QString& trouble) {
+        WhileAlive(anchor_.GetTarget(), [this, context](const QString& trouble) {
             if (!trouble.isEmpty()) return Refuse(context, -1, trouble);
-            credentials_.WhenLoaded(takeTicket);
+            const QString ticket = std::exchange(PendingPortalTicket(), {});
+            if (ticket.isEmpty()) return AnswerWithoutTicket(context);
+            context.Settle();
+            SendSsoLogin(ticket);
         }));
 }
 
@@ -88,10 +84,19 @@ void CLoginHandler::OnSsoLoginResponse(const CHttpResponse& response) {
     }
 
     const QString target = JsonGetCString(response.body, "target");
-    const bool staysSignedIn =
-        !GetCurrentUserId().isEmpty() || !sessionRefreshToken_.isEmpty() || credentials_.StaysSignedIn();
-    if (staysSignedIn && GetConfig(kLastUser) != reply.userId) return AskForOtherAccount(reply, target);
-    kelClient_.IsSignedIn() ? KeepSession(target) : ContinueSsoLogin(reply, target);
+    const QString lastUser = GetConfig(kLastUser);
+    if (reply.userId == lastUser) {
+        return kelClient_.IsSignedIn() ? KeepSession(target) : ContinueSsoLogin(reply, target);
+    }
+    // Whether somebody stays signed in is known to the keyring, which may first ask its user for a password.
+    const auto onLoaded = [=, this, number = ticketExchange_.number] {
+        if (number != ticketExchange_.number || ticketExchange_.replyName.isEmpty()) return;
+        const bool isHere = !GetCurrentUserId().isEmpty() || !sessionRefreshToken_.isEmpty();
+        const bool mayStay =
+            credentials_.StaysSignedIn() || (credentials_.IsTurnedAway() && !lastUser.isEmpty());
+        isHere || mayStay ? AskForOtherAccount(reply, target) : ContinueSsoLogin(reply, target);
+    };
+    credentials_.WhenLoaded(WhileAlive(anchor_.GetTarget(), onLoaded));
 }
 
 // Any page of the web can open such a link with a ticket for its maker's account. What the user writes next

@@ -32,6 +32,13 @@ protected:
         servers.Answer("LoginSso", R"({"userId":")" + userId + R"(","accessToken":"A-)" + userId +
                                        R"(","refreshToken":"R-)" + userId + "\"" + more + "}");
     }
+    // As the next start of the program does it, with this keyring's logins.
+    void StartWith(CredentialStore& logins) {
+        Ask(R"({"action":"logout"})");
+        bridge = std::make_unique<CWebView2Bridge>(session, logins, popups, toast, extensions);
+        bridge->Attach(page, window);
+        TakeCalls();
+    }
     void CompleteSignIn() {
         TellSettings();
         GreetServer();
@@ -211,12 +218,42 @@ TEST_F(PortalLogin, ThatStartsTheProgramAsksWhoeverStaysSignedIn) {
     EXPECT_EQ(GetCurrentUserId(), "u2");
 }
 
-TEST_F(PortalLogin, WaitsForTheKeyringWhichKnowsWhoStaysSignedIn) {
-    PendingPortalTicket() = "T-1";
-    CheckTicket();
-    EXPECT_THAT(servers.TakeAsked(), IsEmpty());
-    LoadCredentials();
-    EXPECT_THAT(servers.TakeAsked(), ElementsAre(StartsWith("LoginSso ")));
+TEST_F(PortalLogin, WaitsForTheKeyringOnlyWhenItIsForAnotherAccountThanTheLast) {
+    CompleteLogin("u1");
+    LockedKeyring keyring;
+    CredentialStore logins(keyring);
+    StartWith(logins);
+    for (const char* userId : {"u2", "u1"}) {
+        OpenPortalLink();
+        AcceptTicket(userId);
+        EXPECT_FALSE(FindQuestion());
+        EXPECT_EQ(servers.IsWaiting("SyncConfig"), userId == std::string("u1"));
+    }
+    CompleteSignIn();
+    keyring.unlocked.count_down();
+    EXPECT_TRUE(WaitUntil([&] { return !logins.IsTurnedAway(); }));
+    EXPECT_FALSE(FindQuestion()) << "the first link counts no more";
+    bridge.reset();
+}
+
+// It may hold the login of whoever was here last.
+TEST_F(PortalLogin, AsksAlsoWhenTheUserHasTurnedTheKeyringAway) {
+    FakeKeyring keyring;
+    keyring.answers = false;
+    CredentialStore logins(keyring);
+    EXPECT_TRUE(WaitUntil([&] { return logins.IsTurnedAway(); }));
+    StartWith(logins);
+    OpenPortalLink();
+    AcceptTicket("u1");
+    EXPECT_FALSE(FindQuestion()) << "nobody has ever been here";
+    CompleteSignIn();
+
+    StartWith(logins);
+    OpenPortalLink();
+    AcceptTicket("u2");
+    AnswerQuestion("아니오");
+    EXPECT_EQ(TakeCalls(), QStringList(R"(_checkPortalTicketResolve({"hasTicket":false}))"));
+    bridge.reset();
 }
 
 TEST_F(PortalLogin, AsksForOneAccountAtATimeAndNobodyWhoIsGone) {

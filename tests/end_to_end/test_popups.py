@@ -60,6 +60,15 @@ class Popups(EndToEndTest):
         self.page.click("#pop-out")
         page.wait_for("document.querySelector('#chat-text').value == '쓰다 만 글\\n또 쓴 글'")
 
+    def test_show_what_came_while_the_line_was_away(self):
+        _, page = self.open_room()
+        kel, rooms = self.organisation.kel, self.organisation.rooms
+        kel.stop()
+        self.page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
+        rooms.send(rooms.by_code["r2"], "u2", "그동안 온 메시지")
+        kel.start()
+        page.wait_for("document.querySelector('#chats').innerText.includes('그동안 온 메시지')", 60)
+
     def test_work_while_a_picture_in_them_does_not_come(self):
         picture = threading.Event()
         self.addCleanup(picture.set)

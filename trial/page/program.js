@@ -79,16 +79,28 @@ const NO_ANSWER = -999;
 
 export const isOffline = ({ errorCode }) => errorCode === NO_ANSWER;
 
-// The program's own words where it has some: those for a server that is out of reach are for developers.
+// The program's own words where it has some for people. Those for a server that is out of reach aren't, nor is the page
+// that something on the way there has answered with.
 export function explain(error, otherwise) {
   if (isOffline(error)) return `${otherwise} 서버에 연결할 수 없습니다.`;
-  return error.errorMessage || `${otherwise} (${error.errorCode})`;
+  const { errorCode, errorMessage = '' } = error;
+  const isAnswer = /^\s*[<{]/.test(errorMessage); // HTML or JSON, as it came
+  return errorMessage && !isAnswer ? errorMessage : `${otherwise} (${errorCode})`;
 }
 
+// The program tells the main window alone when something has caught up with the server, "chatReady" for instance. That
+// one tells the others.
+const windows = new BroadcastChannel('events');
+window.addEventListener('message', ({ data }) => {
+  if (String(data?.event).endsWith('Ready')) windows.postMessage(data);
+});
+
 export function onEvent(name, listener) {
-  window.addEventListener('message', ({ data }) => {
+  const hear = ({ data }) => {
     if (data?.event === name) listener(data);
-  });
+  };
+  window.addEventListener('message', hear);
+  windows.addEventListener('message', hear);
 }
 
 // What the server tells everybody; `listener(data, command)`.

@@ -47,13 +47,11 @@ function(add_room name)
     target_link_libraries(${name} PUBLIC house_rules ${ARGN})
 endfunction()
 
-# add_room_tests(NAME links...): the tests of one folder, from every .cpp beside the caller. The variable
-# test_properties may hold properties for ctest.
+# add_room_tests(NAME links...): the tests of one folder, from every .cpp beside the caller.
 function(add_room_tests name)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE test_main ${ARGN})
     gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
-                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120
-                         ${test_properties})
+                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120)
 endfunction()

@@ -109,7 +109,6 @@ void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t curs
         KelCommand::SyncChannel, SyncChannelRequest{GetOwnUserId(), cursor}.ToJson(),
         [this, run, cursor](const CGetChannelListResponse& reply) {
             if (run->superseded) return;
-            if (!reply.IsOk()) return EndChannelRun(RunEnd::BrokenOff);
             const bool hasMore = reply.hasMore && reply.lastEventId > cursor && !reply.events->empty();
             ApplySyncChannelPage(run, reply, hasMore ? Page::More : Page::Last);
         },

@@ -64,7 +64,6 @@ void CChannelSyncHandler::SyncChatPage(const ChatRunPtr& run, int64_t cursor) {
     router_->Send<CGetChatListResponse>(
         KelCommand::SyncChat, SyncChatRequest{GetOwnUserId(), cursor}.ToJson(),
         [=, this](const CGetChatListResponse& reply) {
-            if (!reply.IsOk()) return breakOff();
             const bool hasMore = reply.hasMore && reply.lastEventId > cursor;
             run->WhenStored([=, this] { ApplySyncChatPage(run, reply, hasMore ? Page::More : Page::Last); });
         },

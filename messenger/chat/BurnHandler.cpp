@@ -26,6 +26,19 @@ bool HasBurnCaps(const Json::Value& caps) {
     return caps.isArray() && std::find(caps.begin(), caps.end(), Json::Value(kBurnCaps)) != caps.end();
 }
 
+// A refusal is an answer here, which holds as long as the connection; only errors are worth another try. So
+// its code doesn't stay where it would make an error of it. (SendRaw() would wait for ever for a lost answer.)
+struct CapsResponse : CKelResponseBase {
+    int refusal = 0;
+    bool canBurn = false;
+
+    void Parse(const Json::Value& body) override {
+        CKelResponseBase::Parse(body);
+        refusal = std::exchange(code, 0);
+        canBurn = refusal == 0 && HasBurnCaps(JsonGetMember(body, "caps"));
+    }
+};
+
 }  // namespace
 
 // ---- The connection
@@ -86,15 +99,14 @@ void CBurnHandler::SendCapsUpdate() {
     if (wanted) body["caps"].append(kBurnCaps);
     connection_->capsInFlight = true;  // before the request: its error may come at once
     const UiAnchor::Target connection = connection_->life.GetTarget();
-    router_->Send<CRestJsonResponse>(
+    router_->Send<CapsResponse>(
         KelCommand::CapsUpdate, body,
         WhileAlive(connection,
-                   [=, this](const CRestJsonResponse& reply) {
-                       const bool granted =
-                           wanted && reply.IsOk() && HasBurnCaps(JsonGetMember(reply.raw, "caps"));
+                   [=, this](const CapsResponse& reply) {
+                       const bool granted = wanted && reply.canBurn;
                        if (wanted && !granted) {
                            DebugLog(QString("[Burn] CapsUpdate 승격 실패 errorCode=%1 — 이 연결은 무cap")
-                                        .arg(reply.code));
+                                        .arg(reply.refusal));
                            connection_->refused = true;
                        }
                        capsRepetition_.Reset();

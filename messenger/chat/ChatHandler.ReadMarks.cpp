@@ -54,7 +54,6 @@ void CChatHandler::SendReadChat(const JsRequestContext& context, const std::stri
 
 void CChatHandler::OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
                                       const CReadChatResponse& reply) {
-    if (!reply.IsOk()) return OnReadChatError(context, channelCode, reply.code, reply.message);
     FinishRead(context, channelCode, reply.dateTime);
 }
 

@@ -67,7 +67,6 @@ void CChatHandler::sendChat(const JsRequestContext& context, const Json::Value& 
         router_->Send<CSendChatResponse>(KelCommand::SendChat, body,
                                          InSession([=, this](const CSendChatResponse& reply) {
                                              done();
-                                             if (!reply.IsOk()) return refuse(reply.code, reply.message);
                                              OnSendChatResponse(context, body, localPath, reply);
                                          }),
                                          InSession([=](int code, const QString& message) {

@@ -26,7 +26,6 @@ void CChatHandler::ChangeInTurn(const JsRequestContext& context, uint16_t comman
             Refuse(context, code, message);
         };
         router_->Send<CRestJsonResponse>(command, body, InSession([=](const CRestJsonResponse& reply) {
-                                             if (!reply.IsOk()) return refuse(reply.code, reply.message);
                                              done();
                                              onAccepted(reply.raw);
                                          }),

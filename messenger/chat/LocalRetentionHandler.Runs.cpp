@@ -82,8 +82,8 @@ void CLocalRetentionHandler::RequestServerTime(RetentionDomains domains, const Q
 }
 
 void CLocalRetentionHandler::OnServerTime(const CTimeResponse& reply) {
-    if (!reply.IsOk() || !IsCredible(reply.nowTime)) {
-        DebugLog(QString("[Retention] 서버 시각 응답 무효(errorCode=%1) — 이번 회차 건너뜀").arg(reply.code));
+    if (!IsCredible(reply.nowTime)) {
+        DebugLog("[Retention] 서버 시각 응답 무효 — 이번 회차 건너뜀");
         return ContinueRun();
     }
     run_->SetServerTime(reply.nowTime);

@@ -41,7 +41,6 @@ void CConfigHandler::FetchConfig() {
     };
     router_->Send<CRestJsonResponse>(KelCommand::GetUserConfig, body,
                                      InSession([=, this](const CRestJsonResponse& reply) {
-                                         if (!reply.IsOk()) return onFailure(reply.code, reply.message);
                                          retry_.Reset();
                                          const Json::Value& configs = JsonGetMember(reply.raw, "configs");
                                          if (configs.isObject()) configs_ = configs;

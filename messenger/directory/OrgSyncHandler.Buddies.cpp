@@ -93,8 +93,7 @@ void COrgSyncHandler::SendBuddyRequest(SessionStart sessionStart) {
     };
     router_->Send<CSyncBuddyResponse>(
         KelCommand::SyncBuddy, request.ToJson(),
-        [this, sync = buddySync_, fail](CSyncBuddyResponse reply) {
-            if (!reply.IsOk()) return fail(reply.code, reply.message);
+        [this, sync = buddySync_](CSyncBuddyResponse reply) {
             if (sync != buddySync_) return;
             buddyRetry_.Reset();
             sync->reply = std::move(reply);

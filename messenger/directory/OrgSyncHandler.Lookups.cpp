@@ -43,7 +43,6 @@ void COrgSyncHandler::openUserDetail(const JsRequestContext& context, const Json
     router_->Send<CGetUserInfoResponse>(
         KelCommand::GetUserInfo, BuildGetUserInfoRequest(QString::fromStdString(userId)),
         InSession([this, context, userId](const CGetUserInfoResponse& reply) {
-            if (!reply.IsOk()) return Refuse(context, reply.code, reply.message);
             if (JsonGetString(JsonGetMember(reply.raw, "user"), "userId").empty()) {
                 DebugLog("[openUserDetail] 서버 폴백 — user 비어 있음(미존재/은닉) userId=" +
                          QString::fromStdString(userId));

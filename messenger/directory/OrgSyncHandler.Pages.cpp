@@ -22,7 +22,6 @@ void COrgSyncHandler::FetchPage() {
         KelCommand::SyncOrg, run_->request.ToJson(),
         [this, run = run_](CSyncOrgResponse reply) {
             if (run != run_) return;
-            if (!reply.IsOk()) return OnFetchFailed();
             run->isFullFetch ? OnFullPageResponse(std::move(reply)) : OnDeltaResponse(std::move(reply));
         },
         [this, run = run_](int, const QString&) {

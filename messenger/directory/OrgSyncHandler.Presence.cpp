@@ -20,11 +20,7 @@ void COrgSyncHandler::SubscribeOrgInfo() {
     if (ownId.empty()) return;
     router_->Send<CSubscribeResponse>(
         KelCommand::Subscribe, BuildSubscribeRequest(MakeTexts({"INFO"}), MakeTexts({ownId})),
-        InSession([this](const CSubscribeResponse& reply) {
-            if (reply.IsOk()) return DebugLog("[Org] 조직 변경 알림(INFO) 구독 OK");
-            DebugLog(QString("[Org] 조직 변경 알림(INFO) 구독 거절 (err=%1)").arg(reply.code));
-            subscriptionRetry_.Schedule();
-        }),
+        InSession([](const CSubscribeResponse&) { DebugLog("[Org] 조직 변경 알림(INFO) 구독 OK"); }),
         InSession([this](int code, const QString&) {
             DebugLog(QString("[Org] 조직 변경 알림(INFO) 구독 요청 실패 (err=%1)").arg(code));
             subscriptionRetry_.Schedule();
@@ -51,10 +47,7 @@ bool COrgSyncHandler::OnUserEvent(const Json::Value& userIds) {
     const Json::Value topics = MakeTexts({"INFO", "NICK", "ICON_PC", "ICON_MOBILE", "ICON_UC", "PHOTO"});
     const uint32_t sent = router_->Send<CSubscribeResponse>(
         KelCommand::Subscribe, BuildSubscribeRequest(topics, userIds),
-        InSession([this](const CSubscribeResponse& reply) {
-            if (!reply.IsOk()) return subscriptionRetry_.Schedule();
-            bridge_->EmitPresenceUpdate(reply.users);
-        }),
+        InSession([this](const CSubscribeResponse& reply) { bridge_->EmitPresenceUpdate(reply.users); }),
         InSession([this](int, const QString&) { subscriptionRetry_.Schedule(); }));
     return sent != 0;
 }

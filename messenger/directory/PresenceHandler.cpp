@@ -93,7 +93,6 @@ void CPresenceHandler::changeStatus(const JsRequestContext& context, const Json:
     };
     router_->Send<CRestJsonResponse>(KelCommand::SetPresence, body,
                                      InSession([=, this](const CRestJsonResponse& reply) {
-                                         if (!reply.IsOk()) return refuse(reply.code, reply.message);
                                          parts_.monitor.OnManualStatusAccepted(icon);
                                          Answer(context, reply.raw);
                                      }),

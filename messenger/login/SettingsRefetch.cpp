@@ -74,10 +74,6 @@ void SettingsRefetch::RefetchSettings() {
 void SettingsRefetch::OnSettingsRefetched(int64_t generation, const CSyncConfigResponse& reply) {
     refetchInFlight_ = false;
     const bool again = std::exchange(refetchAgain_, false);
-    if (!reply.IsOk()) {
-        DebugLog(QString("[FeVersion] ← Server  SyncConfig 다시 받기 실패 (errorCode=%1)").arg(reply.code));
-        return RetrySettingsRefetch("서버 응답 실패");
-    }
     const QString before = GetFrontendVersion();
     DBMgr::GetInstance().StoreServerConfig(reply.configs, reply.categories, reply.lastSyncTime);
     appliedFeGeneration_ = std::max(appliedFeGeneration_, generation);

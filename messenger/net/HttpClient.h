@@ -46,8 +46,9 @@ public:
     // GetRequestFailure).
     template <typename Response>
     uint32_t Send(CHttpRequest request, ResponseCallback<Response> onOk, ErrorCallback onError) {
+        auto onAccepted = WithoutRefusals(std::move(onOk), onError);
         return Send(std::move(request),
-                    MakeHttpResponseHandler<Response>(std::move(onOk), std::move(onError)));
+                    MakeHttpResponseHandler<Response>(std::move(onAccepted), std::move(onError)));
     }
 
     // Forgets every request. Those that wait for a token refresh get the answer that was held back; the

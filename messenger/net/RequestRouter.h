@@ -43,19 +43,19 @@ public:
     // works then), and those of KelClient.
     //
     // SendRaw hands over every answer that is a JSON object, an error code in it included. Send reads the
-    // answer into a record; there an error code reaches `onError` when the request went by REST, and `onOk`
-    // when by Kel.
+    // answer into a record, and `onOk` hears only of what the server has done: an error code is an error.
     uint32_t SendRaw(uint16_t command, const Json::Value& body, JsonCallback onOk, ErrorCallback onError);
     template <typename Response>
     uint32_t Send(uint16_t command, const Json::Value& body, ResponseCallback<Response> onOk,
                   ErrorCallback onError) {
+        auto onAccepted = WithoutRefusals(std::move(onOk), onError);
         if (!GoesByRest(command)) {
-            return session_.SendRequest<Response>(command, body, std::move(onOk), std::move(onError));
+            return session_.SendRequest<Response>(command, body, std::move(onAccepted), std::move(onError));
         }
         if (CheckMainSocket(command, onError)) return 0;
         return SendByRest(
             command, MakeRestRequest(command, body),
-            MakeHttpResponseHandler<Response>(std::move(onOk), NeverWithCodeZero(std::move(onError))));
+            MakeHttpResponseHandler<Response>(std::move(onAccepted), NeverWithCodeZero(std::move(onError))));
     }
 
     // By REST whichever road the command takes, also while the session isn't connected. Only an answer 401,

@@ -1,8 +1,9 @@
 // What waits for the answer to a request: a pair of callbacks, of which exactly one is called, once. An empty
 // one swallows its answer. The answer is handed over to it, with all the lists in it. UI thread.
 //
-// An answer that carries an error code of the server's own arrives differently on the two roads: a Kel reply
-// reaches `onOk` with the code in its record, a REST reply reaches `onError`.
+// A refusal is an answer with an error code of the server's own. The two handlers here may call `onOk` with
+// one, since connection and sign-in read more of it than the code. The typed Send() of the router and that of
+// the HTTP client always make an error of it.
 #pragma once
 
 #include <json/value.h>
@@ -31,6 +32,18 @@ std::optional<RequestFailure> GetRequestFailure(const CHttpResponse& response);
 
 // Why the body of an HTTP success is of no use, when it isn't a JSON object.
 QString GetBodyFaultText(const CHttpResponse& response);
+
+// `onOk` for those answers alone by which the server has done what it was asked. A refusal is an error.
+template <typename Response>
+ResponseCallback<Response> WithoutRefusals(ResponseCallback<Response> onOk, ErrorCallback onError) {
+    return [onOk = std::move(onOk), onError = std::move(onError)](Response response) {
+        if (!response.IsOk()) {
+            if (onError) onError(response.code, response.message);
+        } else if (onOk) {
+            onOk(std::move(response));
+        }
+    };
+}
 
 // The handler of a Kel reply that is read into a record.
 template <typename Response>

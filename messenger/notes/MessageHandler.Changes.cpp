@@ -38,12 +38,10 @@ void StoreSentNote(CMessageDB& store, Json::Value note) {
 void CMessageHandler::sendMessage(const JsRequestContext& context, const Json::Value& request) {
     const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
     const Json::Value note = BuildSendMessageRequest(request, GetOwnUserId());
-    router_->Send<CSendNoteResponse>(KelCommand::SendMessage, note,
-                                     InSession([=, this](const CSendNoteResponse& reply) {
-                                         if (!reply.IsOk()) return refuse(reply.code, reply.message);
-                                         OnSendNoteResponse(context, note, reply);
-                                     }),
-                                     InSession(refuse));
+    router_->Send<CSendNoteResponse>(
+        KelCommand::SendMessage, note,
+        InSession([=, this](const CSendNoteResponse& reply) { OnSendNoteResponse(context, note, reply); }),
+        InSession(refuse));
 }
 
 void CMessageHandler::OnSendNoteResponse(const JsRequestContext& context, Json::Value note,
@@ -120,16 +118,12 @@ void CMessageHandler::retrieveMessage(const JsRequestContext& context, const Jso
 
 void CMessageHandler::ChangeNotes(const JsRequestContext& context, uint16_t command, const Json::Value& body,
                                   Follow follow, std::function<void()> onStored) {
-    const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
     const auto answer = [this, context, onStored = std::move(onStored)](Json::Value members) {
         if (onStored) onStored();
         AnswerWith(context, std::move(members));
     };
-    router_->Send<CKelResponseBase>(
-        command, body, InSession([=, this, follow = std::move(follow)](const CKelResponseBase& reply) {
-            if (!reply.IsOk()) return refuse(reply.code, reply.message);
-            sync_.OnChanged();
-            AskStore<CMessageDB>(GetSession(), follow, answer);
-        }),
-        InSession(refuse));
+    AskServer(context, command, body, [=, this, follow = std::move(follow)](const Json::Value&) {
+        sync_.OnChanged();
+        AskStore<CMessageDB>(GetSession(), follow, answer);
+    });
 }

@@ -61,7 +61,7 @@ void CMessageHandler::FetchContents(const std::vector<std::string>& messageCodes
         KelCommand::GetMessageContents, BuildGetMessageContentsRequest(messageCodes),
         InSession([done = std::move(done)](const CRestJsonResponse& reply) {
             const Json::Value& notes = JsonGetMember(reply.raw, "messages");
-            const bool ok = reply.IsOk() && notes.isArray();
+            const bool ok = notes.isArray();
             if (ok) PostStoreJob<CMessageDB>([notes](CMessageDB& store) { StoreContents(store, notes); });
             done(ok);
         }),

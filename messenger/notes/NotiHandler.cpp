@@ -145,7 +145,6 @@ void CNotiHandler::ChangeNotis(const JsRequestContext& context, uint16_t command
     const auto refuse = [this, context](int code, const QString& message) { Refuse(context, code, message); };
     router_->Send<CReadAllNotiResponse>(
         command, body, InSession([=, this](const CReadAllNotiResponse& reply) {
-            if (!reply.IsOk()) return refuse(reply.code, reply.message);
             sync_.OnChanged();
             PostStoreJob<CNotiDB>(
                 [change, eventId = reply.eventId](CNotiDB& store) { change(store, eventId); });

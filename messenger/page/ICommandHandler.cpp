@@ -12,9 +12,8 @@ void ICommandHandler::AskServer(const JsRequestContext& context, uint16_t comman
     if (!then) then = [=, this](const Json::Value& reply) { Answer(context, reply); };
     const auto refuse = [=, this](int code, const QString& message) { Refuse(context, code, message); };
     router_->Send<CRestJsonResponse>(
-        command, body, InSession([refuse, then = std::move(then)](const CRestJsonResponse& reply) {
-            reply.IsOk() ? then(reply.raw) : refuse(reply.code, reply.message);
-        }),
+        command, body,
+        InSession([then = std::move(then)](const CRestJsonResponse& reply) { then(reply.raw); }),
         InSession(refuse));
 }
 

@@ -84,10 +84,7 @@ void OrdinarySync::Begin(Receive receive) {
 
 void OrdinarySync::RequestPage(int64_t cursor) {
     asksOnceMore_ = false;
-    const auto onPage = [=, this](const SyncPage& page) {
-        if (!page.IsOk()) return End("서버 비즈니스 실패");
-        StorePage(cursor, page);
-    };
+    const auto onPage = [=, this](const SyncPage& page) { StorePage(cursor, page); };
     const auto onError = [this](int, const QString&) { End("전송 실패"); };
     box_.request(cursor, WhileAlive(run_->GetTarget(), onPage), WhileAlive(run_->GetTarget(), onError));
 }

@@ -149,7 +149,7 @@ TEST_F(SendChat, KeepsNothingOfWhatTheServerRefused) {
     Answer("SendChat", R"({"errorCode":7,"errorMessage":"no"})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Reject({"errorCode":7,"errorMessage":"no"}))"));
 
-    servers.router.SetDefaultMode(RequestRoad::Kel);  // there the refusal comes as an answer
+    servers.router.SetDefaultMode(RequestRoad::Kel);
     Send("");
     Answer("SendChat", R"({"resultCode":7,"resultMsg":"no"})");
     EXPECT_THAT(TakeHeard(), ElementsAre(R"(_1Reject({"errorCode":7,"errorMessage":"no"}))"));

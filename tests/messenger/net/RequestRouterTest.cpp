@@ -138,7 +138,7 @@ TEST_F(RequestRouter, TurnsEveryRestAnswerIntoOneCallback) {
     for (const Case& expected :
          std::vector<Case>{{Answer(200, R"({"errorCode":7,"errorMessage":"x"})"),
                             R"(ok {"errorCode":7,"errorMessage":"x"})", "7 x"},
-                           {Answer(200, R"({"resultCode":7})"), R"(ok {"resultCode":7})", "ok 7"},
+                           {Answer(200, R"({"resultCode":7})"), R"(ok {"resultCode":7})", "7 "},
                            {Answer(200, ""), "-999 REST 오류: 서버 응답 본문이 비어 있음",
                             "-999 서버 응답 본문이 비어 있음"},
                            {Answer(200, "[]"), "-999 REST 오류: 서버 응답이 JSON 객체가 아님",
@@ -151,6 +151,24 @@ TEST_F(RequestRouter, TurnsEveryRestAnswerIntoOneCallback) {
         SendTyped(KelCommand::SyncChat);
         EXPECT_EQ(HearAnswer(expected.answer), expected.typed);
     }
+}
+
+TEST_F(RequestRouter, MakesAnErrorOfARefusalByKel) {
+    SignIn();
+    router.SetDefaultMode(RequestRoad::Kel);
+    const std::string refusal = R"({"errorCode":7,"errorMessage":"x"})";
+    SendRaw(KelCommand::SyncChat);
+    transport.Reply(refusal);
+    EXPECT_EQ(heard, "ok " + refusal);
+    SendTyped(KelCommand::SyncChat);
+    transport.Reply(refusal);
+    EXPECT_EQ(heard, "7 x");
+    SendTyped(KelCommand::SyncChat);
+    transport.Reply("{}");
+    EXPECT_EQ(heard, "ok 0");
+
+    router.Send<CTimeResponse>(KelCommand::SyncChat, {}, {}, {});  // nobody listens: nothing happens
+    transport.Reply(refusal);
 }
 
 TEST_F(RequestRouter, TellsWhenTheServerMayHaveChangedARoomWithoutSayingSo) {

@@ -1,6 +1,6 @@
-// Which streams ("chat", "message", "noti") are being received anew from their beginning. Each repair begins
-// a new generation of its stream: replies to requests from before may still be stored, but must not move the
-// stream's cursor any more.
+// Which streams ("chat", "message", "noti") are being received anew from their beginning, so that nobody begins
+// that twice. It guards no cursor: what an earlier request still brings is kept from moving one by the runs
+// themselves (OrdinarySync::run_, CChannelSyncHandler::Supersede()).
 //
 // One for the process. UI thread.
 #pragma once
@@ -15,11 +15,8 @@ public:
     void End(const std::string& stream);
     bool IsRunning(const std::string& stream) const;
 
-    // To be remembered with each request. 0 for a stream that was never repaired.
+    // The number of its repairs in this session, for the log.
     int64_t GetGeneration(const std::string& stream) const;
-    bool IsCurrent(const std::string& stream, int64_t generation) const {
-        return generation == GetGeneration(stream);
-    }
 
     // The session has ended.
     void Clear() { streams_.clear(); }

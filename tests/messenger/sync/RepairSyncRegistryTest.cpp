@@ -2,18 +2,15 @@
 
 #include <gtest/gtest.h>
 
-TEST(RepairSyncRegistry, MakesWhatWasAskedBeforeARepairOutdatedInItsOwnStreamAlone) {
+TEST(RepairSyncRegistry, CountsTheRepairsOfEachStreamByItself) {
     RepairSyncRegistry registry;
-    const int64_t chatBefore = registry.GetGeneration("chat");
-    const int64_t notiBefore = registry.GetGeneration("noti");
-
     registry.Begin("chat");
     EXPECT_TRUE(registry.IsRunning("chat"));
-    EXPECT_FALSE(registry.IsCurrent("chat", chatBefore));
-    EXPECT_TRUE(registry.IsCurrent("noti", notiBefore));
+    EXPECT_FALSE(registry.IsRunning("noti"));
+    EXPECT_EQ(registry.GetGeneration("chat"), 1);
+    EXPECT_EQ(registry.GetGeneration("noti"), 0);
 
-    const int64_t repair = registry.GetGeneration("chat");
     registry.End("chat");
     EXPECT_FALSE(registry.IsRunning("chat"));
-    EXPECT_TRUE(registry.IsCurrent("chat", repair));
+    EXPECT_EQ(registry.GetGeneration("chat"), 1);
 }

@@ -25,8 +25,8 @@ MessagePushEffects StorePush(CMessageDB& store, const std::string& name, const J
     });
     if (!isStored) effects.removedContents.clear();
     if (!isStored || !isApplied) {
-        DebugLog(
-            QString::fromStdString("[W3] " + name + " 반영 실패 msg=" + JsonGetString(push, "messageCode")));
+        DebugLog(QString::fromStdString("[MsgPush] " + name +
+                                        " 반영 실패 msg=" + JsonGetString(push, "messageCode")));
     }
     return effects;
 }

@@ -107,8 +107,7 @@ CollectedEntries CollectEntries(const QStringList& paths) {
         manifest.fileCount += !entry.isDirectory;
     }
     if (collector.GetSkippedLinks() > 0) {
-        rc::Log(rc::LogLevel::Info, "[qz_kvm] 심볼릭 링크 %d건 건너뜀 — M4.5 비범위",
-                collector.GetSkippedLinks());
+        rc::Log(rc::LogLevel::Info, "[qz_kvm] 심볼릭 링크 %d건 건너뜀", collector.GetSkippedLinks());
     }
     return {CollectFault::None, std::move(manifest)};
 }

@@ -58,7 +58,7 @@ void ClipboardSync::State::OnRead(const std::string& text, uint64_t readRun, boo
     // Forgotten when it isn't sent: the viewer may bring back what he had before.
     lastText = text.size() <= kMaxText ? text : "";
     if (text.size() > kMaxText) {
-        Log(LogLevel::Warn, "host 클립보드 1 MiB 초과 — 전송 포기(§6.4)");
+        Log(LogLevel::Warn, "host 클립보드 1 MiB 초과 — 전송 포기");
     } else if (isNew && !text.empty()) {
         send(text);
     }

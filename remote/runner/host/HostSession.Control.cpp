@@ -44,7 +44,7 @@ void HostSession::OnControlFrame(const Frame& frame) {
     if (rule == kRules.end()) return Log(LogLevel::Warn, "unknown command 0x%04x — drop", frame.command);
     const auto& [feature, name, isOfRelay] = rule->second;
     if (feature && !HasFeature(feature)) {
-        return Log(LogLevel::Warn, "미협상 feature %s 수신 — drop (§2.7 ③)", feature);
+        return Log(LogLevel::Warn, "미협상 feature %s 수신 — drop", feature);
     }
     rcjson::Value body;
     const bool isObject = rcjson::Parse(frame.body, body) && body.IsObject();
@@ -183,11 +183,11 @@ void HostSession::OnChannelRotation(const rcjson::Value& body) {
 }
 
 void HostSession::OnClipboard(const rcjson::Value& body) {
-    if (!CanControl()) return Log(LogLevel::Warn, "view-only viewer→host 클립보드 — drop (§7.3)");
+    if (!CanControl()) return Log(LogLevel::Warn, "view-only viewer→host 클립보드 — drop");
     if (body.GetString("kind") != "text") return Log(LogLevel::Warn, "RC_CLIPBOARD 미지원 kind — drop");
     std::string text = body.GetString("data");
     if (text.size() > kMaxClipboard) {
-        return Log(LogLevel::Warn, "수신 클립보드 1 MiB 초과 — 적용 포기(§6.4)");
+        return Log(LogLevel::Warn, "수신 클립보드 1 MiB 초과 — 적용 포기");
     }
     Post([&](PendingChanges& pending) { pending.clipboardText = std::move(text); });
 }

@@ -61,8 +61,8 @@ std::variant<Selection, std::string> ReadSelection(const rcjson::Value& message,
     const rcjson::Value* features = findArray("selectedFeatures");
     const rcjson::Value* mediaTypes = findArray("selectedMediaTypes");
     if (!features || !mediaTypes) {
-        Log(LogLevel::Error, "ACTIVE 확정본 결손 (features=%d types=%d) — 세션 종료 (§2.4)",
-            features != nullptr, mediaTypes != nullptr);
+        Log(LogLevel::Error, "ACTIVE 확정본 결손 (features=%d types=%d) — 세션 종료", features != nullptr,
+            mediaTypes != nullptr);
         return "세션 기능 협상 결과 없음 — 세션을 진행할 수 없습니다";
     }
 

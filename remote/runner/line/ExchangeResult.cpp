@@ -47,8 +47,8 @@ std::string ReadRelay(const rcjson::Value& reply, ExchangeResult& result) {
     const rcjson::Value* tcp = relay ? FindObject(*relay, "tcp") : nullptr;
     if (!tcp) return "relay TCP 주소 미제공";
     if (const rcjson::Value* tls = tcp->Find("tls"); tls && !tls->AsBool()) {
-        Log(LogLevel::Warn, "BE tcp.tls 가 true 고정 계약 위반 — 접속하지 않음(§7.6 ②)");
-        return "relay tcp descriptor 가 TLS 가 아님(§7.6 r7 위반) — 세션 거부";
+        Log(LogLevel::Warn, "BE tcp.tls 가 true 고정 계약 위반 — 접속하지 않음");
+        return "relay tcp descriptor 가 TLS 가 아님 — 세션 거부";
     }
     result.relayHost = tcp->GetString("host");
     const int64_t port = tcp->GetInt("port");

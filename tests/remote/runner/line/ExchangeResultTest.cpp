@@ -59,7 +59,7 @@ TEST(ExchangeReply, IsRefusedWithTheTextForWhatIsWrong) {
                            {With("\"s1\"", "1"), "BE 응답 세션 메타 결손"},
                            {With("\"tcp\"", "\"tcpPlain\""), "relay TCP 주소 미제공"},
                            {With("\"port\"", "\"tls\":\"true\",\"port\""),
-                            "relay tcp descriptor 가 TLS 가 아님(§7.6 r7 위반) — 세션 거부"},
+                            "relay tcp descriptor 가 TLS 가 아님 — 세션 거부"},
                            {With("443.0", "\"443\""), "relay 주소 형식 오류"},
                            {With("443.0", "65536"), "relay 주소 형식 오류"},
                            {With("443.0", "0"), "relay 주소 형식 오류"}}) {

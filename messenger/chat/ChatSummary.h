@@ -7,7 +7,8 @@
 #include <optional>
 #include <string>
 
-// Line breaks and paragraphs end a line; all other tags vanish.
+// Line breaks and paragraphs end a line; all other tags vanish. One of four such functions that differ on
+// purpose: "Words" in docs/how-it-is-built.md compares them.
 std::string DecodeHtmlEntities(const std::string& html);
 
 // At most this many bytes of it, and "..." where something is missing.

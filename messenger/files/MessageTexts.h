@@ -8,7 +8,8 @@
 QString StripForwardPrefix(const QString& text);
 
 // Without the tags, each of which becomes a blank. `isHtml`: the message says so itself; other texts are
-// taken for HTML when they look like it.
+// taken for HTML when they look like it. One of four such functions that differ on purpose: "Words" in
+// docs/how-it-is-built.md compares them.
 QString HtmlToPlainText(const QString& text, bool isHtml);
 
 // The addresses of web pages, each once, in the order in which they stand there.

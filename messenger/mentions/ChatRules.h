@@ -19,7 +19,8 @@ bool IsChatInMemberWindow(const Json::Value& membership, const Json::Value& chat
 // Both; false also for a chat that is missing.
 bool IsChatAccessible(const Json::Value& chat, const Json::Value& membership, std::string_view userId);
 
-// The text of a message without its markup, in one line.
+// The text of a message without its markup, in one line. One of four such functions that differ on purpose:
+// "Words" in docs/how-it-is-built.md compares them.
 std::string StripHtmlTags(std::string_view html);
 
 // The number of characters (code points), and the length in bytes of the first `count` of them.

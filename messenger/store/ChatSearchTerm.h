@@ -17,5 +17,6 @@ private:
     bool choseongOnly_;
 };
 
-// What a message says without its markup: tags inside a word vanish, others become a blank.
+// What a message says without its markup: tags inside a word vanish, others become a blank. One of four such
+// functions that differ on purpose: "Words" in docs/how-it-is-built.md compares them.
 QString ChatSearchPlainText(const QString& contents);

@@ -149,7 +149,7 @@ void CCaptureHandler::TakePictures() {
 }
 
 void CCaptureHandler::ShowOverlay(const std::optional<ScreenPictures>& pictures) {
-    if (!pictures) return Cancel("user", Refocus::Yes);
+    if (!pictures) return Fail("the desktop does not allow pictures of the screen", "blocked_desktop");
     // The desktop may have taken a second, in which a window was moved or closed.
     if (active_->covered) *active_->covered += CCaptureOverlay::FindOwnWindows();
     const bool isShown =
@@ -232,10 +232,10 @@ void CCaptureHandler::Cancel(const char* reason, Refocus refocus, Reply reply) {
     EndRequest(QString("cancel:") + reason, result, refocus, reply);
 }
 
-void CCaptureHandler::Fail(const char* message) {
+void CCaptureHandler::Fail(const char* message, const char* reason) {
     Json::Value result = ErrorAnswer(-1, message);
-    result["reason"] = "failed";
-    EndRequest(QString("fail:failed (%1)").arg(message), result, Refocus::Yes);
+    result["reason"] = reason;
+    EndRequest(QString("fail:%1 (%2)").arg(reason, message), result, Refocus::Yes);
 }
 
 // Free for the next one before the page hears of it.

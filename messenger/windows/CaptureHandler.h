@@ -68,7 +68,7 @@ private:
 
     void OnOwnerWindowGone(WindowId window, CaptureStore::OwnerGone reason);
     void Cancel(const char* reason, Refocus refocus, Reply reply = Reply::Yes);
-    void Fail(const char* message);
+    void Fail(const char* message, const char* reason = "failed");
     void EndRequest(const QString& outcome, const Json::Value& result, Refocus refocus,
                     Reply reply = Reply::Yes);
     void RefocusRequestWindow(WindowId window) const;

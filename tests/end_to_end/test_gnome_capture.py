@@ -56,7 +56,10 @@ class CaptureInGnome(EndToEndTest):
 
         self.begin()
         self.desktop.answer_picture(False)
-        self.assertEqual(self.page.wait_for("window.outcome"), CANCELLED)
+        self.assertEqual(self.page.wait_for("window.outcome")["reason"], "blocked_desktop")
+        self.page.click_when_there("#rooms [data-channel-code=r1]")
+        self.page.click_when_there("#capture-area")  # GNOME doesn't ask again
+        self.page.wait_for("document.querySelector('#send-error').innerText.includes('허용되지 않았습니다')")
 
         self.desktop.forget_picture()
         self.begin()

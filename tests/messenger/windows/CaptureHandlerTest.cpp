@@ -152,7 +152,7 @@ TEST_F(CaptureHandler, WaitsForADesktopThatAsksItsUser) {
     isAsked = true;
     ask();
     onTaken(std::nullopt);
-    EXPECT_EQ(TakeAnswer(), R"({"cancelReason":"user",)" + kCancelled);
+    EXPECT_EQ(ParseJsonUtf8(TakeAnswer())["reason"], "blocked_desktop");
 
     ask();
     const OnScreenPictures ofTheFirst = std::exchange(onTaken, {});

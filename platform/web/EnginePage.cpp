@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <QDialog>
+#include <QEvent>
 #include <QInputDialog>
 #include <QMessageBox>
 #include <QTextDocument>
@@ -60,6 +61,14 @@ void EnginePage::ExpectAnswer() {
                   [this, page = anchor_.GetTarget()](const QVariant&) {
                       if (page.IsAlive()) answerWatch_.Stop();
                   });
+    // The engine gives keys precedence over scripts: on a slow PC, a page in which somebody types gets to
+    // nothing else. But each key that it has dealt with is let go of in the view's parent, too.
+    if (QWidget* parent = view_.parentWidget()) parent->installEventFilter(this);
+}
+
+bool EnginePage::eventFilter(QObject* parent, QEvent* event) {
+    if (event->type() == QEvent::KeyRelease) silentSeconds_ = 0;
+    return QWebEnginePage::eventFilter(parent, event);
 }
 
 // Second by second: one that has just been answered isn't taken for one that hangs.

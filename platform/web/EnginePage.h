@@ -27,11 +27,14 @@ public:
     // Ends what it asks and deletes the view, and itself with it, as soon as nobody waits for an answer.
     void DeleteView();
 
-    // The user has pressed a key or a button in the page. When that then says nothing for 15 s, its process
-    // is ended, unless it may be a question to the user or the developer tools that keep it.
+    // The user has pressed a key or a button in the page. When that then neither answers nor gets on with the
+    // keys for 15 s, its process is ended, unless it may be a question to the user or the developer tools
+    // that keep it.
     void ExpectAnswer();
 
 protected:
+    bool eventFilter(QObject* parent, QEvent* event) override;
+
     // The script goes on at once: there is nothing to answer.
     void javaScriptAlert(const QUrl& origin, const QString& text) override;
     bool javaScriptConfirm(const QUrl& origin, const QString& text) override;

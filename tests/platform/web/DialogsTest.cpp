@@ -1,6 +1,7 @@
 // What a page's scripts ask the user, and what becomes of it when the page goes meanwhile.
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QPushButton>
 #include <optional>
@@ -85,6 +86,39 @@ TEST_F(DialogsTest, APageThatHangsUnderItsUsersHandsIsEndedUnlessItWaitsForAnAns
     EXPECT_EQ(failures, 0);
     clock->Advance(1s);
     EXPECT_TRUE(WaitUntil([&] { return failures == 1; }));
+}
+
+// On a slow PC the keys pile up, and the engine runs no script between them.
+TEST_F(DialogsTest, APageThatIsBehindWithWhatItsUserTypesIsNotEnded) {
+    server_.Serve("page",
+                  "<script>typed = 0; onkeydown = () => {"
+                  "for (const end = Date.now() + 100; Date.now() < end;); ++typed; };</script>");
+    Load("page");
+    int failures = 0;
+    page_->SetProcessFailedHandler([&](const ProcessFailure&) { ++failures; });
+    Run("''");
+    window_.activateWindow();
+    page_->GetWidget()->setFocus();
+    const auto press = [&] {
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(type, Qt::Key_A, {}, "a");
+            QApplication::sendEvent(page_->GetWidget()->focusProxy(), &event);
+        }
+    };
+    ASSERT_TRUE(WaitUntil([&] {
+        press();
+        return LookInto("typed") != "0";
+    }));
+
+    ManualClock clock;
+    for (int key = 0; key < 20; ++key) press();
+    Wait(200ms);  // what the program asks at the first key overtakes them all
+    press();
+    for (int pause = 0; pause < 5; ++pause) {
+        Wait(300ms);
+        clock.Advance(14s);
+    }
+    EXPECT_EQ(failures, 0);
 }
 
 TEST_F(DialogsTest, APageMayGoWhileItWaitsForAnAnswer) {

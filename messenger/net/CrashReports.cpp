@@ -64,12 +64,16 @@ std::vector<CrashReport> ReadReports(const QString& deviceId) {
     return reports;
 }
 
+// The file goes on telling when the program crashed.
 void KeepOnly(const QByteArray& lines) {
+    QFile file(GetCrashBufferPath());
     if (lines.isEmpty()) {
-        QFile::remove(GetCrashBufferPath());
-    } else {
-        ReplaceFile(GetCrashBufferPath(), lines);
+        file.remove();
+        return;
     }
+    const QDateTime crashTime = QFileInfo(file).lastModified();
+    ReplaceFile(file.fileName(), lines);
+    if (file.open(QIODevice::ReadWrite)) file.setFileTime(crashTime, QFileDevice::FileModificationTime);
 }
 
 // Something in between may answer with a page for people. Not every server takes reports at all.

@@ -93,12 +93,18 @@ TEST_F(CrashReports, TellWhoseTheyAreAndHowTheLogOfTheCrashedRunEnds) {
     ASSERT_THAT(Upload(), SizeIs(2));
 
     Json::Value report = servers_.GetWaiting(kReport);
-    EXPECT_EQ(JsonGetString(report, "logSnapshot"), "\uFFFD" + QString("가").repeated(5461).toStdString());
+    const std::string logTail = "\uFFFD" + QString("가").repeated(5461).toStdString();
+    EXPECT_EQ(JsonGetString(report, "logSnapshot"), logTail);
     report.removeMember("logSnapshot");
     EXPECT_EQ(JsonToUtf8(report),
               R"({"appVersion":"","deviceId":"device","platform":"windows","source":"CLIENT_AUTO"})");
     servers_.Answer(kReport, "{}");
     EXPECT_EQ(JsonGetString(servers_.GetWaiting(kReport), "appVersion"), "1.0.0");
+
+    servers_.Answer(kReport, "{}", 503);
+    EXPECT_EQ(ReadCrashBuffer(), "{}\n");
+    ASSERT_THAT(Upload(), SizeIs(1));
+    EXPECT_EQ(JsonGetString(servers_.GetWaiting(kReport), "logSnapshot"), logTail);
 }
 
 TEST_F(CrashReports, AreTheLastFiftyOfAFileThatIsNotTooLarge) {

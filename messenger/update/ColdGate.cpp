@@ -89,7 +89,10 @@ ColdGate::ColdGate(Start start, Program program)
       config_(UpdateConfig::Read(program_.folder + "/update.json")) {
     if (config_ && config_->policyUrl.isEmpty()) config_.reset();
     if (!config_) return;
-    isAfterCrash_ = QFile::exists(GetCrashBufferPath()) || QFile::exists(GetStartMark(program_.folder));
+    const bool hasStartFailed = QFile::exists(GetStartMark(program_.folder));
+    isAfterCrash_ = hasStartFailed || QFile::exists(GetCrashBufferPath());
+    // Its user wants another try, or there may be no other way out.
+    if (hasStartFailed || start_ == Start::ForUpdate) QFile::remove(GetFailureNote(program_.folder));
     WriteVersion(GetStartMark(program_.folder), program_.version);
     http_ = std::make_unique<HttpPool>();
     const auto policy = std::make_shared<std::promise<std::optional<std::string>>>();
@@ -121,9 +124,6 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
         UpdateTrace("ColdGate: curVer empty -> normal startup");
         return false;
     }
-    const bool isAskedFor = start_ == Start::ForUpdate;
-    // After a crash there may be no other way out.
-    if (isAskedFor || isAfterCrash_) QFile::remove(GetFailureNote(program_.folder));
     const bool mayUpdate = !TellOfFailedUpdate();
     const std::optional<VersionPolicy> policy = GetPolicy();
     const QString latest = policy ? QString::fromStdString(policy->latestVersion) : QString();
@@ -149,7 +149,7 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
         ShowMessage(QMessageBox::Critical, "MorvaneTalk - 업데이트 필요", kNotSupported);
         return true;
     }
-    const bool isMissed = isAskedFor && mayUpdate && (isBehind || !policy);
+    const bool isMissed = start_ == Start::ForUpdate && mayUpdate && (isBehind || !policy);
     if (isMissed) ShowMessage(QMessageBox::Warning, AppSettings::Get().GetDisplayName(), kSwapFailed);
     return false;
 }
@@ -157,8 +157,10 @@ bool ColdGate::Decide(const RestartArguments& getArguments, const BeforeRestart&
 bool ColdGate::HasFailedLately(const QString& version) const {
     constexpr qint64 kPauseSeconds = 24 * 60 * 60;
     const QFileInfo note(GetFailureNote(program_.folder));
+    const QFileInfo crash(GetCrashBufferPath());  // stays until a server has taken it
+    const bool hasCrashedSince = crash.exists() && crash.lastModified() > note.lastModified();
     // The clock may have been set back since.
-    return note.exists() &&
+    return note.exists() && !hasCrashedSince &&
            std::abs(note.lastModified().secsTo(QDateTime::currentDateTime())) < kPauseSeconds &&
            IsVersionAtLeast(QString::fromUtf8(ReadFile(note.filePath())), version);
 }

@@ -7,6 +7,8 @@
 #include <QMessageBox>
 #include <QTimer>
 
+#include "messenger/common/CrashHandler.h"
+#include "platform/Folders.h"
 #include "tests/messenger/update/InstalledProgram.h"
 
 using namespace std::chrono_literals;
@@ -97,11 +99,17 @@ TEST_F(Gate, DoesNotTryAReleaseThatCannotStartHereAtEachStart) {
         EXPECT_FALSE(Decide());
         EXPECT_EQ(releases.done, expected);
     }
-    // That start came to nothing, and this one does well.
-    Write("mt_start.txt", "");
-    for (const QStringList& expected : {tried, {}}) {
-        EXPECT_FALSE(Decide());
-        EXPECT_EQ(releases.done, expected);
+    // That start came to nothing, or the program crashed later, and this one does well. A crash may have to
+    // wait for long until a server takes its report.
+    qputenv("XDG_CONFIG_HOME", QFileInfo(folder).path().toUtf8());
+    QDir().mkpath(QFileInfo(GetCrashBufferPath()).path());
+    for (const QString& trace : {QFileInfo(folder).path() + "/mt_start.txt", GetCrashBufferPath()}) {
+        EXPECT_EQ(ReplaceFile(trace, "x"), 0);
+        for (const QStringList& expected : {tried, {}}) {
+            EXPECT_FALSE(Decide());
+            EXPECT_EQ(releases.done, expected);
+        }
+        QFile::remove(trace);
     }
     EXPECT_EQ(shown, QStringList());
 

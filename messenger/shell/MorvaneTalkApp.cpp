@@ -63,6 +63,11 @@ void PrepareConfiguration() {
     stores.SetConfig(kKnownRestUrl, restUrl);
 }
 
+// An updater keeps others out while it exchanges the program.
+std::chrono::seconds GetPatience() {
+    return std::max(GetTimeForUpdater(GetProgramDir()), 10s);
+}
+
 void TellUnusableFolder(const QString& folder) {
     TranslateDialogs();
     QMessageBox::critical(nullptr, AppSettings::Get().GetDisplayName(),
@@ -148,8 +153,7 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
     instance_ = std::make_unique<SingleInstance>(GetInstanceDataDir());
     if (arguments.contains(kRestartAfterUpdate) && instance_->TakeOver()) return true;
     const QString message = arguments.contains(kImportPrevData) ? kImportPrevData : launchUrl;
-    // An updater keeps others out while it exchanges the program.
-    switch (instance_->Claim(message, std::max(GetTimeForUpdater(GetProgramDir()), 10s))) {
+    switch (instance_->Claim(message, GetPatience())) {
         case SingleInstance::Start::Only:
             return !GivesWayToUpdater(arguments, message);
         case SingleInstance::Start::HandedOver:
@@ -170,11 +174,16 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
 // session before.
 bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QString& message) {
     const bool isExpected = arguments.contains(kStartedByUpdater);
-    const std::chrono::seconds updatersTime = isExpected ? 0s : GetTimeForUpdater(GetProgramDir());
-    if (FindSuccessor().isEmpty() && updatersTime == 0s) return false;
-    if (instance_->GiveWay(message, std::max(updatersTime, 5s))) return true;
+    const auto isAnotherToCome = [&] {  // it may have been here already, and crashed
+        return !isExpected && GetTimeForUpdater(GetProgramDir()) > 0s && !HasStartFailed(GetProgramDir());
+    };
+    if (!isAnotherToCome() && FindSuccessor().isEmpty()) return false;
+    do {
+        if (instance_->GiveWay(message)) return true;
+        if (instance_->Claim(message, GetPatience()) != SingleInstance::Start::Only) return true;
+    } while (isAnotherToCome());
     const QString successor = FindSuccessor();  // the versions may have been exchanged only now
-    if (successor.isEmpty()) return instance_->Claim(message) != SingleInstance::Start::Only;
+    if (successor.isEmpty()) return false;
     StartOwnProgram(successor, arguments);
     return true;
 }

@@ -79,6 +79,10 @@ std::chrono::seconds GetTimeForUpdater(const QString& programDir) {
     return isRecent ? kLongestUpdate - age : 0s;
 }
 
+bool HasStartFailed(const QString& programDir) {
+    return QFile::exists(GetStartMark(programDir));
+}
+
 ColdGate::Program ColdGate::Program::Get() {
     return {GetProgramDir(), GetProgramVersion(), MakeUpdateManager};
 }
@@ -89,7 +93,7 @@ ColdGate::ColdGate(Start start, Program program)
       config_(UpdateConfig::Read(program_.folder + "/update.json")) {
     if (config_ && config_->policyUrl.isEmpty()) config_.reset();
     if (!config_) return;
-    const bool hasStartFailed = QFile::exists(GetStartMark(program_.folder));
+    const bool hasStartFailed = HasStartFailed(program_.folder);
     isAfterCrash_ = hasStartFailed || QFile::exists(GetCrashBufferPath());
     // Its user wants another try, or there may be no other way out.
     if (hasStartFailed || start_ == Start::ForUpdate) QFile::remove(GetFailureNote(program_.folder));

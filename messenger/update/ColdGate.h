@@ -26,6 +26,10 @@ class UpdateSplash;
 // the arguments that this gate gave it, so any other start is one too many.
 std::chrono::seconds GetTimeForUpdater(const QString& programDir);
 
+// Whether the last start came to nothing: it crashed, hung or was killed. For a process that is the only
+// instance, since a start that is under way looks the same.
+bool HasStartFailed(const QString& programDir);
+
 class ColdGate {
 public:
     // This program, as it is installed.

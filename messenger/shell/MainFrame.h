@@ -31,8 +31,10 @@ public:
     // A setup program wants to exchange this one.
     void MakeWay() { view_.GetBridge().MakeWay(); }
 
-    // A later start of the program asks for the window.
-    void OnShowMainWnd() { ShowAndActivateWindow(); }
+    // A later start of the program asks for the window. At first that comes by itself, with its page.
+    void OnShowMainWnd() {
+        if (isShown_) ShowAndActivateWindow();
+    }
 
     // IMainWindow
     QWidget* GetWidget() override { return this; }

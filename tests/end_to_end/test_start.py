@@ -1,6 +1,9 @@
+import threading
+
 import widgets
 from fixture import EndToEndTest
 from processes import be_patient, command_line_of, processes_of, wait_until
+from trial import pages
 
 
 class Start(EndToEndTest):
@@ -19,6 +22,22 @@ class Start(EndToEndTest):
 
             page.wait_for("heard.includes('portalLaunch')")
             wait_until(lambda: desktop.active_window() == window, "the window comes forward")
+
+    def test_second_start_does_not_bring_the_window_before_its_page(self):
+        desktop = self.open_desktop()
+        is_asked, may_answer = threading.Event(), threading.Event()
+
+        def answer(request):
+            is_asked.set()
+            may_answer.wait(60)
+            return pages.find(request.path)
+        self.organisation.web.serve(f"{pages.ADDRESS}index.html", answer)
+        self.start_messenger(desktop=desktop)
+        self.assertTrue(is_asked.wait(be_patient(20)))
+        self.assertEqual(self.start_messenger(desktop=desktop).process.wait(be_patient(10)), 0)
+        self.assertEqual(desktop.visible_window("MorvaneTalk"), "")
+        may_answer.set()
+        desktop.wait_for_window("MorvaneTalk")
 
     def test_start_after_a_crash(self):
         crashed = self.start_messenger()

@@ -57,6 +57,10 @@ std::vector<std::string> GetUserIds(const Json::Value& members) {
     return userIds;
 }
 
+bool IsRoomGone(int errorCode) {
+    return errorCode == 100001 || errorCode == 100004;
+}
+
 Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes) {
     Json::Value rooms = Json::arrayValue;
     for (const std::string& channelCode : channelCodes) {
@@ -132,9 +136,9 @@ int CChannelCache::GetMemberCount(const QString& channelCode) const {
     return members.isArray() ? static_cast<int>(members.size()) : 0;
 }
 
-bool CChannelCache::IsImported(const QString& channelCode) const {
+bool CChannelCache::IsOnlyHere(const QString& channelCode, int errorCode) const {
     const Json::Value* room = Find(channelCode);
-    return room && JsonGetBool(JsonGetMember(*room, "additional"), "isImported");
+    return room && IsRoomGone(errorCode) && JsonGetBool(JsonGetMember(*room, "additional"), "isImported");
 }
 
 CChannelCache::Rooms CChannelCache::GetChannels() const {

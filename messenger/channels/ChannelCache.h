@@ -37,9 +37,9 @@ public:
 
     int GetMemberCount(const QString& channelCode) const;  // 0 for an unknown room
 
-    // Whether only an earlier program knew the room. The server has never listed it and refuses what is asked
-    // there, so that the user can read and leave it on this machine alone.
-    bool IsImported(const QString& channelCode) const;
+    // Whether the server refuses a request with this code because only an earlier program knew the room. The
+    // user can read and leave it on this machine alone.
+    bool IsOnlyHere(const QString& channelCode, int errorCode) const;
 
     // All rooms as they are now, for jobs too: a later change leaves these alone.
     using Rooms = std::map<QString, std::shared_ptr<const Json::Value>>;
@@ -95,3 +95,6 @@ Json::Value ReadRooms(CChatDB& store, const std::set<std::string>& channelCodes)
 bool IsDirectRoom(const Json::Value& channel);
 bool HasMember(const Json::Value& members, const std::string& userId);
 std::vector<std::string> GetUserIds(const Json::Value& members);  // of those that have one
+
+// The server's answers for a room that isn't there, or not for this user.
+bool IsRoomGone(int errorCode);

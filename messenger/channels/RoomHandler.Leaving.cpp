@@ -17,9 +17,9 @@ std::string GetLeavingUser(const Json::Value& request, const QString& ownUserId)
     return userId.empty() ? ownUserId.toStdString() : userId;
 }
 
-bool AreImported(const CChannelCache& cache, const Json::Value& channelCodes) {
+bool AreOnlyHere(const CChannelCache& cache, const Json::Value& channelCodes, int errorCode) {
     return std::all_of(channelCodes.begin(), channelCodes.end(), [&](const Json::Value& channelCode) {
-        return cache.IsImported(QString::fromStdString(JsonScalarToString(channelCode)));
+        return cache.IsOnlyHere(QString::fromStdString(JsonScalarToString(channelCode)), errorCode);
     });
 }
 
@@ -36,7 +36,7 @@ void CRoomHandler::removeChannelMember(const JsRequestContext& context, const Js
     router_->SendRaw(KelCommand::RemoveChannelMember, body, InSession([=, this](const Json::Value& reply) {
                          const int code = JsonGetInt(reply, "errorCode", -1);
                          const bool isOut = code == 0 || code == kNoMember;
-                         if (!isOut && !channelCache_.IsImported(QString::fromStdString(channelCode))) {
+                         if (!isOut && !channelCache_.IsOnlyHere(QString::fromStdString(channelCode), code)) {
                              return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
                          sync_.RemoveChannelLocally(channelCode, {userId}, JsonGetInt64(reply, "dateTime"));
@@ -55,7 +55,7 @@ void CRoomHandler::removeChannel(const JsRequestContext& context, const Json::Va
     router_->SendRaw(KelCommand::RemoveChannel, body, InSession([=, this](const Json::Value& reply) {
                          const int code = GetJsonErrorCode(reply);
                          const Json::Value& left = body["channelCodeList"];
-                         if (code != 0 && !AreImported(channelCache_, left)) {
+                         if (code != 0 && !AreOnlyHere(channelCache_, left, code)) {
                              return refuse(code, JsonGetCString(reply, "errorMessage"));
                          }
                          for (const Json::Value& room : left) {

@@ -26,11 +26,6 @@ constexpr int kMaxRetries = std::size(kRetryDelays);
 constexpr char kMarkStays[] = "유지";
 constexpr char kMarkGoes[] = "삭제";
 
-// The server's answers for a room that isn't there, or not for this user.
-bool IsRoomGone(int errorCode) {
-    return errorCode == 100001 || errorCode == 100004;
-}
-
 struct MarkedRooms {
     int newMarks = -1;
     std::optional<std::vector<std::string>> rooms = {};

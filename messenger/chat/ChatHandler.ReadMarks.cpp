@@ -78,8 +78,9 @@ void CChatHandler::FinishRead(const JsRequestContext& context, const std::string
 
 void CChatHandler::OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
                                    const QString& text) {
-    const bool isOnlyHere = code > 0 && channelCache_.IsImported(QString::fromStdString(channelCode));
-    if (isOnlyHere) return FinishRead(context, channelCode, ServerNowMs());
+    if (channelCache_.IsOnlyHere(QString::fromStdString(channelCode), code)) {
+        return FinishRead(context, channelCode, ServerNowMs());
+    }
     Refuse(context, code, text);
     ResendTrailingRead(channelCode);
 }

@@ -83,6 +83,14 @@ TEST_F(LeaveChannel, ChangesNothingWhenTheServerRefuses) {
 
 TEST_F(LeaveChannel, LeavesARoomThatOnlyAnEarlierProgramKnewThoughTheServerRefuses) {
     for (const char* code : {"a", "b"}) cache.SetAdditional(code, "isImported", true);
+    const std::string members = GetMembers();
+    Ask(&CRoomHandler::removeChannelMember, R"({"channelCode":"a"})");
+    Answer("RemoveChannelMember", R"({"errorCode":5})");
+    Ask(&CRoomHandler::removeChannel, R"({"channelCodeList":["b"]})");
+    Answer("RemoveChannel", R"({"errorCode":5})");
+    EXPECT_EQ(GetMembers(), members) << "the server has other reasons";
+    TakeHeard();
+
     Ask(&CRoomHandler::removeChannelMember, R"({"channelCode":"a"})");
     Answer("RemoveChannelMember", R"({"errorCode":100001})");
     Ask(&CRoomHandler::removeChannel, R"({"channelCodeList":["b"]})");

@@ -61,9 +61,11 @@ TEST_F(ReadChat, MakesOneRequestOfAllThatComeMeanwhile) {
 TEST_F(ReadChat, IsEnoughHereForARoomThatOnlyAnEarlierProgramKnew) {
     channelCache.SetAdditional("r", "isImported", true);
     Store().SetUnreadCount("r", 1);
-    Read();
-    servers.Fail("ReadChat");
-    EXPECT_EQ(StoredRoom("r"), "a @100 unread 1") << "the server may know it after all";
+    for (const int status : {0, 403, 504}) {
+        Read();
+        servers.Answer("ReadChat", "", status);
+        EXPECT_EQ(StoredRoom("r"), "a @100 unread 1") << "the server may know it after all";
+    }
     TakeHeard();
     Read();
     Answer("ReadChat", R"({"errorCode":100001})");

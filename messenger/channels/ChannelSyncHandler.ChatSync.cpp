@@ -119,7 +119,6 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
     const bool hasAll = isComplete && !chatRun_->keepsCursor && !asksOnceMore_;
-    const bool wasRepair = chatRepair_.has_value();
     Supersede(chatRun_);
     if (hasAll) {
         repetition_.Reset();
@@ -127,9 +126,6 @@ void CChannelSyncHandler::EndChatRun(RunEnd end) {
         RepeatLater();
     }
     EndChatSync(isComplete, RepairPlan::Schedule);
-    // Its last page may have set back what somebody has deleted or edited while it was on its way. The server
-    // lists that next.
-    if (hasAll && wasRepair) StartChatSync();
 }
 
 void CChannelSyncHandler::RepeatLater() {

@@ -61,6 +61,12 @@ public:
     // is under way, after it. The sync engine sees to that itself.
     void SyncOnceMore();
 
+    // Somebody has edited or deleted a chat, and a page that the server took before that may be on its way:
+    // it would set the chat back. Another run then brings the change again.
+    void OnChatChanged() {
+        if (chatRun_) asksOnceMore_ = true;
+    }
+
     // Nothing is repeated until the next connection, which begins anew.
     void OnConnectionLost();
 

@@ -60,13 +60,16 @@ bool CChatHandler::OnPush(int commandCode, const Json::Value& body) {
             if (HasCodes(body)) OnSendChatPush(body);
             return true;
         case KelPush::ModChatEvent:
+            channels_.OnChatChanged();
             if (HasCodes(body)) OnModChatPush(body);
             return true;
-        case KelPush::ReadChatEvent:
         case KelPush::DeleteChatEvent:
         case KelPush::ReactionChatEvent:
         case KelPush::VoteEvent:
         case KelPush::CloseVoteEvent:
+            channels_.OnChatChanged();
+            [[fallthrough]];
+        case KelPush::ReadChatEvent:
             PostRepeatableJob([name = GetPushEventName(static_cast<uint16_t>(commandCode)), body,
                                userId = GetOwnUserId().toStdString()](CChatDB& store) {
                 StorePush(store, name, body, userId);

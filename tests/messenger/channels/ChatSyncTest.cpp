@@ -332,8 +332,6 @@ TEST_F(ChatSync, RepairsEachAccountOnceByItself) {
     Answer("SyncChat", ChatPage("ab", 15));
     EXPECT_EQ(GetChats(), "a10 a15 a20 b15 ");
     EXPECT_EQ(GetChatCursor(), 15);
-    EXPECT_EQ(GetAskedCursor(), 15) << "for what has changed meanwhile";
-    Answer("SyncChat", ChatPage("b", 25));
 
     Wait(400s);
     EXPECT_EQ(GetAskedCursor(), -1);
@@ -355,7 +353,6 @@ TEST_F(ChatSync, RepairsRoomsAndChatsWhenThePageAsks) {
     EXPECT_EQ(GetAskedCursor(), 0);
     Answer("SyncChat", ChatPage("a", 10));
     EXPECT_THAT(outcomes, ElementsAre(false, true));
-    Answer("SyncChat", "{}");
 
     handler->OnManualChatRepair(note);
     SettleDbJobs();
@@ -363,20 +360,6 @@ TEST_F(ChatSync, RepairsRoomsAndChatsWhenThePageAsks) {
     SettleDbJobs();
     Answer("SyncChat", ChatPage("a", 10));
     EXPECT_THAT(outcomes, ElementsAre(false, true, false)) << "the room list is missing";
-}
-
-TEST_F(ChatSync, LeavesDeletedWhatIsDeletedDuringARepair) {
-    Begin();
-    Answer("SyncChat", ChatPage("ab", 10));
-    handler->OnManualChatRepair([](bool) {});
-    SettleDbJobs();
-    Answer("SyncChannel", "{}");
-    GetChatDB().MarkChatDeleted("a", "a10");  // as a push does while the page is on its way
-    Answer("SyncChat", ChatPage("ab", 10));
-    Answer("SyncChat", R"({"lastEventId":11,"events":[
-        {"eventId":11,"eventType":"DEL","chat":{"channelCode":"a","chatCode":"a10"}}]})");
-    EXPECT_EQ(SelectValues(GetChatDB(), "chatCode || ' ' || state", "chats"), "a10 -1 b10 0 ");
-    EXPECT_EQ(GetAskedCursor(), -1);
 }
 
 TEST_F(ChatSync, SaysWhenARepairIsCutOff) {

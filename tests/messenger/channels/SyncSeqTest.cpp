@@ -105,10 +105,7 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
         SettleDbJobs();
         Wait(300s);
         EXPECT_EQ(servers.IsWaiting("SyncChat"), !isComplete);
-        if (!isComplete) {
-            Answer("SyncChat", "{}");
-            Answer("SyncChat", "{}");  // for what has changed meanwhile
-        }
+        if (!isComplete) Answer("SyncChat", "{}");
         DBMgr::GetInstance().DeleteUserConfig("morvanetalk.repair.chat.once");
     }
 }

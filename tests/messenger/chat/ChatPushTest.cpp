@@ -2,6 +2,7 @@
 #include "tests/messenger/chat/ChatFixture.h"
 #include "tests/messenger/store/DiskWaits.h"
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -88,6 +89,28 @@ TEST_F(ChatPush, KeepsADeletionThatComesBeforeTheRoom) {
     Answer("GetChannelInfo", R"({"channelCode":"r","members":[{"userId":"me","registDate":50}]})");
     EXPECT_EQ(StoredRoom("r"), "c1 @100 unread 0");
     EXPECT_EQ(SelectValues(Store(), "chatCode || ' ' || state", "chats"), "c1 -1 ");
+}
+
+// It would show the text again: at the end of a synchronisation, and of a repair.
+TEST_F(ChatPush, KeepsADeletionThatComesBeforeAnOlderPageOfChats) {
+    MakeRoom("r");
+    const std::vector<std::function<void()>> runs = {[&] { channels.StartChannelSync(); },
+                                                     [&] { channels.OnManualChatRepair([](bool) {}); }};
+    for (const auto& run : runs) {
+        run();
+        SettleDbJobs();
+        Answer("SyncChannel", "{}");
+        Push(KelPush::DeleteChatEvent, R"({"channelCode":"r","chatCode":"c1"})");
+        Answer("SyncChat", R"({"lastEventId":10,"events":[{"eventId":10,"eventType":"ADD","chat":
+            {"channelCode":"r","chatCode":"c1","sendUserId":"kim","sendDate":100,"contents":"a"}}]})");
+        Wait(5s);
+        Answer("SyncChannel", "{}");
+        Answer("SyncChat", R"({"lastEventId":11,"events":[
+            {"eventId":11,"eventType":"DEL","chat":{"channelCode":"r","chatCode":"c1"}}]})");
+        EXPECT_EQ(SelectValues(Store(), "chatCode || ' ' || state", "chats"), "c1 -1 ");
+        Wait(60s);
+        EXPECT_FALSE(servers.IsWaiting("SyncChannel")) << "once is enough";
+    }
 }
 
 // The room's own push comes right before its first chat.

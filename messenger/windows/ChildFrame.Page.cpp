@@ -122,11 +122,13 @@ void CChildFrame::InitializePage() {
         request_.initData + ");}");
 }
 
-// A single picture whose server says nothing would keep the page from its work for minutes.
+// A single picture whose server says nothing would keep the page from its work for minutes. But it may also
+// be a busy page that has drawn nothing yet.
 void CChildFrame::ShowAsItIs() {
     isPageReady_ = true;
     InitializePage();
-    OnPageDrawn();
+    if (IsPostit() && !isRevealed_) SetPostitPlaceholder(Qt::white);
+    Reveal();
 }
 
 // Not that of a link in the page.

@@ -104,6 +104,21 @@ TEST_F(Postits, HaveTheSizeOfTheirNoteAndItsShadow) {
     EXPECT_EQ(frame.GetBounds().size(), frame.screen()->size()) << "any more could end the program";
 }
 
+TEST_F(Postits, AreNotBlackBeforeTheirPageHasDrawn) {
+    const auto openBusyPage = [&](const QString& more) {
+        Ask(QString(R"({"action":"openWindow","type":"postit","id":5%1})").arg(more).toUtf8());
+        popupPages.back()->StartDocument();
+        clock.Advance(3s);
+        EXPECT_TRUE(Find(5)->IsRevealed());
+        return popupPages.back()->backgroundColor;
+    };
+    EXPECT_EQ(openBusyPage({}), Qt::white);
+    Find(5)->DestroyWindow();
+    EXPECT_EQ(openBusyPage(R"(,"liveDrag":true,"grabX":9,"grabY":9,"backColor":16769126)"), QRgb(0xffe066));
+    popupPages.back()->Draw();
+    EXPECT_EQ(popupPages.back()->backgroundColor, Qt::transparent);
+}
+
 TEST_F(Postits, AreHiddenAndShownAllAtOnce) {
     const CChildFrame& first = Open(5);
     const CChildFrame& second = Open(6);

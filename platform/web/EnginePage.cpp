@@ -3,11 +3,9 @@
 #include <signal.h>
 
 #include <QDialog>
-#include <QEvent>
 #include <QInputDialog>
 #include <QMessageBox>
 #include <QTextDocument>
-#include <QWebEngineScript>
 #include <QWebEngineView>
 
 namespace {
@@ -16,6 +14,21 @@ using namespace std::chrono_literals;
 
 constexpr qsizetype kLongestNotice = 2000;
 constexpr int kLongestSilence = 15;  // seconds
+
+// The engine gives keys and clicks precedence over scripts: on a slow PC, a page in which somebody types gets
+// to nothing else, and so not to our question either. Its console is the only way out of there in any page.
+constexpr char kProgress[] = "\u0001progress";
+constexpr char kProgressReport[] = R"js(
+(function () {
+    let next = 0;
+    function report() {
+        if (performance.now() < next) return;
+        next = performance.now() + 1000;
+        console.debug('\u0001progress');
+    }
+    for (const kind of ['keydown', 'keyup', 'input', 'mousedown']) addEventListener(kind, report, true);
+})();
+)js";
 
 // Of all pages, since several may share a process: while one waits for its user, the others hang, too.
 int questionsOfAllPages = 0;
@@ -61,14 +74,21 @@ void EnginePage::ExpectAnswer() {
                   [this, page = anchor_.GetTarget()](const QVariant&) {
                       if (page.IsAlive()) answerWatch_.Stop();
                   });
-    // The engine gives keys precedence over scripts: on a slow PC, a page in which somebody types gets to
-    // nothing else. But each key that it has dealt with is let go of in the view's parent, too.
-    if (QWidget* parent = view_.parentWidget()) parent->installEventFilter(this);
 }
 
-bool EnginePage::eventFilter(QObject* parent, QEvent* event) {
-    if (event->type() == QEvent::KeyRelease) silentSeconds_ = 0;
-    return QWebEnginePage::eventFilter(parent, event);
+QWebEngineScript EnginePage::MakeProgressReport() {
+    QWebEngineScript script;
+    script.setSourceCode(kProgressReport);
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    script.setWorldId(QWebEngineScript::ApplicationWorld);
+    script.setRunsOnSubFrames(true);
+    return script;
+}
+
+void EnginePage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& text, int line,
+                                          const QString& source) {
+    if (text != kProgress) return QWebEnginePage::javaScriptConsoleMessage(level, text, line, source);
+    silentSeconds_ = 0;
 }
 
 // Second by second: one that has just been answered isn't taken for one that hangs.

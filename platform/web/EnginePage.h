@@ -8,6 +8,7 @@
 
 #include <QPointer>
 #include <QWebEnginePage>
+#include <QWebEngineScript>
 #include <utility>
 
 #include "platform/Timer.h"
@@ -27,13 +28,17 @@ public:
     // Ends what it asks and deletes the view, and itself with it, as soon as nobody waits for an answer.
     void DeleteView();
 
-    // The user has pressed a key or a button in the page. When that then neither answers nor gets on with the
-    // keys for 15 s, its process is ended, unless it may be a question to the user or the developer tools
-    // that keep it.
+    // The user has pressed a key or a button in the page. When that then neither answers nor gets on with
+    // what he does for 15 s, its process is ended, unless it may be a question to the user or the developer
+    // tools that keep it.
     void ExpectAnswer();
 
+    // For each of its documents: says that the page gets on.
+    static QWebEngineScript MakeProgressReport();
+
 protected:
-    bool eventFilter(QObject* parent, QEvent* event) override;
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& text, int line,
+                                  const QString& source) override;
 
     // The script goes on at once: there is nothing to answer.
     void javaScriptAlert(const QUrl& origin, const QString& text) override;

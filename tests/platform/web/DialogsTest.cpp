@@ -88,11 +88,11 @@ TEST_F(DialogsTest, APageThatHangsUnderItsUsersHandsIsEndedUnlessItWaitsForAnAns
     EXPECT_TRUE(WaitUntil([&] { return failures == 1; }));
 }
 
-// On a slow PC the keys pile up, and the engine runs no script between them.
-TEST_F(DialogsTest, APageThatIsBehindWithWhatItsUserTypesIsNotEnded) {
+// On a slow PC they pile up, and the engine runs no script between them.
+TEST_F(DialogsTest, APageThatIsBehindWithWhatItsUserDoesIsNotEnded) {
     server_.Serve("page",
-                  "<script>typed = 0; onkeydown = () => {"
-                  "for (const end = Date.now() + 100; Date.now() < end;); ++typed; };</script>");
+                  "<script>done = 0; onkeyup = onclick = (event) => { event.preventDefault();"
+                  "for (const end = Date.now() + 100; Date.now() < end;); ++done; };</script>");
     Load("page");
     int failures = 0;
     page_->SetProcessFailedHandler([&](const ProcessFailure&) { ++failures; });
@@ -105,20 +105,25 @@ TEST_F(DialogsTest, APageThatIsBehindWithWhatItsUserTypesIsNotEnded) {
             QApplication::sendEvent(page_->GetWidget()->focusProxy(), &event);
         }
     };
-    ASSERT_TRUE(WaitUntil([&] {
-        press();
-        return LookInto("typed") != "0";
-    }));
+    for (const bool clicks : {false, true}) {
+        const auto act = [&] { clicks ? Click() : press(); };
+        LookInto("done = 0");
+        ASSERT_TRUE(WaitUntil([&] {
+            act();
+            return LookInto("done") != "0";
+        }));
 
-    ManualClock clock;
-    for (int key = 0; key < 20; ++key) press();
-    Wait(200ms);  // what the program asks at the first key overtakes them all
-    press();
-    for (int pause = 0; pause < 5; ++pause) {
-        Wait(300ms);
-        clock.Advance(14s);
+        ManualClock clock;
+        for (int i = 0; i < 30; ++i) act();
+        Wait(200ms);  // what the program asks at the first one overtakes them all
+        act();
+        for (int pause = 0; pause < 2; ++pause) {
+            Wait(1200ms);  // it tells once a second that it gets on
+            clock.Advance(14s);
+        }
+        LookInto("done");  // it has caught up
+        EXPECT_EQ(failures, 0);
     }
-    EXPECT_EQ(failures, 0);
 }
 
 TEST_F(DialogsTest, APageMayGoWhileItWaitsForAnAnswer) {

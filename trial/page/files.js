@@ -1,7 +1,7 @@
 // The files in chats: each has a card that saves it, tells how far that is, and opens it. The program's events tell all
 // windows, so that each shows the same.
 
-import { ask, onEvent, tell } from './program.js';
+import { ask, explain, onEvent, tell } from './program.js';
 import { formatSize } from './texts.js';
 import { make } from './views.js';
 
@@ -61,9 +61,8 @@ async function download(request) {
     const { path } = await ask('downloadFile', request);
     note(request.fileId, { state: 'saved', path });
   } catch (error) {
-    const problem = error.errorMessage || '받지 못했습니다.';
-    const isBroken = problem.includes('전송 실패') || problem.includes('수신 실패');
-    note(request.fileId, { state: 'away', problem });
+    const isBroken = /(전송|수신) 실패/.test(error.errorMessage);
+    note(request.fileId, { state: 'away', problem: explain(error, '받지 못했습니다.') });
     if (isBroken) setTimeout(download, PAUSE, request);
   }
 }

@@ -84,7 +84,7 @@ export const isOffline = ({ errorCode }) => errorCode === NO_ANSWER;
 export function explain(error, otherwise) {
   if (isOffline(error)) return `${otherwise} 서버에 연결할 수 없습니다.`;
   const { errorCode, errorMessage = '' } = error;
-  const isAnswer = /^\s*[<{]/.test(errorMessage); // HTML or JSON, as it came
+  const isAnswer = /^(HTTP \d+:)?\s*[<{]/.test(errorMessage); // HTML or JSON, as it came
   return errorMessage && !isAnswer ? errorMessage : `${otherwise} (${errorCode})`;
 }
 

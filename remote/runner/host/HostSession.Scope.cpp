@@ -256,10 +256,18 @@ void HostSession::ApplyShareScope(int replyId) {
     const EncodeConfig& picture = encoder_.GetConfig();
     QSize size(picture.width, picture.height);
     {
-        const std::lock_guard guard(lock_);
-        if (shared_.switching) return;
+        std::unique_lock guard(lock_);
+        if (shared_.switching) {
+            guard.unlock();
+            // The user has chosen anew, which the viewer is told once it is there.
+            if (replyId != 0) RefuseScope(replyId, kNotNow);
+            return;
+        }
         if (shared_.selection->Has("peerRelayV1")) {
-            if (!shared_.IsSeen()) return;
+            if (!shared_.IsSeen()) {
+                if (replyId != 0) shared_.switchReplyId = replyId;  // the answer waits for that
+                return;
+            }
             state["errorCode"] = kDone;
             state["scopeGeneration"] = shared_.scopeGeneration;
         }

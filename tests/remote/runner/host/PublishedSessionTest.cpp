@@ -357,6 +357,38 @@ TEST_F(PublishedSessionTest, ShowsWhatTheViewerHasChosenBeforeHeSawHisLastChoice
     EXPECT_TRUE(Sees(0));
 }
 
+TEST_F(PublishedSessionTest, AnswersTheViewerWhateverComesBetween) {
+    const auto wish = [&](int display, uint32_t id) {
+        viewer_.Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "display"}, {"displayId", display}}, id);
+    };
+    const auto isAnswered = [&](uint32_t id) {
+        return WaitUntil([&] { return viewer_.GetMessages(RC_SHARE_SCOPE, id).size() == 1; });
+    };
+    const auto isOffered = [&](int epoch) {
+        return WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == epoch; });
+    };
+    Start(HostMode::Host, kPeerVideo);
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    const std::vector<ShareTarget> both = {ShareTarget::Of(displays[0]), ShareTarget::Of(displays[1])};
+    session_->SelectSource(both[0], both);
+    ASSERT_TRUE(isOffered(1));
+    AnswerOffer();
+    ASSERT_TRUE(Sees(0));
+
+    viewer_.Tell("hostRejoined");
+    ASSERT_TRUE(isOffered(3));
+    wish(0, 41);
+    Wait(100ms);
+    AnswerOffer();
+    EXPECT_TRUE(isAnswered(41)) << "the picture is offered again";
+
+    wish(1, 42);
+    ASSERT_TRUE(isOffered(5));
+    session_->SelectSource(both[0], both);
+    AnswerOffer();
+    EXPECT_TRUE(isAnswered(42)) << "the user has chosen anew";
+}
+
 TEST_F(PublishedSessionTest, LetsTheUserChooseAnewWhileTheLastChoiceIsApplied) {
     Start(HostMode::Host);
     const std::vector<DisplayInfo> displays = ListMonitors();

@@ -54,13 +54,14 @@ public:
 
     void SendBytes(uint16_t command, const std::string& body) { ctrl_->SendFrame(command, 7, body); }
 
-    // The bodies of the host's messages of this kind.
-    std::vector<rcjson::Value> GetMessages(uint16_t command) const {
+    // The bodies of the host's messages of this kind; or of those only that answer one request.
+    std::vector<rcjson::Value> GetMessages(uint16_t command, std::optional<uint32_t> id = {}) const {
         const std::lock_guard guard(lock_);
         std::vector<rcjson::Value> messages;
         for (const rc::Frame& frame : frames_) {
             rcjson::Value body;
-            if (frame.command == command && rcjson::Parse(frame.body, body)) messages.push_back(body);
+            const bool isWanted = frame.command == command && frame.id == id.value_or(frame.id);
+            if (isWanted && rcjson::Parse(frame.body, body)) messages.push_back(body);
         }
         return messages;
     }

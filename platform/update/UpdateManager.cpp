@@ -150,7 +150,7 @@ void UpdateManager::Download(const Release& release, const Progress& onProgress)
 
 // Not every file system can tell.
 bool HasNoRoom(const QFile& file, qint64 size) {
-    return fallocate(file.handle(), 0, 0, size) != 0 &&
+    return fallocate(file.handle(), FALLOC_FL_KEEP_SIZE, 0, size) != 0 &&
            (errno == ENOSPC || errno == EDQUOT || errno == EFBIG);
 }
 

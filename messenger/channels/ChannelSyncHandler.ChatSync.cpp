@@ -119,6 +119,7 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
     const bool hasAll = isComplete && !chatRun_->keepsCursor && !asksOnceMore_;
+    const bool wasRepairBesideEngine = chatRepair_ && !syncsTheOrdinaryWay_;
     Supersede(chatRun_);
     if (hasAll) {
         repetition_.Reset();
@@ -126,6 +127,7 @@ void CChannelSyncHandler::EndChatRun(RunEnd end) {
         RepeatLater();
     }
     EndChatSync(isComplete, RepairPlan::Schedule);
+    if (hasAll && wasRepairBesideEngine) StartChatSync();  // what was changed meanwhile: see OnChatChanged()
 }
 
 void CChannelSyncHandler::RepeatLater() {

@@ -62,9 +62,10 @@ public:
     void SyncOnceMore();
 
     // Somebody has edited or deleted a chat, and a page that the server took before that may be on its way:
-    // it would set the chat back. Another run then brings the change again.
+    // it would set the chat back. Another run then brings the change again. The sync engine's pushes don't
+    // come by here: with it, there is another run after each repair.
     void OnChatChanged() {
-        if (chatRun_) asksOnceMore_ = true;
+        if (chatRun_ && syncsTheOrdinaryWay_) asksOnceMore_ = true;
     }
 
     // Nothing is repeated until the next connection, which begins anew.

@@ -105,9 +105,28 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
         SettleDbJobs();
         Wait(300s);
         EXPECT_EQ(servers.IsWaiting("SyncChat"), !isComplete);
-        if (!isComplete) Answer("SyncChat", "{}");
+        if (!isComplete) {
+            Answer("SyncChat", "{}");
+            Answer("SyncChat", "{}");
+        }
         DBMgr::GetInstance().DeleteUserConfig("morvanetalk.repair.chat.once");
     }
+}
+
+// The engine stores what is pushed, and its cursor has moved on.
+TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
+    BringRoomList();
+    handler->OnSeqRoomsCaughtUp(true);
+    SettleDbJobs();
+    handler->OnManualChatRepair([](bool) {});
+    SettleDbJobs();
+    Answer("SyncChannel", "{}");
+    const std::string chat = R"("chat":{"channelCode":"a","chatCode":"a10","sendDate":10}}]})";
+    Answer("SyncChat", R"({"lastEventId":10,"events":[{"eventId":10,"eventType":"ADD",)" + chat);
+    GetChatDB().MarkChatDeleted("a", "a10");
+    Answer("SyncChat", R"({"lastEventId":11,"events":[{"eventId":11,"eventType":"DEL",)" + chat);
+    EXPECT_EQ(SelectValues(GetChatDB(), "chatCode || ' ' || state", "chats"), "a10 -1 ");
+    EXPECT_FALSE(servers.IsWaiting("SyncChat")) << "once is enough";
 }
 
 TEST_F(ChannelSyncSeq, IsCompleteOnceTheEngineHasFetchedTheRest) {

@@ -45,16 +45,11 @@ void CChatHandler::readChat(const JsRequestContext& context, const Json::Value& 
 void CChatHandler::SendReadChat(const JsRequestContext& context, const std::string& channelCode) {
     router_->Send<CReadChatResponse>(KelCommand::ReadChat, BuildReadChatRequest(channelCode, GetOwnUserId()),
                                      InSession([=, this](const CReadChatResponse& reply) {
-                                         OnReadChatResponse(context, channelCode, reply);
+                                         FinishRead(context, channelCode, reply.dateTime);
                                      }),
                                      InSession([=, this](int code, const QString& text) {
                                          OnReadChatError(context, channelCode, code, text);
                                      }));
-}
-
-void CChatHandler::OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
-                                      const CReadChatResponse& reply) {
-    FinishRead(context, channelCode, reply.dateTime);
 }
 
 void CChatHandler::FinishRead(const JsRequestContext& context, const std::string& channelCode,

@@ -98,8 +98,6 @@ private:
 
     // ---- Read marks (.ReadMarks.cpp): one request at a time for each room
     void SendReadChat(const JsRequestContext& context, const std::string& channelCode);
-    void OnReadChatResponse(const JsRequestContext& context, const std::string& channelCode,
-                            const CReadChatResponse& reply);
     void FinishRead(const JsRequestContext& context, const std::string& channelCode, int64_t readDate);
     void OnReadChatError(const JsRequestContext& context, const std::string& channelCode, int code,
                          const QString& text);

@@ -63,11 +63,11 @@ void SettingsRefetch::RefetchSettings() {
             OnSettingsRefetched(generation, reply);
         },
         [this](int code, const QString& text) {
-            DebugLog(QString("[FeVersion] ← Server  SyncConfig 다시 받기 HTTP 실패 (status=%1, msg=%2)")
+            DebugLog(QString("[FeVersion] ← Server  SyncConfig 다시 받기 실패 (code=%1, msg=%2)")
                          .arg(code)
                          .arg(text));
             refetchInFlight_ = refetchAgain_ = false;
-            RetrySettingsRefetch("HTTP 실패");
+            RetrySettingsRefetch("요청 실패");
         });
 }
 

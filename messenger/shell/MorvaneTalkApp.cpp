@@ -1,7 +1,6 @@
 #include "messenger/shell/MorvaneTalkApp.h"
 
 #include <QDir>
-#include <QFile>
 #include <QMessageBox>
 #include <algorithm>
 #include <chrono>

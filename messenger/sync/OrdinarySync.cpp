@@ -85,7 +85,7 @@ void OrdinarySync::Begin(Receive receive) {
 void OrdinarySync::RequestPage(int64_t cursor) {
     asksOnceMore_ = false;
     const auto onPage = [=, this](const SyncPage& page) { StorePage(cursor, page); };
-    const auto onError = [this](int, const QString&) { End("전송 실패"); };
+    const auto onError = [this](int, const QString&) { End("요청 실패"); };
     box_.request(cursor, WhileAlive(run_->GetTarget(), onPage), WhileAlive(run_->GetTarget(), onError));
 }
 

@@ -144,7 +144,7 @@ GuestCard GuestScreen::ChooseCard() const {
             return {.kind = Kind::Sharing, .message = message, .peer = peer};
         }
         const QString number = way_ == Way::Issue ? status_.connectCode : "";
-        return {.kind = Kind::Waiting, .message = number.isEmpty() ? message : "", .number = number};
+        return {.kind = Kind::Waiting, .message = message, .number = number};
     }
     if (!showsEnd_) return {.kind = Kind::CodeEntry, .message = codeEnd_};
     if (!status_.updateAvailable) {

@@ -62,7 +62,6 @@ QString DescribeSessionEnd(const QString& detail) {
 
 QString CoreStatus::GetMessage() const {
     if (state == CoreState::Error && !updateAvailable) return Reword(detail);
-    if (!connectCode.isEmpty()) return "접속번호 " + connectCode + " · 상담원이 연결하면 허용 안내가 뜹니다";
     const QString end = state == CoreState::Ended ? DescribeSessionEnd(detail) : "";
     return end.isEmpty() ? detail : end;
 }

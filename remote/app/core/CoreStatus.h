@@ -4,7 +4,6 @@
 
 #include <QString>
 #include <chrono>
-#include <string>
 #include <vector>
 
 namespace rc {

@@ -161,6 +161,8 @@ void HostSession::OnViewerLeft() {
         shared_.viewerLeftMs = TickMs();
         shared_.guestApproved = false;
         shared_.offer = {};
+        shared_.pending.scopeChange.reset();
+        if (shared_.switchReplyId) shared_.switchReplyId = 0;  // the answer would reach the next one
     }
     StateName();
     ReportWaiting();

@@ -265,7 +265,11 @@ void HostSession::ApplyShareScope(int replyId) {
         }
         if (shared_.selection->Has("peerRelayV1")) {
             if (!shared_.IsSeen()) {
-                if (replyId != 0) shared_.switchReplyId = replyId;  // the answer waits for that
+                if (replyId == 0) return;
+                // The answer waits for that, in the place of one to an older wish.
+                const int overtaken = std::exchange(shared_.switchReplyId, replyId).value_or(0);
+                guard.unlock();
+                if (overtaken != 0) RefuseScope(overtaken, kNotNow);
                 return;
             }
             state["errorCode"] = kDone;

@@ -387,6 +387,34 @@ TEST_F(PublishedSessionTest, AnswersTheViewerWhateverComesBetween) {
     session_->SelectSource(both[0], both);
     AnswerOffer();
     EXPECT_TRUE(isAnswered(42)) << "the user has chosen anew";
+    ASSERT_TRUE(isOffered(7));
+    AnswerOffer();
+    ASSERT_TRUE(Sees(0));
+
+    wish(1, 43);
+    ASSERT_TRUE(isOffered(9));
+    wish(0, 44);
+    viewer_.Tell("hostRejoined");
+    ASSERT_TRUE(isOffered(11));
+    EXPECT_TRUE(isAnswered(43)) << "he has chosen anew, and the picture is offered again";
+    AnswerOffer();
+    EXPECT_TRUE(isAnswered(44));
+}
+
+TEST_F(PublishedSessionTest, AnswersNobodyWhoHasLeft) {
+    Start(HostMode::OwnDevice, kPeerVideo);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 1; }));
+    AnswerOffer();
+    ASSERT_TRUE(Sees(0));
+    viewer_.Send(RC_SHARE_SCOPE, rcjson::Object{{"scope", "display"}, {"displayId", 1}}, 41);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 3; }));
+    viewer_.Tell("lastViewerLeft");
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("stop").GetInt("epoch") == 3; }));
+    viewer_.Tell("participantJoined");
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 5; }));
+    AnswerOffer();
+    EXPECT_TRUE(Sees(1));
+    EXPECT_TRUE(viewer_.GetMessages(RC_SHARE_SCOPE, 41).empty()) << "the next one counts from 1, too";
 }
 
 TEST_F(PublishedSessionTest, LetsTheUserChooseAnewWhileTheLastChoiceIsApplied) {

@@ -82,6 +82,7 @@ void SchemeChannelHost::EndViewer(const std::string& result, rcjson::Object even
 
 // What was still to come for the page or of it never arrives: neither a session nor an answer.
 void SchemeChannelHost::CloseViewer() {
+    silentEnd_.Stop();
     parts_.backend.Cancel();
     parts_.files.Stop();
     parts_.page.Detach();

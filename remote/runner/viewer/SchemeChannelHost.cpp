@@ -11,6 +11,7 @@ namespace rc {
 namespace {
 
 constexpr double kUsualTopInset = 44;
+constexpr std::chrono::seconds kPagePatience(2);
 
 // Takes folders and files alike. Qt's own accept() would open a folder instead. It may go at any moment, and
 // Qt's menus and questions in it would crash then: it has none.
@@ -157,10 +158,9 @@ void SchemeChannelHost::PickViewerFiles() {
 
 void SchemeChannelHost::OnFileEvent(const rcjson::Value& event) {
     if (event.GetString("kind") != "sessionEnded") return channel_.Invoke("onFileEvent", event);
-    // The page may have told of it already.
-    if (event.GetInt("gen", -1) == generation_ && parts_.page.IsAttached()) {
-        OnViewerPageEvent(ViewerWebView::Event::SessionEnded, "peerEnded", 0);
-    }
+    // The page may have told of it already, or is about to: it knows who has ended it.
+    if (event.GetInt("gen", -1) == generation_ && parts_.page.IsAttached())
+        silentEnd_.StartOnce(kPagePatience);
 }
 
 }  // namespace rc

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/Timer.h"
 #include "remote/common/MethodChannel.h"
 #include "remote/runner/files/ViewerFileClient.h"
 #include "remote/runner/line/BackendClient.h"
@@ -70,6 +71,8 @@ private:
     std::string pendingViewerNonce_;  // a secret, until the page has loaded
     std::string expectedOrigin_;
     std::string beBaseUrl_;
+    // The relay has ended the session, and the page hasn't said who wanted it.
+    Timer silentEnd_{[this] { OnViewerPageEvent(ViewerWebView::Event::SessionEnded, "peerEnded", 0); }};
     QPointer<QFileDialog> fileDialog_;
     QString fileFolder_ = QDir::homePath();  // where the user was in the last one
 };

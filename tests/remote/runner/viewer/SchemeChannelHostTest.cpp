@@ -281,7 +281,9 @@ TEST_F(SchemeChannelHostTest, FilesAndFoldersAreChosenInOneDialog) {
 TEST_F(SchemeChannelHostTest, TheSessionMayEndWhateverTheUserDoesInTheFileDialog) {
     Start();
     Ask("pickViewerFiles");
-    QTimer::singleShot(100, &window_, [this] { line_.Refuse(2); });
+    QTimer::singleShot(100, &window_, [this] {
+        page_->SendMessage(R"({"type":"qzremote:sessionEnded","reason":"peerEnded"})");
+    });
     for (const QAbstractItemView* view : window_.findChildren<QAbstractItemView*>()) {
         const QPoint place(5, 5);
         QContextMenuEvent click(QContextMenuEvent::Mouse, place, view->viewport()->mapToGlobal(place));
@@ -299,9 +301,18 @@ TEST_F(SchemeChannelHostTest, TheRelayAndThePageTellOfTheSameEnd) {
     EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 
+TEST_F(SchemeChannelHostTest, ThePageKnowsWhoHasEndedTheSession) {
+    Start();
+    line_.Refuse(2);
+    EXPECT_THAT(TakeCalls(), IsEmpty());
+    page_->SendMessage(R"({"type":"qzremote:sessionEnded","reason":"localEnded"})");
+    EXPECT_THAT(TakeCalls(), ElementsAre(R"(onViewerEvent {"gen":1,"result":"localEnded"})"));
+}
+
 TEST_F(SchemeChannelHostTest, TheRelayAloneEndsASession) {
     Start();
     line_.Refuse(2);
+    ASSERT_TRUE(WaitUntil([&] { return !calls_.empty(); }));
     EXPECT_THAT(TakeCalls(), ElementsAre(R"(onViewerEvent {"gen":1,"result":"peerEnded"})"));
     EXPECT_FALSE(view_.IsAttached());
 }

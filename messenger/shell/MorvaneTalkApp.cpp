@@ -49,7 +49,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr char kKnownRestUrl[] = "morvanetalk.bootstrap.rest-url";
-constexpr char kStartedByUpdater[] = "--started-by-updater";
 
 void PrepareConfiguration() {
     GetDeviceId();  // so that it exists from the first start on
@@ -173,9 +172,7 @@ bool CMorvaneTalkApp::BecomeOnlyInstance(const QStringList& arguments, const QSt
 // session before.
 bool CMorvaneTalkApp::GivesWayToUpdater(const QStringList& arguments, const QString& message) {
     const bool isExpected = arguments.contains(kStartedByUpdater);
-    const auto isAnotherToCome = [&] {  // it may have been here already, and crashed
-        return !isExpected && GetTimeForUpdater(GetProgramDir()) > 0s && !HasStartFailed(GetProgramDir());
-    };
+    const auto isAnotherToCome = [&] { return !isExpected && GetTimeForUpdater(GetProgramDir()) > 0s; };
     if (!isAnotherToCome() && FindSuccessor().isEmpty()) return false;
     do {
         if (instance_->GiveWay(message)) return true;

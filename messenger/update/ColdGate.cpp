@@ -2,9 +2,11 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QMessageBox>
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <utility>
@@ -68,6 +70,17 @@ QString TakeSwapAttemptMarker(const QString& programDir) {
     return version;
 }
 
+// The updater itself, or the program that it has started.
+bool IsUpdaterAlive(const QString& programDir) {
+    const QString installation = QFileInfo(programDir).path() + "/";
+    const QFileInfoList processes = QDir("/proc").entryInfoList({"[0-9]*"}, QDir::Dirs);
+    return std::ranges::any_of(processes, [&](const QFileInfo& process) {
+        const QString folder = process.filePath();
+        return QFile::symLinkTarget(folder + "/exe").startsWith(installation) &&
+               ReadFile(folder + "/cmdline").split('\0').contains(kStartedByUpdater);
+    });
+}
+
 }  // namespace
 
 std::chrono::seconds GetTimeForUpdater(const QString& programDir) {
@@ -76,11 +89,7 @@ std::chrono::seconds GetTimeForUpdater(const QString& programDir) {
     if (!marker.exists()) return 0s;
     const std::chrono::seconds age(marker.lastModified().secsTo(QDateTime::currentDateTime()));
     const bool isRecent = age >= 0s && age < kLongestUpdate;  // the clock may have been set back
-    return isRecent ? kLongestUpdate - age : 0s;
-}
-
-bool HasStartFailed(const QString& programDir) {
-    return QFile::exists(GetStartMark(programDir));
+    return isRecent && IsUpdaterAlive(programDir) ? kLongestUpdate - age : 0s;
 }
 
 ColdGate::Program ColdGate::Program::Get() {
@@ -93,7 +102,7 @@ ColdGate::ColdGate(Start start, Program program)
       config_(UpdateConfig::Read(program_.folder + "/update.json")) {
     if (config_ && config_->policyUrl.isEmpty()) config_.reset();
     if (!config_) return;
-    const bool hasStartFailed = HasStartFailed(program_.folder);
+    const bool hasStartFailed = QFile::exists(GetStartMark(program_.folder));
     isAfterCrash_ = hasStartFailed || QFile::exists(GetCrashBufferPath());
     // Its user wants another try, or there may be no other way out.
     if (hasStartFailed || start_ == Start::ForUpdate) QFile::remove(GetFailureNote(program_.folder));

@@ -22,13 +22,12 @@
 
 class UpdateSplash;
 
-// How long an updater that has just taken over may go on; 0 when none has. It starts the program itself, with
-// the arguments that this gate gave it, so any other start is one too many.
-std::chrono::seconds GetTimeForUpdater(const QString& programDir);
+// Among the arguments that this gate gives the updater for the program, so both have it.
+inline constexpr char kStartedByUpdater[] = "--started-by-updater";
 
-// Whether the last start came to nothing: it crashed, hung or was killed. For a process that is the only
-// instance, since a start that is under way looks the same.
-bool HasStartFailed(const QString& programDir);
+// How long an updater that has just taken over may go on; 0 when none has, or it is gone, as after the
+// desktop's end, and so is the program that it started. Any other start is one too many meanwhile.
+std::chrono::seconds GetTimeForUpdater(const QString& programDir);
 
 class ColdGate {
 public:

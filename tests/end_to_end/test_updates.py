@@ -109,11 +109,14 @@ class Updates(EndToEndTest):
         self.assertEqual(self.start_messenger(desktop=self.desktop).process.wait(be_patient(20)), 0)
         wait_until(lambda: (self.current / "version").read_text() == "1.1.0", "the next version comes")
 
-    def test_nobody_waits_for_a_new_version_that_has_crashed(self):
-        for left in ("mt_swap_attempt.txt", "mt_start.txt"):
-            (self.current.parent / left).write_text("1.0.0")
-        self.start_messenger(desktop=self.desktop)
-        self.desktop.wait_for_window("MorvaneTalk")  # an updater may take a minute
+    def test_nobody_waits_for_an_updater_that_is_gone_or_a_new_version_that_has_crashed(self):
+        for left in (["mt_swap_attempt.txt"], ["mt_swap_attempt.txt", "mt_start.txt"]):
+            with self.subTest(left):
+                for mark in left:
+                    (self.current.parent / mark).write_text("1.0.0")
+                messenger = self.start_messenger(desktop=self.desktop)
+                self.desktop.wait_for_window("MorvaneTalk")  # an updater may take a minute
+                self.assertEqual(messenger.stop(), 0)
 
     def test_a_release_that_cannot_start_here_is_fetched_once_and_costs_no_link(self):
         package = self.publish(lambda program: lose_library(program / "qz_remote/qz_remote"))

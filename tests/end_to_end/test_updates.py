@@ -36,6 +36,10 @@ class Updates(EndToEndTest):
         page.wait_for(f"document.querySelector('#version')?.textContent == '버전 {version}'", 60)
         return page
 
+    def end_by(self, page, script):
+        """Once the page has said that it will."""
+        page.run(f"void setTimeout(() => {script}, 100)")
+
     def make_company(self):
         """With what the README wants, and a web server for its releases."""
         company = self.folder / "company"
@@ -78,7 +82,7 @@ class Updates(EndToEndTest):
         page.ask("SetCredential", userId="hana", autoLogin=False)
         page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'checkForUpdate' }))")
         page.wait_for("!document.querySelector('#update').hidden")
-        page.run("document.querySelector('#update button').click()")
+        self.end_by(page, "document.querySelector('#update button').click()")
         self.assertEqual(messenger.process.wait(be_patient(20)), 0)
 
         page = self.page_of(messenger, "1.1.0")
@@ -128,8 +132,7 @@ class Updates(EndToEndTest):
         page = self.page_of(messenger, "1.0.0")
         wait_until(lambda: "POST /api/auth/login/sso" in self.organisation.heard, "the link arrives")
 
-        # Once the page has said that it will.
-        page.run("void setTimeout(() => WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' })), 100)")
+        self.end_by(page, "WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
         self.assertEqual(messenger.process.wait(be_patient(20)), 0)
         widgets.wait_for(self.desktop, "업데이트 적용에 실패했습니다.")
         widgets.press(self.desktop, "확인")
@@ -152,7 +155,7 @@ class Updates(EndToEndTest):
         page = self.page_of(messenger, "1.0.0")
         self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
         self.publish()
-        page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
+        self.end_by(page, "WindowsBridge.postMessage(JSON.stringify({ action: 'applyUpdate' }))")
         self.assertEqual(messenger.process.wait(be_patient(20)), 0)
         # The first click starts the old version, the second one the new one before the updater is through with it.
         clicks = [self.start_messenger("varnetalk://open?t=1", desktop=self.desktop)]

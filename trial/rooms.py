@@ -32,7 +32,7 @@ class Room:
 
     def describe_members(self, user_ids=None):
         return [{"channelCode": self.code, "userId": user_id, "registDate": self.members[user_id], "unregistDate": 0}
-                for user_id in user_ids or self.members]
+                for user_id in (self.members if user_ids is None else user_ids)]
 
     def describe_founding(self):
         return {"eventType": "MAKE_CHANNEL", "eventDate": min(self.members.values()), "channelCode": self.code,

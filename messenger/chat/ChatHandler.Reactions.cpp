@@ -18,14 +18,26 @@ void CChatHandler::closeVote(const JsRequestContext& context, const Json::Value&
     ChangeChat(context, KelCommand::CloseVote, request, "vote");
 }
 
+// Each answer and each push has the whole state, and a colleague's push may overtake the answer.
 void CChatHandler::ChangeChat(const JsRequestContext& context, uint16_t command, const Json::Value& request,
                               const char* member) {
     const Json::Value body = BuildForwardedRequest(request, GetOwnUserId());
+    const std::string channelCode = JsonGetString(body, "channelCode");
+    const std::string chatCode = JsonGetString(body, "chatCode");
+    const auto readState = [=](CChatDB& store) {
+        return JsonGetMember(store.GetChatAdditional(channelCode, chatCode), member);
+    };
+    CChatDB* openStore = DBMgr::GetInstance().Get<CChatDB>();
+    const Json::Value before = openStore ? readState(*openStore) : Json::Value();
     ChangeInTurn(context, command, body, [=, this](const Json::Value& reply) {
-        if (reply.isMember(member)) {
+        // The sync engine gets the user's own changes, too, all in their order.
+        if (reply.isMember(member) && !syncEngine_.IsNegotiated("room")) {
+            AskStore<CChatDB>(GetSession(), readState, [=, this](const Json::Value& stored) {
+                const bool isOvertaken = stored != before && stored != reply[member];
+                if (isOvertaken) channels_.SyncOnceMore();  // only the server knows which is newer
+            });
             PostStoreJob<CChatDB>([=](CChatDB& store) {
-                store.SetChatAdditionalMember(JsonGetString(body, "channelCode"),
-                                              JsonGetString(body, "chatCode"), member, reply[member]);
+                store.SetChatAdditionalMember(channelCode, chatCode, member, reply[member]);
             });
         }
         Answer(context, reply);

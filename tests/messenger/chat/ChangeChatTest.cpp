@@ -138,6 +138,29 @@ TEST_F(ChangeChat, AsksForOneChangeOfARoomAfterTheOther) {
     EXPECT_THAT(servers.TakeAsked(), ElementsAre(testing::HasSubstr("🎉")));
 }
 
+// Both have the whole state, and here only the push has both reactions.
+TEST_F(ChangeChat, KeepsAReactionThatOvertakesTheAnswerToTheUsersOwn) {
+    const auto react = [&](const std::string& pushed) {
+        const std::string chat = R"({"channelCode":"r","chatCode":"c1")";
+        Ask(&CChatHandler::toggleReaction, chat + "}");
+        if (!pushed.empty()) Push(KelPush::ReactionChatEvent, chat + R"(,"reactions":)" + pushed + "}");
+        Answer("ReactionChat", R"({"reactions":{"👍":["me"]}})");
+    };
+    channels.StartChannelSync();
+    SettleDbJobs();
+    Answer("SyncChannel", "{}");
+    Answer("SyncChat", "{}");
+    react("");
+    react(R"({"👍":["me"]})");
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
+    react(R"({"👍":["me","kim"]})");
+    EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
+
+    engine.OnHiResponse(ParseJsonUtf8(R"({"v":1,"domains":["uch","room"]})"));
+    react(R"({"👍":["me","lee"]})");
+    EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me","lee"]}})");
+}
+
 // The line may be faster than the answer.
 TEST_F(ChangeChat, KeepsAReactionThatComesBeforeTheServerHasAnsweredTheSender) {
     Ask(&CChatHandler::sendChat, R"({"channelCode":"r","contents":"c3","additional":{"vote":{}}})");

@@ -76,8 +76,9 @@ void CRoomHandler::setRoomNotification(const JsRequestContext& context, const Js
     body["mute"] = !JsonGetBool(request, "on", true);
     body["deviceType"] = "PC";
     router_->Post(KelCommand::MuteChannel, body, InSession([=, this](const CHttpResponse& response) {
-                      // As if another device of the user had done it.
-                      if (response.IsOk()) sync_.OnPush(KelPush::MuteChannelEvent, body);
+                      // As if another device of the user had done it. A gateway's page is no yes.
+                      const bool isDone = response.HasJsonResult() && response.IsOk();
+                      if (isDone) sync_.OnPush(KelPush::MuteChannelEvent, body);
                       AnswerPost(context, response, "setRoomNotification 실패");
                   }));
 }

@@ -123,4 +123,7 @@ TEST_F(EditChannel, MutesARoomOnceTheServerHasDoneIt) {
         Answer("MuteChannel", R"({"errorCode":0})");
         EXPECT_EQ(SelectValues(GetChatDB(), "state", "channels"), state);
     }
+    Ask(&CRoomHandler::setRoomNotification, R"({"channelCode":"r","on":false})");
+    Answer("MuteChannel", "<html>");
+    EXPECT_EQ(SelectValues(GetChatDB(), "state", "channels"), "0 ");
 }

@@ -77,6 +77,9 @@ bool CChatDB::ApplyOwnMemberRow(std::string_view channelCode, std::string_view u
             return true;
         }
     }
+    // He may have come back while the page that says so was on its way.
+    const bool isOutdated = stored && !row.IsActive() && row.unregistDate < stored->registDate;
+    if (isOutdated) return false;
     // What a direct room lost when the user left it doesn't come back.
     if (stored && isDirect) row.registDate = std::max(row.registDate, stored->registDate);
     UpsertMemberRow(channelCode, userId, row);

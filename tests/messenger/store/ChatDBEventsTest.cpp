@@ -140,6 +140,15 @@ TEST_F(ChatDBEventsTest, WritesTheMembersThatAnEventLists) {
     EXPECT_EQ(Room("pinnedDate"), Texts{"0"});
 }
 
+// A push may overtake the page of events: new chats would be passed over.
+TEST_F(ChatDBEventsTest, LeavesTheOwnUserInARoomThatHasTakenHimBackSince) {
+    AddRoom("room", "GROUP");
+    store->RejoinRoom("room", "kim", 500);
+    ApplyToRooms(R"([{"eventType":"REMOVE_MEMBER","channelCode":"room","channelMembers":[
+        {"userId":"kim","registDate":100,"unregistDate":300}]}])");
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 0}));
+}
+
 TEST_F(ChatDBEventsTest, ShowsTheChatsOfARoomWhoseEventGivesNoDates) {
     AddChat("room", 100);
     ApplyToRooms(R"([{"eventType":"MAKE_CHANNEL","channelCode":"room","channelMembers":[

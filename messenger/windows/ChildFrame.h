@@ -199,7 +199,7 @@ private:
     QColor placeholderColor_;      // invalid when none is shown
     QRect postitWorkArea_;         // that it lay in last
     Timer placeholderEnd_{[this] {
-        placeholderColor_ = {};
+        placeholderColor_ = QColor();  // {} would be Qt::color0, which is valid
         CutToNote();
     }};
     Timer postitSave_{[this] { SavePostitPlacement(); }};

@@ -117,6 +117,9 @@ TEST_F(Postits, AreNotBlackBeforeTheirPageHasDrawn) {
     EXPECT_EQ(openBusyPage(R"(,"liveDrag":true,"grabX":9,"grabY":9,"backColor":16769126)"), QRgb(0xffe066));
     popupPages.back()->Draw();
     EXPECT_EQ(popupPages.back()->backgroundColor, Qt::transparent);
+    EXPECT_FALSE(Find(5)->mask().isEmpty());
+    clock.Advance(50ms);
+    EXPECT_TRUE(Find(5)->mask().isEmpty()) << "the note has its shadow";
 }
 
 TEST_F(Postits, AreHiddenAndShownAllAtOnce) {

@@ -26,7 +26,12 @@ constexpr char kProgressReport[] = R"js(
         next = performance.now() + 1000;
         console.debug('\u0001progress');
     }
-    for (const kind of ['keydown', 'keyup', 'input', 'mousedown']) addEventListener(kind, report, true);
+    function listen() {
+        for (const kind of ['keydown', 'keyup', 'input', 'mousedown']) addEventListener(kind, report, true);
+    }
+    listen();
+    // Editors often write their own document, and document.open() takes all listeners away.
+    new MutationObserver(listen).observe(document, {childList: true});
 })();
 )js";
 

@@ -452,7 +452,6 @@ void EnginePageHost::InstallDrawingWatch() {
 void EnginePageHost::InstallDocumentScripts(const QString& origin) {
     scriptOrigin_ = origin;
     page_->scripts().clear();
-    page_->scripts().insert(EnginePage::MakeProgressReport());
     if (onDrawn_) InstallDrawingWatch();
     if (origin.isEmpty()) return;
 

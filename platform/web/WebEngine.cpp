@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <QWebEngineProfile>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineUrlScheme>
 
 #include "platform/WebEnvironment.h"
@@ -49,6 +50,8 @@ WebEngine::WebEngine(Settings settings) : settings_(std::move(settings)) {
     for (const QByteArray& scheme : settings_.launchSchemes) RegisterScheme(scheme, {});
 
     profile_ = MakeProfile(settings_.storageFolder);
+    // A script of a single page often comes too late for a frame that the page itself fills.
+    profile_->scripts()->insert(EnginePage::MakeProgressReport());
     // The engine has read them; they aren't for what this program starts.
     qputenv(kWebEngineSwitches, ownSwitches);
     localFiles_ = std::make_unique<LocalFileScheme>(settings_.foldersByHost, settings_.findersByHost,

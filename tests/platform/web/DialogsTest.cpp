@@ -88,11 +88,17 @@ TEST_F(DialogsTest, APageThatHangsUnderItsUsersHandsIsEndedUnlessItWaitsForAnAns
     EXPECT_TRUE(WaitUntil([&] { return failures == 1; }));
 }
 
-// On a slow PC they pile up, and the engine runs no script between them.
+// On a slow PC they pile up, and the engine runs no script between them. The clicks go to an editor, which
+// has written its own document.
 TEST_F(DialogsTest, APageThatIsBehindWithWhatItsUserDoesIsNotEnded) {
     server_.Serve("page",
-                  "<script>done = 0; onkeyup = onclick = (event) => { event.preventDefault();"
-                  "for (const end = Date.now() + 100; Date.now() < end;); ++done; };</script>");
+                  "<script>done = 0; onkeyup = (event) => { event.preventDefault();"
+                  "for (const end = Date.now() + 100; Date.now() < end;); ++done; };"
+                  "onload = () => { const frame = document.createElement('iframe');"
+                  "frame.style = 'position:fixed; inset:0; border:0'; frame.srcdoc = '<body>';"
+                  "frame.onload = () => { frame.onload = null; const editor = frame.contentDocument;"
+                  "editor.open(); editor.write('<body>'); editor.close();"
+                  "frame.contentWindow.onclick = onkeyup; }; document.body.append(frame); };</script>");
     Load("page");
     int failures = 0;
     page_->SetProcessFailedHandler([&](const ProcessFailure&) { ++failures; });

@@ -40,11 +40,18 @@ int questionsOfAllPages = 0;
 
 }  // namespace
 
+std::set<EnginePage*> EnginePage::all_;
+
 EnginePage::EnginePage(QWebEngineProfile& profile, QWebEngineView& view)
     : QWebEnginePage(&profile, &view), view_(view) {
+    all_.insert(this);
     // An answer that was on its way is lost with the old page.
     connect(this, &QWebEnginePage::urlChanged, this, [this] { answerWatch_.Stop(); });
     connect(this, &QWebEnginePage::renderProcessTerminated, this, [this] { answerWatch_.Stop(); });
+}
+
+EnginePage::~EnginePage() {
+    all_.erase(this);
 }
 
 void EnginePage::SetSilent(bool isSilent) {
@@ -93,7 +100,10 @@ QWebEngineScript EnginePage::MakeProgressReport() {
 void EnginePage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& text, int line,
                                           const QString& source) {
     if (text != kProgress) return QWebEnginePage::javaScriptConsoleMessage(level, text, line, source);
-    silentSeconds_ = 0;
+    // Whoever shares its process has to wait for it.
+    for (EnginePage* page : all_) {
+        if (page->renderProcessPid() == renderProcessPid()) page->silentSeconds_ = 0;
+    }
 }
 
 // Second by second: one that has just been answered isn't taken for one that hangs.

@@ -9,6 +9,7 @@
 #include <QPointer>
 #include <QWebEnginePage>
 #include <QWebEngineScript>
+#include <set>
 #include <utility>
 
 #include "platform/Timer.h"
@@ -20,6 +21,7 @@ class QWebEngineView;
 class EnginePage : public QWebEnginePage {
 public:
     EnginePage(QWebEngineProfile& profile, QWebEngineView& view);
+    ~EnginePage() override;
 
     // Ends what it asks. As long as it is silent, nobody sees its further questions. To confirm(), the answer
     // is yes: so the engine also asks whether the page may be left.
@@ -59,6 +61,7 @@ private:
     bool isSilent_ = false;
     bool isDeleted_ = false;
 
+    static std::set<EnginePage*> all_;
     int silentSeconds_ = 0;
     Timer answerWatch_{[this] { CheckAnswer(); }};
     UiAnchor anchor_;

@@ -27,7 +27,8 @@ bool HasBurnCaps(const Json::Value& caps) {
 }
 
 // A refusal is an answer here, which holds as long as the connection; only errors are worth another try. So
-// its code doesn't stay where it would make an error of it. (SendRaw() would wait for ever for a lost answer.)
+// its code doesn't stay where it would make an error of it. (SendRaw() would wait for ever for a lost
+// answer.)
 struct CapsResponse : CKelResponseBase {
     int refusal = 0;
     bool canBurn = false;

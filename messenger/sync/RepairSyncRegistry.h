@@ -1,6 +1,6 @@
-// Which streams ("chat", "message", "noti") are being received anew from their beginning, so that nobody begins
-// that twice. It guards no cursor: what an earlier request still brings is kept from moving one by the runs
-// themselves (OrdinarySync::run_, CChannelSyncHandler::Supersede()).
+// Which streams ("chat", "message", "noti") are being received anew from their beginning, so that nobody
+// begins that twice. It guards no cursor: what an earlier request still brings is kept from moving one by the
+// runs themselves (OrdinarySync::run_, CChannelSyncHandler::Supersede()).
 //
 // One for the process. UI thread.
 #pragma once

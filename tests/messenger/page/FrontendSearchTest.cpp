@@ -8,8 +8,8 @@
 #include "messenger/page/FrontendUrls.h"
 #include "tests/messenger/common/TemporarySettings.h"
 
-// A server moves, and later once more. What goes to an address where none is left may be swallowed by a firewall,
-// and each start that asks there first takes long.
+// A server moves, and later once more. What goes to an address where none is left may be swallowed by a
+// firewall, and each start that asks there first takes long.
 TEST(FrontendSearch, BeginsEachStartAtTheInstallationsServerUnlessOnlyThatOfTheSettingsHadThePage) {
     const TemporarySettings settings("[server]\nrestUrl=https://installed\n");
     QMap<QString, QString> config;
@@ -20,7 +20,8 @@ TEST(FrontendSearch, BeginsEachStartAtTheInstallationsServerUnlessOnlyThatOfTheS
         QString hasPage;
         QString askedFirst;
     };
-    const QString installed = "https://installed", moved = "https://moved", movedAgain = "https://moved-again";
+    const QString installed = "https://installed", moved = "https://moved",
+                  movedAgain = "https://moved-again";
     for (const auto& [configured, hasPage, askedFirst] :
          std::vector<Start>{{"", installed, installed},
                             {moved, installed, installed},

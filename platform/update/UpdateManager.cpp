@@ -149,9 +149,11 @@ void UpdateManager::Download(const Release& release, const Progress& onProgress)
 }
 
 // Not every file system can tell.
-bool HasNoRoom(const QFile& file, qint64 size) {
-    return fallocate(file.handle(), FALLOC_FL_KEEP_SIZE, 0, size) != 0 &&
-           (errno == ENOSPC || errno == EDQUOT || errno == EFBIG);
+bool HasNoRoom(QFile& file, qint64 size) {
+    const bool hasNoRoom =
+        fallocate(file.handle(), 0, 0, size) != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG);
+    file.resize(0);  // it grows with what comes
+    return hasNoRoom;
 }
 
 void UpdateManager::FetchPackage(const Release& release, const QString& target, const Progress& onProgress) {

@@ -179,8 +179,8 @@ class Updates(EndToEndTest):
             self.releases.settings | {"updateUrl": "https://localhost:1/", "policyUrl": "https://localhost:1/policy"}))
         ticket = f"ticket-of-{self.folder.name}"  # other runs of this test have theirs
         messenger = self.start_messenger(f"varnetalk://open?t={ticket}", desktop=self.desktop)
-        wait_until(lambda: processes_with(self.program) and ticket.encode() not in command_line_of(messenger.process.pid),
-                   "it has hidden the link")
+        hidden = bytes([*os.fsencode(self.program), 0, 0])  # while it begins, there is nothing, and then the link
+        wait_until(lambda: command_line_of(messenger.process.pid).startswith(hidden), "it has hidden the link")
         onlooker = self.keep(Onlooker(self.folder / "seen"))
         self.assertEqual(messenger.process.wait(be_patient(20)), 0)
         self.page_of(messenger, "1.1.0")

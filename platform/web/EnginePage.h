@@ -61,7 +61,7 @@ private:
     bool isSilent_ = false;
     bool isDeleted_ = false;
 
-    static std::set<EnginePage*> all_;
+    static std::set<EnginePage*> all_;  // several may share a process
     int silentSeconds_ = 0;
     Timer answerWatch_{[this] { CheckAnswer(); }};
     UiAnchor anchor_;

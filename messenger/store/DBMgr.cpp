@@ -262,7 +262,7 @@ void DBMgr::CloseAccountStores() {
     if (!account_) return;
     DBQueue::GetInstance().AdvanceGeneration();
     // Jobs that start from now on belong to the next generation, and this counts all others.
-    if (const int jobs = GetPendingDbJobCounter(); jobs > 0) {
+    if (const int jobs = CountPendingDbJobs(); jobs > 0) {
         RetireAccount(jobs);
     } else {
         idle = std::move(account_);
@@ -307,7 +307,7 @@ void DBMgr::RetiredCloseThreadProc() {
         if (!hasTold && TickMs() - startedMs > kWaitForJobsMs) {
             hasTold = true;
             DebugLog(QString("[DBMgr] 이전 유저 DB 닫기 3초 넘게 대기 중 (남은 작업 %1건)")
-                         .arg(GetPendingDbJobCounter()));
+                         .arg(CountPendingDbJobs()));
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
@@ -316,7 +316,7 @@ void DBMgr::RetiredCloseThreadProc() {
 // All retired ones, but none as long as any job is pending: it may work for one of them.
 std::vector<std::unique_ptr<DBMgr::Account>> DBMgr::TakeIdleAccounts() {
     const std::lock_guard lock(lock_);
-    if (GetPendingDbJobCounter() > 0) return {};
+    if (CountPendingDbJobs() > 0) return {};
     isClosing_ = false;
     return std::exchange(retired_, {});
 }
@@ -330,7 +330,7 @@ void DBMgr::Shutdown() {
     config_.clear();
     isConfigRead_ = false;
     onConfigReadable_ = {};
-    if (GetPendingDbJobCounter() > 0) return;  // the process ends with the stores open
+    if (CountPendingDbJobs() > 0) return;  // the process ends with the stores open
     TakeIdleAccounts();
     const std::lock_guard lock(commonLock_);
     common_ = {};

@@ -32,11 +32,25 @@ void RunForGeneration(int generation, const DBQueue::Job& job, const QString& na
     GetThreadJobGeneration() = -1;
 }
 
-std::atomic<int> laneJobs = 0;  // of the pending ones
+// The jobs that wait or run.
+struct PendingJobs {
+    std::mutex lock;
+    std::condition_variable haveEnded;
+    int ofLanes = 0;
+    int all = 0;  // with those on threads of their own
+};
 
-void CountLaneJobs(int change) {
-    GetPendingDbJobCounter() += change;
-    laneJobs += change;
+PendingJobs& GetPendingJobs() {
+    static PendingJobs& jobs = *new PendingJobs;  // never destroyed: detached threads may outlive main()
+    return jobs;
+}
+
+void CountJobs(int change, DbJobs kind) {
+    PendingJobs& jobs = GetPendingJobs();
+    const std::lock_guard lock(jobs.lock);
+    jobs.all += change;
+    if (kind == DbJobs::OfLanes) jobs.ofLanes += change;
+    if (jobs.all == 0 || jobs.ofLanes == 0) jobs.haveEnded.notify_all();
 }
 
 }  // namespace
@@ -52,7 +66,7 @@ void DBQueue::Post(Lane lane, Job job) {
     if (stopping_) return;
     if (!state.worker.joinable()) state.worker = std::thread(&DBQueue::WorkerLoop, this, lane);
     // Counted before it reads its generation: whoever ends a generation then knows of all its jobs.
-    CountLaneJobs(1);
+    CountJobs(1, DbJobs::OfLanes);
     state.queue.push_back({GetCurrentJobGeneration(), ++state.jobCounter, TickMs(), std::move(job)});
     state.wakeUp.notify_one();
 }
@@ -74,7 +88,7 @@ void DBQueue::WorkerLoop(Lane lane) {
             lock.unlock();
             Run(lane, job);
         }
-        CountLaneJobs(-1);  // after the job is destroyed: it may hold what uses a store
+        CountJobs(-1, DbJobs::OfLanes);  // after the job is destroyed: it may hold what uses a store
     }
 }
 
@@ -100,7 +114,7 @@ void DBQueue::Shutdown() {
             dropped.swap(state.queue);
         }
         state.wakeUp.notify_all();
-        CountLaneJobs(-static_cast<int>(dropped.size()));
+        CountJobs(-static_cast<int>(dropped.size()), DbJobs::OfLanes);
     }
     for (LaneState& state : lanes_) {
         if (state.worker.joinable()) state.worker.join();
@@ -113,31 +127,32 @@ void PostDbJob(DBQueue::Lane lane, DBQueue::Job job) {
 
 void StartDetachedJobThread(DBQueue::Job job) {
     if (GetAppExitingFlag()) return;
-    ++GetPendingDbJobCounter();
+    CountJobs(1, DbJobs::All);
     std::thread([generation = DBQueue::GetInstance().GetCurrentJobGeneration(),
                  job = std::move(job)]() mutable {
         RunForGeneration(generation, job, "[DBQueue] detached ");
         job = {};
-        --GetPendingDbJobCounter();
+        CountJobs(-1, DbJobs::All);
     }).detach();
 }
 
 void WaitForPendingDbJobs(int64_t timeoutMs, DbJobs awaited) {
-    const std::atomic<int>& pending = awaited == DbJobs::OfLanes ? laneJobs : GetPendingDbJobCounter();
+    PendingJobs& jobs = GetPendingJobs();
+    const int& pending = awaited == DbJobs::OfLanes ? jobs.ofLanes : jobs.all;
     const int64_t endMs = TickMs() + timeoutMs;
-    while (pending > 0 && TickMs() <= endMs) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
+    std::unique_lock lock(jobs.lock);
+    while (pending > 0 && TickMs() <= endMs) jobs.haveEnded.wait_for(lock, std::chrono::milliseconds(50));
+}
+
+int CountPendingDbJobs() {
+    PendingJobs& jobs = GetPendingJobs();
+    const std::lock_guard lock(jobs.lock);
+    return jobs.all;
 }
 
 std::atomic<bool>& GetDbJobsAwaitedFlag() {
     static std::atomic<bool> awaited = false;
     return awaited;
-}
-
-std::atomic<int>& GetPendingDbJobCounter() {
-    static std::atomic<int> counter = 0;
-    return counter;
 }
 
 int& GetThreadJobGeneration() {

@@ -77,11 +77,10 @@ void StartDetachedJobThread(DBQueue::Job job);
 // on for minutes.
 enum class DbJobs { All, OfLanes };
 void WaitForPendingDbJobs(int64_t timeoutMs, DbJobs awaited = DbJobs::All);
+int CountPendingDbJobs();
 
 // Set while the UI thread waits for the end of all jobs: a long one that can be done again later gives up.
 std::atomic<bool>& GetDbJobsAwaitedFlag();
 
-// For work on the stores that runs on other threads: it counts itself in while it runs, and tells its thread
-// the generation that it was started in.
-std::atomic<int>& GetPendingDbJobCounter();
+// For work on the stores that runs on other threads: its own thread learns here when it was started.
 int& GetThreadJobGeneration();  // -1 outside a job

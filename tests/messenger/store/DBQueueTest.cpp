@@ -72,13 +72,13 @@ TEST_F(DBQueueTest, ShutdownWaitsForTheRunningJobAlone) {
     queue_.Post(Lane::Chat, Note('x'));
     running.get_future().wait();
     const auto shutdown = std::async(std::launch::async, [&] { queue_.Shutdown(); });
-    while (GetPendingDbJobCounter() > 1) std::this_thread::yield();
+    while (CountPendingDbJobs() > 1) std::this_thread::yield();
     mayEnd.set_value();
     shutdown.wait();
 
     queue_.Post(Lane::Chat, Note('x'));
     EXPECT_EQ(done_, "a");
-    EXPECT_EQ(GetPendingDbJobCounter(), 0);
+    EXPECT_EQ(CountPendingDbJobs(), 0);
 }
 
 TEST(PostDbJobWithReply, ReleasesWhatACompletionHoldsOnTheUiThreadAlone) {
@@ -141,7 +141,7 @@ TEST(RunDetachedWithReply, WorksBesideTheLanesForTheAccountThatIsSignedIn) {
     std::promise<void> accountHasChanged;
     RunDetachedWithReply(
         receiver.GetTarget(), [&] { accountHasChanged.get_future().wait(); }, [&] { heard += "never"; });
-    EXPECT_GT(GetPendingDbJobCounter(), 0) << "the account's stores would be closed";
+    EXPECT_GT(CountPendingDbJobs(), 0) << "the account's stores would be closed";
     DBQueue::GetInstance().AdvanceGeneration();
     accountHasChanged.set_value();
     WaitForPendingDbJobs(20'000);

@@ -10,5 +10,5 @@ inline void SettleDbJobs() {
     do {
         WaitForPendingDbJobs(10'000);
         // A job that a completion posts may be done before we look: go on until nothing at all has happened.
-    } while (QEventLoop().processEvents() || GetPendingDbJobCounter() > 0);
+    } while (QEventLoop().processEvents() || CountPendingDbJobs() > 0);
 }

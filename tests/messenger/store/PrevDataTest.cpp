@@ -134,7 +134,7 @@ TEST_F(PrevData, ArrivesWholeWhileItsUserSignsInAndWorks) {
     Clock::duration longest{};
     QEventLoop events;
     const auto start = Clock::now();
-    for (int round = 0; GetPendingDbJobCounter() > 0 || events.processEvents(); ++round) {
+    for (int round = 0; CountPendingDbJobs() > 0 || events.processEvents(); ++round) {
         events.processEvents();
         if (round == 20) SignIn("kim");
         CChatDB* store = round > 20 ? stores.Get<CChatDB>() : nullptr;

@@ -71,6 +71,7 @@ void CMainFrame::SetTrayPresence(int presence) {
 void CMainFrame::SetTrayMenuState(const TrayMenuState& state) {
     const TrayMenuState before = std::exchange(trayMenuState_, state);
     if (before.memoWindows && !state.memoWindows) popups_.SetPostitWindowsVisible(true);
+    UpdateTrayMenu();
 }
 
 void CMainFrame::OpenMemoList() {

@@ -79,6 +79,7 @@ void CMainFrame::JoinDesktop() {
 
 void CMainFrame::EnterMainLayout() {
     if (std::exchange(isMainLayout_, true)) return;
+    UpdateTrayMenu();
     const std::optional<QRect> last = LoadBounds();
     SetBounds(last ? *last : PlaceInTheMiddle(kMainSize, *QGuiApplication::primaryScreen()),
               kMinimumMainSize);
@@ -88,6 +89,7 @@ void CMainFrame::EnterLoginLayout() {
     SaveBounds();
     isMainLayout_ = false;
     trayMenuState_ = {};
+    UpdateTrayMenu();
     SetFixedBounds(PlaceInTheMiddle(kLoginSize, FindMonitor(GetBounds())));
 }
 

@@ -74,6 +74,9 @@ private:
     void JoinDesktop();
     void AddTrayIcon();
     void RemoveTrayIcon();
+    // Whenever an entry comes or goes: some desktops measure the menu before they say that it is about to
+    // show.
+    void UpdateTrayMenu() { trayMenu_.aboutToShow(); }
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
     void OnTrayLogout();
     void OpenMemoList();

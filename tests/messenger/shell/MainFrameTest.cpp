@@ -1,9 +1,13 @@
+#include <QAction>
+#include <QApplication>
 #include <QScreen>
+#include <algorithm>
 #include <map>
 
 #include "messenger/common/Config.h"
 #include "messenger/login/PortalLaunch.h"
 #include "messenger/windows/WindowBounds.h"
+#include "tests/WaitUntil.h"
 #include "tests/messenger/shell/FrameFixture.h"
 
 namespace {
@@ -105,6 +109,25 @@ TEST_F(MainFrame, MinimisesWhenItIsClosedWithoutATrayAndComesBackForALaterStart)
     frame_.OnShowMainWnd();
     EXPECT_FALSE(frame_.isMinimized());
     EXPECT_EQ(exits_, 0);
+}
+
+TEST_F(MainFrame, ChangesItsTrayMenuBeforeADesktopMeasuresIt) {
+    const auto offers = [](const QString& text) {
+        const QWidgetList windows = QApplication::topLevelWidgets();
+        return std::ranges::any_of(windows, [&](QWidget* window) {
+            const QList<QAction*> entries = window->inherits("QMenu") ? window->actions() : QList<QAction*>();
+            return std::ranges::any_of(
+                entries, [&](QAction* entry) { return entry->isVisible() && entry->text() == text; });
+        });
+    };
+    page_->CompleteNavigation();
+    ASSERT_TRUE(WaitUntil([&] { return offers("종료"); })) << "the icon comes after the window";
+    frame_.EnterMainLayout();
+    EXPECT_FALSE(offers("메모 목록"));
+    frame_.SetTrayMenuState({.memoList = true});
+    EXPECT_TRUE(offers("메모 목록"));
+    frame_.EnterLoginLayout();
+    EXPECT_FALSE(offers("메모 목록"));
 }
 
 TEST_F(MainFrame, TellsThePageOfAPortalLaunchAndOfNoOtherUrl) {

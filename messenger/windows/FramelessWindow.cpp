@@ -27,13 +27,28 @@ Qt::CursorShape GetResizeCursor(Qt::Edges edges) {
     return edges & (Qt::LeftEdge | Qt::RightEdge) ? Qt::SizeHorCursor : Qt::SizeVerCursor;
 }
 
+// The window has a hole where the page is, and Qt rounds the height of each for itself. At 125 % the hole is
+// often a pixel higher, and black there: then the page gets one more line, from the rim.
+class PageLayout : public QVBoxLayout {
+public:
+    using QVBoxLayout::QVBoxLayout;
+
+    void setGeometry(const QRect& window) override {
+        const QRect page = window - contentsMargins();
+        const qreal scale = parentWidget()->devicePixelRatioF();
+        const int pageHeight = qRound(page.height() * scale);
+        const int holeHeight = qRound((page.bottom() + 1) * scale) - qRound(page.top() * scale);
+        QVBoxLayout::setGeometry(window + QMargins(0, 0, 0, holeHeight > pageHeight ? 1 : 0));
+    }
+};
+
 }  // namespace
 
 void FramelessWindow::SetPage(QWidget& page, const QMargins& rim) {
     rim_ = rim;
     setWindowFlag(Qt::FramelessWindowHint);
     setMouseTracking(true);
-    auto* layout = new QVBoxLayout(this);
+    auto* layout = new PageLayout(this);
     layout->setContentsMargins(rim_);
     layout->addWidget(&page);
     page.setCursor(Qt::ArrowCursor);  // until the page chooses one; else it would keep that of the rim

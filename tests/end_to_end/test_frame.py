@@ -95,6 +95,19 @@ class Frame(EndToEndTest):
             return width == 1366 and top + height <= 700
         wait_until(fits, "as large as the monitor")
 
+    def test_has_no_black_line_below_the_page_where_everything_is_a_quarter_larger(self):
+        self.desktop = self.open_desktop(scale=1.25)
+        _, page = self.open_window()
+        self.assertEqual(page.ask("login", userId="hana", password="trial")[0], "Resolve")
+        wait_until(lambda: self.place()[2] > 1250, "the main layout")
+        self.desktop.run("xdotool", "windowsize", self.window, "1300", "972")
+        page.wait_for("innerHeight > 770")  # it has followed the window
+
+        def is_page_on_rim():
+            left, top, _, height = self.place()
+            return (0, 0, 0) not in self.desktop.colours_at(*((left + 200, top + height - y) for y in range(1, 9)))
+        wait_until(is_page_on_rim, "the page meets the rim")
+
     def test_follows_the_mouse_and_comes_back_to_its_place(self):
         self.move_resize_maximize_and_start_again(scale=1)
 

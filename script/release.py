@@ -131,10 +131,19 @@ def make_setup(package, key, target):
 MENU_ENTRY = f"""[Desktop Entry]
 Type=Application
 Name={NAME}
-Comment=메신저 설치
-Exec=/usr/lib/morvanetalk/{SETUP}
+Comment=메신저
+Exec=/usr/lib/morvanetalk/start
 Icon=morvanetalk
+StartupWMClass=Morvane-Talk
 Categories=Network;
+"""
+
+# Whoever has the messenger has an entry of his own in place of that one, but many desktops see it only when he logs in
+# the next time.
+START = f"""#!/bin/sh
+messenger="${{XDG_DATA_HOME:-$HOME/.local/share}}/{NAME}/current/Morvane-Talk"
+if [ -x "$messenger" ]; then exec "$messenger"; fi
+exec "$(dirname "$0")/{SETUP}"
 """
 
 CONTROL = """Package: morvanetalk
@@ -173,6 +182,9 @@ def make_debian_package(program, setup, version, work, target):
         (root / place).parent.mkdir(parents=True)
         shutil.copyfile(source, root / place)
         (root / place).chmod(mode)
+    start = root / "usr/lib/morvanetalk/start"
+    start.write_text(START)
+    start.chmod(0o755)
     entry = root / f"usr/share/applications/{NAME}.desktop"
     entry.parent.mkdir()
     entry.write_text(MENU_ENTRY, "utf-8")

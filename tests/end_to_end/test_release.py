@@ -1,12 +1,14 @@
-"""What script/release refuses, because people have the last release already."""
+"""What script/release refuses, because people have the last release already, and what its Debian package's menu entry
+starts."""
 
 import json
+import subprocess
 import tempfile
 import unittest
 import zipfile
 from pathlib import Path
 
-from script.release import Refusal, check_against_last_release, public_key, read_json
+from script.release import SETUP, START, Refusal, check_against_last_release, public_key, read_json
 from trial.releases import make_key
 
 
@@ -46,3 +48,17 @@ class ReleaseTest(unittest.TestCase):
         edited.write_text('{"latestVersion": "1.0",}')
         with self.assertRaisesRegex(Refusal, "releases/version.json"):
             read_json(edited, {})
+
+    def test_the_menu_entry_installs_the_messenger_and_then_opens_it(self):
+        def write_program(path, contents):
+            path.parent.mkdir(parents=True, exist_ok=True)
+            path.write_text(contents)
+            path.chmod(0o755)
+            return path
+
+        start = write_program(self.organisation / "lib/start", START)
+        data = self.organisation / "한 사람"
+        write_program(start.parent / SETUP, "#!/bin/sh\necho the setup")
+        for what in ("the setup", "the messenger"):
+            self.assertEqual(subprocess.check_output([start], text=True, env={"XDG_DATA_HOME": data}).strip(), what)
+            write_program(data / "MorvaneTalk/current/Morvane-Talk", "#!/bin/sh\necho the messenger")

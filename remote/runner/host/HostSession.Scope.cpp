@@ -217,7 +217,6 @@ void HostSession::SwitchTo(const ShareTarget& target, const ScopeChange& change)
     {
         const std::lock_guard guard(lock_);
         if (isStarted) shared_.switchReplyId = change.replyId;
-        if (isStarted && isPeerRelay) ++shared_.scopeGeneration;
         if (change.isLocal) shared_.appliedGeneration = change.generation;
         if (!isStarted || isPeerRelay) shared_.switching = shared_.IsChoicePending();
     }

@@ -170,6 +170,7 @@ void HostSession::StopPublisher() {
         if (!std::exchange(shared_.publisherStarted, false)) return;
         shared_.offer = {};
         shared_.publishedSize = {};
+        ++shared_.scopeGeneration;  // else an answer that is on its way would count for the next offer
     }
     surroundings_.publisher->Stop(surroundings_.counters.publishEpoch++);
     if (!IsPeerRelay()) SettleSwitch();

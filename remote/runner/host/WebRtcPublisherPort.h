@@ -20,7 +20,7 @@ struct WebRtcPublishParams {
     int bitrateKbps = 0;
     int maxFps = 0;
     bool peer = false;        // the picture goes from one end to the other
-    int scopeGeneration = 0;  // which choice of what is shared this belongs to
+    int scopeGeneration = 0;  // of the offer: a peer's answer and input count for no other one
 };
 
 class WebRtcPublisherPort {

@@ -73,8 +73,9 @@ protected:
     }
 
     // The viewer's end has got the picture that was offered last.
-    void AnswerOffer() {
-        const int64_t generation = publisher_.GetLast("start").GetInt("scopeGeneration");
+    void AnswerOffer() { Answer(publisher_.GetLast("start")); }
+    void Answer(const rcjson::Value& start) {
+        const int64_t generation = start.GetInt("scopeGeneration");
         viewer_.Send(RC_WEBRTC_SIGNAL, rcjson::Object{{"op", "answer"},
                                                       {"mode", "peer"},
                                                       {"id", "answer " + std::to_string(generation)},
@@ -277,6 +278,20 @@ TEST_F(PublishedSessionTest, OffersThePictureAgainAfterEachLostLine) {
         viewer_.GetLine().Drop();
         viewer_.GetLine().Restore();
     }
+}
+
+TEST_F(PublishedSessionTest, TakesNoAnswerThatWasOnItsWayWhenTheLineBroke) {
+    Start(HostMode::OwnDevice, kPeerVideo);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 1; }));
+    const rcjson::Value before = publisher_.GetLast("start");
+    viewer_.GetLine().Drop();
+    viewer_.GetLine().Restore();
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 3; }));
+    Answer(before);
+    Wait(100ms);
+    EXPECT_TRUE(publisher_.GetLast("signal").AsObject().empty());
+    AnswerOffer();
+    EXPECT_TRUE(Sees(0));
 }
 
 TEST_F(PublishedSessionTest, FinishesASwitchThatTheLineHasCutOff) {

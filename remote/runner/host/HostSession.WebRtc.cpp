@@ -114,9 +114,10 @@ void HostSession::RunWebRtcVideo() {
         // just chosen begins with the next pass.
         const bool isSwitching = shared_.ctrlConnected && shared_.IsViewerThere() &&
                                  (shared_.switchReplyId || shared_.IsChoicePending());
-        // The line was away for a moment, and nobody knows the offer any more.
+        // The line was away for a moment, or the viewer has joined anew: nobody knows the offer any more, and
+        // a switch would wait for its answer in vain.
         const bool isForgotten = shared_.selection->Has("peerRelayV1") && shared_.offer.epoch < 0;
-        mustStop = isStarted && (isActive ? isForgotten : !isSwitching);
+        mustStop = isStarted && (isForgotten || (!isActive && !isSwitching));
         // Whoever comes next begins with the monitors that there are then, unless the user has chosen one.
         if (!IsViewerAllowed() && !shared_.approvedSource) areMonitorsSettled_ = false;
     }

@@ -432,6 +432,22 @@ TEST_F(PublishedSessionTest, AnswersNobodyWhoHasLeft) {
     EXPECT_TRUE(viewer_.GetMessages(RC_SHARE_SCOPE, 41).empty()) << "the next one counts from 1, too";
 }
 
+// He would go on seeing what the user has just taken back.
+TEST_F(PublishedSessionTest, AppliesTheUsersChoiceAlsoWhenTheViewerJoinsAnewMeanwhile) {
+    Start(HostMode::Host, kPeerVideo);
+    const std::vector<DisplayInfo> displays = ListMonitors();
+    const std::vector<ShareTarget> both = {ShareTarget::Of(displays[0]), ShareTarget::Of(displays[1])};
+    session_->SelectSource(both[0], both);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("epoch") == 1; }));
+    AnswerOffer();
+    ASSERT_TRUE(Sees(0));
+    Wish(1);
+    ASSERT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("displayId") == 1; }));
+    session_->SelectSource(both[0], {both[0]});
+    viewer_.Tell("participantJoined");
+    EXPECT_TRUE(WaitUntil([&] { return publisher_.GetLast("start").GetInt("displayId") == 0; }));
+}
+
 TEST_F(PublishedSessionTest, LetsTheUserChooseAnewWhileTheLastChoiceIsApplied) {
     Start(HostMode::Host);
     const std::vector<DisplayInfo> displays = ListMonitors();

@@ -43,7 +43,9 @@ export async function answerOffer({ sdp, scopeGeneration }, send, onPicture) {
   closeVideo();
   const opened = new RTCPeerConnection({ encodedInsertableStreams: true });
   connection = opened;
-  opened.ontrack = ({ receiver }) => decode(receiver, onPicture);
+  // A busy PC decodes some only when there is a newer connection.
+  const show = (picture) => (connection === opened ? onPicture(picture) : picture.close());
+  opened.ontrack = ({ receiver }) => decode(receiver, show);
   await opened.setRemoteDescription({ type: 'offer', sdp });
   await opened.setLocalDescription();
   await findAddress(opened);

@@ -14,6 +14,11 @@ void AddOnce(std::vector<std::string>& codes, const std::string& code) {
     if (!code.empty() && std::find(codes.begin(), codes.end(), code) == codes.end()) codes.push_back(code);
 }
 
+void NoteRejoin(RoomChangeSet& changes, const std::string& room) {
+    changes.chatsChanged = true;
+    AddOnce(changes.rejoinedRooms, room);
+}
+
 bool IsRoomEvent(const Json::Value& item) {
     return JsonGetString(item, "kind") == "channel";
 }
@@ -54,7 +59,7 @@ void CChatDB::ApplyRoomListEvent(const Json::Value& event, std::string_view user
     changes.roomsChanged = true;
     ChannelEventApply summary;
     ApplyChannelEvent(event, userId, summary);
-    if (summary.tookUserBack) changes.chatsChanged = true;
+    if (summary.tookUserBack) NoteRejoin(changes, channelCode);
     if (type == "MAKE_CHANNEL" && missing == MissingMembers::Close && !channelCode.empty()) {
         CloseMissingMembers(channelCode, JsonGetMember(event, "channelMembers"), userId);
     }
@@ -69,7 +74,7 @@ void CChatDB::ApplyMemberItem(const Json::Value& member, std::string_view userId
     if (memberId != userId) {
         UpsertMemberRow(channelCode, memberId, MemberRowFromJson(member));
     } else if (ApplyOwnMemberRow(channelCode, userId, MemberRowFromJson(member))) {
-        changes.chatsChanged = true;
+        NoteRejoin(changes, channelCode);
     }
 }
 

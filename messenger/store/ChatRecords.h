@@ -41,6 +41,7 @@ struct RoomChangeSet {
     // Room codes, each once:
     std::vector<std::string> affectedRooms;
     std::vector<std::string> leftRooms;
+    std::vector<std::string> rejoinedRooms;  // the user is back in them
     std::vector<std::string> destroyedRooms;
     std::vector<std::string> revivedDirectRooms;  // a chat brought them back
     std::vector<std::string>

@@ -175,7 +175,11 @@ void CSyncSeqEngine::OnFlowStep(const FlowPtr& flow, FlowOutcome outcome) {
 
 void CSyncSeqEngine::MarkLive(const FlowPtr& flow) {
     const auto mark = [stream = flow->stream](Database& store) {
-        return store.SetSyncStreamState(stream, "LIVE", ServerNowMs()) == 1;
+        // The list of rooms may have discarded the cursor meanwhile.
+        std::optional<SyncStreamRow> cursor;
+        store.ReadSyncStream(stream, cursor);
+        return cursor && cursor->state != "DISABLED" &&
+               store.SetSyncStreamState(stream, "LIVE", ServerNowMs()) == 1;
     };
     Write(flow, mark, [this, flow](bool written) {
         if (!IsFlowCurrent(flow)) return;

@@ -208,6 +208,46 @@ TEST_F(SyncSeqAdapters, StoreWhatIsNewerThanAWholeStreamTogetherWithIt) {
     EXPECT_EQ(SelectValues(Notis(), "notiCode", "notis"), "new ");
 }
 
+// As far as the store knows the user has left the room: it passes over the chats.
+TEST_F(SyncSeqAdapters, FetchARoomOnceMoreWhenItCameBeforeTheListThatTakesTheUserBack) {
+    Chats().Exec("INSERT INTO channels (channelCode, channelType) VALUES ('r1', 'GROUP')");
+    const auto bringList = [this] {
+        Reply("GetCommDiff", R"("coveredTo": 6, "events": [{"seq": 6, "eventType": "ADD_MEMBER",
+                                "eventDate": 300, "channelCode": "r1", "channelMembers": [{"userId": "me"}]}])");
+        Settle();
+    };
+    const auto bringRoom = [this] {
+        Reply("GetCommSnapshot", R"("g": "g1", "baseSeq": 3, "authoritativeFrom": 300, "complete": true,
+                                    "reads": [], "tombstones": [], "items": [{"seq": 3, "eventType": "ADD",
+                                    "chat": {"channelCode": "r1", "chatCode": "c1", "sendDate": 400}}])");
+        Settle();
+    };
+    const auto endRoom = [this] {
+        Reply("GetCommDiff", R"("events": [])");
+        Settle();
+    };
+    for (const bool isListFirst : {true, false}) {
+        Chats().Exec("DELETE FROM chats; DELETE FROM sync_stream");
+        PutMember(Chats(), "r1", "me", 100, 200);
+        PutCursor(Chats(), "uch", 5);
+        engine.Reconcile("uch");
+        Await("GetCommDiff");
+        engine.Reconcile("room/r1");
+        Await("GetCommSnapshot");
+        isListFirst ? bringList() : bringRoom();
+        isListFirst ? bringRoom() : bringList();
+        endRoom();
+
+        engine.Reconcile("room/r1");
+        Settle();
+        EXPECT_EQ(servers.IsWaiting("GetCommSnapshot"), !isListFirst);
+        if (!isListFirst) bringRoom();
+        endRoom();
+        EXPECT_EQ(SelectValues(Chats(), "chatCode", "chats"), "c1 ");
+        EXPECT_EQ(Cursors(Chats()), "room/r1=LIVE3 uch=LIVE6 ");
+    }
+}
+
 TEST_F(SyncSeqAdapters, StoreNotesAndTellOfThoseThatAreGone) {
     PutCursor(Notes(), "msg", 5);
     PutCursor(Notes(), "sentread", 5);

@@ -99,6 +99,7 @@ void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, Json::Value reply) {
                  .membershipChanged = isLastPage});
     flow->cursor.seq = page->coveredTo;
     flow->cursor.token = page->token;
+    streams_[flow->stream].answered = {page->gen, page->coveredTo};
     flow->isStoring = true;
     const auto store = [flow, page](Database& store) { return StoreDiffPage(store, *flow, *page); };
     Write(flow, store, [this, flow, page](bool written) {
@@ -106,6 +107,7 @@ void CSyncSeqEngine::OnDiffResponse(const FlowPtr& flow, Json::Value reply) {
         if (!IsFlowCurrent(flow)) return;
         flow->isStoring = false;
         if (written) return OnDiffApplied(flow, *page);
+        streams_[flow->stream].answered = {page->gen, page->after};
         DebugLog(QString("[SyncSeq] diff 적용 실패 stream=%1 after=%2 coveredTo=%3 — 되돌림")
                      .arg(StreamLogName(flow->stream))
                      .arg(page->after)

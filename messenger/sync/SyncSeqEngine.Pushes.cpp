@@ -2,6 +2,7 @@
 // together with the cursor's step; any other goes the ordinary way, or the server is asked for what it
 // brings.
 
+#include <algorithm>
 #include <utility>
 
 #include "messenger/common/Json.h"
@@ -49,12 +50,14 @@ bool CSyncSeqEngine::HandlePush(int pushCode, const Json::Value& body, SyncPushC
     DebugLog(QString("[SyncSeq] push 0x%1 적용 후 확인 — 봉투 %2개")
                  .arg(pushCode, 4, 16, QChar('0'))
                  .arg(envelopes.size()));
+    const bool isOvertaken = std::ranges::any_of(
+        envelopes, [this](const SyncSeqEnvelope& envelope) { return IsOvertaken(envelope); });
     for (const SyncSeqEnvelope& envelope : envelopes) {
         const std::string stream = EnvelopeStreamKey(envelope);
         ScheduleCheck(stream, When::Now);
         DeliverWaitingPushes(stream);  // they came before it: a chat before its edit
     }
-    Tell(callbacks.deliver);
+    Tell(isOvertaken ? callbacks.applied : callbacks.deliver);
     return true;
 }
 
@@ -97,8 +100,19 @@ void CSyncSeqEngine::DeliverWaitingPushes(const std::string& stream) {
         const SyncSeqEnvelope& envelope = push->change->envelope;
         const bool isNews =
             flow->delivered.emplace(std::pair(envelope.gen, envelope.from), push->change).second;
-        Tell(isNews ? push->callbacks.deliver : push->callbacks.covered);
+        isNews ? Deliver(push) : Tell(push->callbacks.covered);
     }
+}
+
+bool CSyncSeqEngine::IsOvertaken(const SyncSeqEnvelope& envelope) const {
+    const auto slot = streams_.find(EnvelopeStreamKey(envelope));
+    if (slot == streams_.end()) return false;
+    const auto& [gen, seq] = slot->second.answered;
+    return envelope.gen == gen && envelope.to < seq;
+}
+
+void CSyncSeqEngine::Deliver(const PushPtr& push) {
+    Tell(IsOvertaken(push->change->envelope) ? push->callbacks.applied : push->callbacks.deliver);
 }
 
 // ---- Judging

@@ -165,11 +165,13 @@ void CSyncSeqEngine::CommitSnapshot(const FlowPtr& flow) {
         return StoreSnapshot(store, *flow, *snapshot, newer, *changes);
     };
     flow->cursor = {.gen = snapshot->gen, .seq = snapshot->baseSeq, .mrv = snapshot->mrv};
+    streams_[flow->stream].answered = {snapshot->gen, snapshot->baseSeq};
     flow->isStoring = true;
     Write(flow, store, [this, flow, changes, summary](bool written) {
         if (written) NotifyApplied(flow->adapter->Domain(), *changes);
         if (!IsFlowCurrent(flow)) return;
         if (written) return OnSnapshotCommitted(flow, summary);
+        streams_[flow->stream].answered = {};
         DebugLog(
             QString("[SyncSeq] 다시 받기 확정 실패 stream=%1 — 되돌림").arg(StreamLogName(flow->stream)));
         FinishFlow(flow, SyncSeqResult::Failed);

@@ -229,7 +229,7 @@ void CSyncSeqEngine::FinishFlow(const FlowPtr& flow, SyncSeqResult result) {
     }
 
     if (result != SyncSeqResult::Ok) {
-        for (const PushPtr& push : flow->awaitedPushes) Tell(push->callbacks.deliver);
+        for (const PushPtr& push : flow->awaitedPushes) Deliver(push);
     }
     for (const Completion& done : callbacks) done(result);
 

@@ -26,6 +26,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "messenger/net/RequestRouter.h"
@@ -210,6 +211,10 @@ private:
         std::map<int64_t, PushPtr> gapBuffer;  // by `from`: until the one before has come, or a flow starts
         size_t gapBytes = 0;
         std::unique_ptr<Timer> check;  // waits until a flow starts by itself
+
+        // How far the server's answers have brought the store, or are about to: a number after its
+        // generation.
+        std::pair<std::string, int64_t> answered;
     };
 
     void ResetGeneration(const char* reason);
@@ -323,6 +328,10 @@ private:
     // For the flow, but not much longer than an answer takes.
     void LimitWaiting(const std::string& stream);
     void DeliverWaitingPushes(const std::string& stream);  // nothing without a flow
+    // The line may lag behind the answers, after sleep for instance. What they have brought since is newer
+    // than such a push, and the ordinary way would set it back: only the pages hear of it.
+    bool IsOvertaken(const SyncSeqEnvelope& envelope) const;
+    void Deliver(const PushPtr& push);
     void JudgePush(const PushPtr& push);
     static PushJudge JudgePushJob(const PushedChange& change);
     static bool ApplyPushTxn(Database& store, const PushedChange& change, SyncSeqAfter& after);

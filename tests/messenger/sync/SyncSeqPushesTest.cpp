@@ -167,6 +167,38 @@ TEST_F(SyncSeqPushes, ShowBeforeWhatFollowsThemTheOrdinaryWay) {
     EXPECT_THAT(TakeTold(), ElementsAre("chat delivered", "its edit delivered"));
 }
 
+// The line lags behind the answers, after sleep for instance.
+TEST_F(SyncSeqPushes, DoNotSetBackWhatAnAnswerHasBroughtSince) {
+    const auto pushEdit = [this](const std::vector<Json::Value>& envelopes) {
+        Push("edit", envelopes, "", "", ItemAdapter::kItemPush + 1);
+    };
+    PutCursor("msg", 5);
+    PutCursor("sentread", 5);
+    engine.Reconcile("msg");
+    Await("GetCommDiff");
+    Push("chat", "msg 6-6");
+    Reply("GetCommDiff", R"("coveredTo": 9, "hasMore": true,
+                            "events": [{"seq": 9, "key": "chat", "text": "newest"}])");
+    pushEdit({Envelope("msg 7-7")});
+    EXPECT_THAT(TakeTold(), ElementsAre("chat applied", "edit applied")) << "the pages may not know of them";
+    pushEdit({Envelope("msg 9-9")});
+    EXPECT_THAT(TakeTold(), ElementsAre("edit delivered")) << "nothing has followed it";
+    pushEdit({Envelope("msg 8-8"), Envelope("sentread 6-6")});
+    EXPECT_THAT(TakeTold(), ElementsAre("edit applied"));
+    ReplyNothingNew();
+    EXPECT_EQ(Await("GetCommDiff")["d"], "sentread") << "the rest of it is fetched";
+}
+
+TEST_F(SyncSeqPushes, GoTheOrdinaryWayWhenTheStoreCannotTakeTheAnswer) {
+    PutCursor("msg", 5);
+    Push("a", "msg 7-7");
+    Settle();
+    clock.Advance(1500ms);
+    Reply("GetCommDiff", R"("coveredTo": 9, "events": [{"seq": 9, "key": "b", "text": "unstorable"}])");
+    Settle();
+    EXPECT_THAT(TakeTold(), ElementsAre("a delivered"));
+}
+
 TEST_F(SyncSeqPushes, OfAnUnknownRoomGoTheOrdinaryWay) {
     EXPECT_TRUE(Push("a", {Envelope("room/r1 1-1")}, "r1"));
     AwaitTold("a delivered");

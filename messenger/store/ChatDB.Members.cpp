@@ -2,9 +2,27 @@
 
 #include <algorithm>
 
+#include "messenger/common/Json.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatDB.h"
+#include "messenger/store/ChatJson.h"
 #include "messenger/store/GoneChats.h"
+#include "messenger/store/StoreJson.h"
+
+namespace {
+
+// What stays of a room's "additional" when its history goes: no server has the pins that the user has set for
+// himself. He may have set one since he joined, and the next synchronisation tells of the join once more.
+std::optional<std::string> SelectPinsOfStoredChats(CChatDB& store, std::string_view channelCode) {
+    const Json::Value additional = store.GetChannelAdditional(channelCode);
+    Json::Value kept;
+    for (const Json::Value& pin : JsonGetMember(additional, "localPins")) {
+        if (store.GetChatType(channelCode, ChatCodeOfPin(pin))) kept["localPins"].append(pin);
+    }
+    return kept.isNull() ? std::nullopt : std::optional(JsonToCompactText(kept));
+}
+
+}  // namespace
 
 void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
     UpsertMemberRow(channelCode, userId, {registDate, 0});
@@ -92,9 +110,9 @@ void CChatDB::ResetRoomHistory(std::string_view channelCode, int64_t before) {
     if (deleted > 0) RequestCheckpoint();
     Write("DELETE FROM chatEvents WHERE channelCode=? AND sendDate < ?", channelCode, before);
     Write(
-        "UPDATE channels SET lastChatDate=0, lastChatContents=NULL, unreadCount=0, additional=NULL "
+        "UPDATE channels SET lastChatDate=0, lastChatContents=NULL, unreadCount=0, additional=? "
         "WHERE channelCode=?",
-        channelCode);
+        SelectPinsOfStoredChats(*this, channelCode), channelCode);
 }
 
 bool CChatDB::RejoinDirectRoomIfLeft(std::string_view channelCode, std::string_view userId, int64_t date) {

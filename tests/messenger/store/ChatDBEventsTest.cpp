@@ -149,6 +149,24 @@ TEST_F(ChatDBEventsTest, LeavesTheOwnUserInARoomThatHasTakenHimBackSince) {
     EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 0}));
 }
 
+// Pushes move no cursor: the next synchronisation tells once more of what they have told.
+TEST_F(ChatDBEventsTest, KeepsThePinsThatTheUserHasSetSinceAPushTookHimIntoTheRoom) {
+    const auto joinAt = [this](const std::string& date) {
+        ApplyToRooms(R"([{"eventType":"ADD_MEMBER","eventDate":)" + date +
+                     R"(,"channel":{"channelCode":"room","additional":{"a":1}},
+                         "channelMembers":[{"userId":"kim"}]}])");
+        return Room("additional");
+    };
+    AddRoom("room", "GROUP");
+    store->RejoinRoom("room", "kim", 500);
+    AddChat("room", 600);
+    store->Exec(R"(UPDATE channels SET additional='{"localPins":[{"chatCode":"600"}]}')");
+    for (const char* told : {"300", "500", "501"}) {
+        EXPECT_EQ(joinAt(told), Texts{R"({"a":1,"localPins":[{"chatCode":"600"}]})"}) << told;
+    }
+    EXPECT_EQ(joinAt("700"), Texts{R"({"a":1})"}) << "he was away: the chat has gone, too";
+}
+
 TEST_F(ChatDBEventsTest, ShowsTheChatsOfARoomWhoseEventGivesNoDates) {
     AddChat("room", 100);
     ApplyToRooms(R"([{"eventType":"MAKE_CHANNEL","channelCode":"room","channelMembers":[

@@ -18,7 +18,8 @@ void CChatHandler::closeVote(const JsRequestContext& context, const Json::Value&
     ChangeChat(context, KelCommand::CloseVote, request, "vote");
 }
 
-// Each answer and each push has the whole state, and a colleague's push may overtake the answer.
+// Each answer and each push has the whole state, and a colleague's push may overtake the answer: only the
+// server knows then which is newer.
 void CChatHandler::ChangeChat(const JsRequestContext& context, uint16_t command, const Json::Value& request,
                               const char* member) {
     const Json::Value body = BuildForwardedRequest(request, GetOwnUserId());
@@ -27,19 +28,25 @@ void CChatHandler::ChangeChat(const JsRequestContext& context, uint16_t command,
     const auto readState = [=](CChatDB& store) {
         return JsonGetMember(store.GetChatAdditional(channelCode, chatCode), member);
     };
-    CChatDB* openStore = DBMgr::GetInstance().Get<CChatDB>();
-    const Json::Value before = openStore ? readState(*openStore) : Json::Value();
+    const auto before = std::make_shared<Json::Value>();  // the lane's, from when the request goes
+    changeQueue_.Add(channelCode, [=, this](const auto& done) {
+        AskStore<CChatDB>(
+            GetSession(), [=](CChatDB& store) { *before = readState(store); }, [] {});
+        done();
+    });
     ChangeInTurn(context, command, body, [=, this](const Json::Value& reply) {
-        // The sync engine gets the user's own changes, too, all in their order.
-        if (reply.isMember(member) && !syncEngine_.IsNegotiated("room")) {
-            AskStore<CChatDB>(GetSession(), readState, [=, this](const Json::Value& stored) {
-                const bool isOvertaken = stored != before && stored != reply[member];
-                if (isOvertaken) channels_.SyncOnceMore();  // only the server knows which is newer
-            });
-            PostStoreJob<CChatDB>([=](CChatDB& store) {
-                store.SetChatAdditionalMember(channelCode, chatCode, member, reply[member]);
-            });
-        }
+        const auto storeUnlessOvertaken = [=, state = JsonGetMember(reply, member)](CChatDB& store) {
+            const Json::Value stored = readState(store);
+            const bool isOvertaken = stored != *before && stored != state;
+            if (!isOvertaken) store.SetChatAdditionalMember(channelCode, chatCode, member, state);
+            return isOvertaken;
+        };
+        const auto askServer = [=, this](bool isOvertaken) {
+            if (!isOvertaken) return;
+            channels_.SyncOnceMore();
+            syncEngine_.CheckRoom(channelCode);
+        };
+        if (reply.isMember(member)) AskStore<CChatDB>(GetSession(), storeUnlessOvertaken, askServer);
         Answer(context, reply);
     });
 }

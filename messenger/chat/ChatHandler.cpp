@@ -26,8 +26,8 @@ void CChatHandler::ChangeInTurn(const JsRequestContext& context, uint16_t comman
             Refuse(context, code, message);
         };
         router_->Send<CRestJsonResponse>(command, body, InSession([=](const CRestJsonResponse& reply) {
+                                             onAccepted(reply.raw);  // the next one builds on what it stores
                                              done();
-                                             onAccepted(reply.raw);
                                          }),
                                          InSession(refuse));
     });

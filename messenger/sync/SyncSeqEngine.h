@@ -110,6 +110,10 @@ public:
     // it doesn't, it is fetched.
     enum class Envelopes { First, All };
     void CheckAfterSend(const Json::Value& syncSeq, Envelopes which);
+    // After a change that has met with somebody else's: fetches what hasn't come of the room.
+    void CheckRoom(const std::string& channelCode) {
+        ScheduleCheck(MakeStreamKey("room", channelCode), When::Now);
+    }
 
     // ---- For domains that go the ordinary way now: whether the engine kept them last, and the ordinary way
     // must therefore fetch everything once.

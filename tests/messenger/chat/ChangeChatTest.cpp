@@ -158,7 +158,20 @@ TEST_F(ChangeChat, KeepsAReactionThatOvertakesTheAnswerToTheUsersOwn) {
 
     engine.OnHiResponse(ParseJsonUtf8(R"({"v":1,"domains":["uch","room"]})"));
     react(R"({"👍":["me","lee"]})");
+    EXPECT_TRUE(servers.IsWaiting("GetCommSnapshot"));
     EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me","lee"]}})");
+}
+
+// Not every server that numbers its changes pushes them to whoever has made them.
+TEST_F(ChangeChat, KeepsTheUsersOwnReactionsWithoutAPush) {
+    engine.OnHiResponse(ParseJsonUtf8(R"({"v":1,"domains":["uch","room"]})"));
+    for (int i = 0; i < 2; ++i) {  // it is taken back before the answer
+        Ask(&CChatHandler::toggleReaction, R"({"channelCode":"r","chatCode":"c1"})");
+    }
+    Answer("ReactionChat", R"({"reactions":{"👍":["me"]}})");
+    EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me"]}})");
+    Answer("ReactionChat", R"({"reactions":{}})");
+    EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{}})");
 }
 
 // The line may be faster than the answer.

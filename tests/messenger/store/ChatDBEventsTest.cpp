@@ -145,8 +145,10 @@ TEST_F(ChatDBEventsTest, LeavesTheOwnUserInARoomThatHasTakenHimBackSince) {
     AddRoom("room", "GROUP");
     store->RejoinRoom("room", "kim", 500);
     ApplyToRooms(R"([{"eventType":"REMOVE_MEMBER","channelCode":"room","channelMembers":[
-        {"userId":"kim","registDate":100,"unregistDate":300}]}])");
+        {"userId":"kim","registDate":100,"unregistDate":300}]},
+        {"eventType":"REMOVE_CHANNEL","channelCode":"room","eventDate":400}])");
     EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 0}));
+    EXPECT_EQ(Room("pinnedDate"), Texts{"5"}) << "it stays at the top of the list";
 }
 
 // Pushes move no cursor: the next synchronisation tells once more of what they have told.

@@ -278,8 +278,9 @@ void CAutoSyncHandler::SyncTheOrdinaryWay(const std::vector<std::string>& domain
     for (const std::string& domain : domains) parts_.syncEngine.CheckIncrementalTrace(domain, onChecked);
 }
 
-// What goes by the numbers of changes comes back by itself, as a push.
+// Some servers push them to the others alone.
 void CAutoSyncHandler::FetchOwnChanges() {
+    parts_.syncEngine.RunHeadsRound();
     parts_.channelSync.SyncOnceMore();
     if (!parts_.syncEngine.IsNegotiated("msg")) parts_.notes.StartMessageSync();
 }

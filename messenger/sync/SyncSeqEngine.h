@@ -97,6 +97,8 @@ public:
     void ReconcileRooms(Completion done = {}) {
         RequestRoomsRound(Origin::Requested, RoundScope::EveryRoom, std::move(done));
     }
+    // Whatever the server says is behind: the regular check, now.
+    void RunHeadsRound();
 
     // Whether all of a stream is on its way: the store may have nothing of it yet.
     bool IsFetchedAnew(const std::string& stream) const;
@@ -388,7 +390,6 @@ private:
     using HeadsCheckPtr = std::shared_ptr<HeadsCheck>;
 
     void ScheduleHeadsRound();
-    void RunHeadsRound();
     void SendHeads(const HeadsCheckPtr& check);
     void OnHeadsResponse(HeadsCheck& check, const Json::Value& reply);
     void OnHeadsFailed(const HeadsCheck& check);

@@ -220,6 +220,21 @@ TEST_F(Sync, BringsWhatTheServerDidWithoutSayingSo) {
     EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
 }
 
+TEST_F(Sync, AsksForWhatTheServerDidWithoutSayingSoAlsoByNumbers) {
+    BeginLogin();
+    AcceptPassword();
+    TellSettings();
+    KeepByNumbers(DBMgr::GetInstance().Get<CMessageDB>(), "msg");
+    SyncByNumbers(R"(["msg"])");
+    servers.Answer("GetCommDiff", R"({"errorCode": 0, "d": "msg", "g": "g", "events": []})");
+    Ask(R"({"action":"sendMessage","receivers":["u2"],"contents":"안녕"})");
+    servers.Answer("SendMessage", "", 504);
+    EXPECT_FALSE(servers.IsWaiting("GetCommHeads"));
+    clock.Advance(1s);
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("GetCommHeads"));
+}
+
 // A gateway gives up before the server does, and mostly because the server has too much to do.
 TEST_F(Sync, LooksOnceMoreForWhatTheServerWasStillAtButNotAfterEachLostAnswer) {
     CompleteLogin();

@@ -36,9 +36,6 @@ void StoreChatAgain(CChatDB& store, const Json::Value& chat, const std::string& 
 void StoreEdit(CChatDB& store, const Json::Value& chat) {
     const std::string channelCode = JsonGetString(chat, "channelCode");
     const std::string chatCode = JsonGetString(chat, "chatCode");
-    // The user may have deleted it before the line could tell of the edit.
-    const auto state = store.GetChatField(channelCode, chatCode, CChatDB::ChatField::State);
-    if (state == std::to_string(kChatDeleted)) return;
     store.EditChatContents(channelCode, chatCode, chat);
     if (store.IsNewestChat(channelCode, chatCode)) store.RefreshLastChat(channelCode);
 }

@@ -66,6 +66,8 @@ std::optional<Json::Value> CChatDB::GetChatDetailJson(std::string_view channelCo
 bool CChatDB::UpdateChatFromJson(std::string_view channelCode, std::string_view chatCode,
                                  const Json::Value& chat) {
     if (channelCode.empty() || chatCode.empty()) return false;
+    // An edit from before may come after the deletion.
+    if (GetChatField(channelCode, chatCode, ChatField::State) == std::to_string(kChatDeleted)) return true;
     if (IsBurnChat(GetChatType(channelCode, chatCode).value_or(0))) {
         if (JsonNumberMember(chat, "state") == kChatDeleted) {
             RedactChat(channelCode, chatCode);

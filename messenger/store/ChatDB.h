@@ -185,7 +185,8 @@ public:
                                                  std::string_view userId);
 
     // The members that the object has, of "contents", "additional", "chatType", "state", "systemCommand" and
-    // "chatFont". A disappearing chat takes only its deletion and its deadlines. False when the write failed.
+    // "chatFont". A disappearing chat takes only its deletion and its deadlines, a deleted one nothing. False
+    // when the write failed.
     bool UpdateChatFromJson(std::string_view channelCode, std::string_view chatCode, const Json::Value& chat);
 
     // An edit by the sender: merges its "additional" into the stored one and marks the chat as edited.

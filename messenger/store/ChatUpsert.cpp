@@ -31,7 +31,7 @@ const std::string kReplace = "INSERT" + kValues + R"(
         chatType = excluded.chatType,
         systemCommand = excluded.systemCommand,
         chatFont = excluded.chatFont,
-        state = excluded.state,
+        state = CASE WHEN chats.state = -1 THEN -1 ELSE excluded.state END,
         burnHard = MIN(COALESCE(excluded.burnHard, burnHard), COALESCE(burnHard, excluded.burnHard)),
         burnRoom = MIN(COALESCE(excluded.burnRoom, burnRoom), COALESCE(burnRoom, excluded.burnRoom)),
         burnExpire = MIN(COALESCE(excluded.burnExpire, burnExpire), COALESCE(burnExpire, excluded.burnExpire)),

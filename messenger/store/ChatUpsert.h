@@ -1,9 +1,9 @@
 // The way into the store for chats from the server. One for each batch, in the caller's transaction: it
 // prepares its statements once, and looks once how long the user has been a member of each room.
 //
-// A chat that comes again replaces the stored one. But a stored disappearing chat doesn't come back once it
-// is erased, can't be turned into an ordinary one, and keeps the contents that a copy withholds. Nor does one
-// that the user has deleted on this machine alone.
+// A chat that comes again replaces the stored one, but a deleted one stays so, also when the user has deleted
+// it on this machine alone. A stored disappearing chat can't be turned into an ordinary one either, and keeps
+// the contents that a copy withholds.
 #pragma once
 
 #include <json/value.h>

@@ -49,6 +49,17 @@ TEST_F(ChatDBEventsTest, AppliesWhatHappenedToChatsInOrder) {
               QueryRows({{"lee", "100"}, {"park", "150"}}));
 }
 
+// A repair receives it with its text first, and may be cut off before it hears of the deletion.
+TEST_F(ChatDBEventsTest, LeavesDeletedWhatComesOnceMore) {
+    const std::string chat = R"({"channelCode":"room","chatCode":"a","sendDate":100,"state":0}})";
+    const std::string textAndEdit =
+        R"([{"eventType":"ADD","chat":)" + chat + R"(,{"eventType":"MOD","chat":)" + chat + "]";
+    ApplyToChats(textAndEdit);
+    store->MarkChatDeleted("room", "a");
+    ApplyToChats(textAndEdit);
+    EXPECT_EQ(Select("state", "chats"), "-1 ");
+}
+
 TEST_F(ChatDBEventsTest, PassesOverChatsFromOutsideTheMembershipButNotTheirEventsAndReadOffsets) {
     AddRoom("room", "GROUP");
     SetMember("room", "kim", 200, 0);

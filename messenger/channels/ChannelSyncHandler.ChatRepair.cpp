@@ -7,8 +7,11 @@
 
 #include "messenger/channels/ChannelSyncHandler.h"
 #include "messenger/common/Log.h"
+#include "messenger/store/ChatDB.h"
 #include "messenger/store/DBMgr.h"
+#include "messenger/store/StoreJobs.h"
 #include "messenger/sync/RepairSyncRegistry.h"
+#include "messenger/sync/Replay.h"
 #include "platform/Clock.h"
 
 using namespace std::chrono_literals;
@@ -75,6 +78,7 @@ bool CChannelSyncHandler::StartChatRepair(const char* label, RepairScope scope, 
         DebugLog(QString("[ChatRepair] 커서 리셋 실패 — 중단 (%1)").arg(label));
         return false;
     }
+    PostStoreJob<CChatDB>([](CChatDB& store) { BeginReplay(store); });
     chatRepair_ = ChatRepair{.startTick = TickMs(), .done = std::move(done)};
     DebugLog(
         QString(

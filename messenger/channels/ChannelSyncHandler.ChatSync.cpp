@@ -9,6 +9,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
+#include "messenger/sync/Replay.h"
 
 namespace {
 
@@ -127,7 +128,9 @@ void CChannelSyncHandler::EndChatRun(RunEnd end) {
         RepeatLater();
     }
     EndChatSync(isComplete, RepairPlan::Schedule);
-    if (hasAll && wasRepairBesideEngine) StartChatSync();  // what was changed meanwhile: see OnChatChanged()
+    if (!hasAll) return;
+    if (wasRepairBesideEngine) return StartChatSync();  // what was changed meanwhile: see OnChatChanged()
+    PostStoreJob<CChatDB>(EndReplay);
 }
 
 void CChannelSyncHandler::RepeatLater() {

@@ -50,6 +50,10 @@ void CChannelSyncHandler::EndRuns() {
 
 void CChannelSyncHandler::OnConnectionLost() {
     repetition_.Reset();
+    if (!syncsTheOrdinaryWay_) {
+        EndRuns();  // a late answer would be stored when the sync engine has begun anew
+        if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);
+    }
     if (!channelCache_.IsChatSyncing()) return;
     channelCache_.SetChatSyncing(false);
     channelCache_.SetChatSyncIncomplete(true);

@@ -9,6 +9,7 @@
 #include "messenger/store/DbReply.h"
 #include "messenger/store/StoreJson.h"
 #include "messenger/sync/RepairSyncRegistry.h"
+#include "messenger/sync/Replay.h"
 #include "platform/WhileAlive.h"
 
 namespace {
@@ -71,7 +72,11 @@ void OrdinarySync::Begin(Receive receive) {
     pages_ = repeats_ = 0;
     const auto readCursor = [store = box_.store, name = box_.name, receive]() -> std::optional<int64_t> {
         Database* const box = store();
-        if (!box || (receive == Receive::AllAnew && !box->ResetSyncVersion(name))) return {};
+        if (!box) return {};
+        if (receive == Receive::AllAnew) {
+            BeginReplay(*box);
+            if (!box->ResetSyncVersion(name)) return {};
+        }
         return box->GetSyncVersion(name);
     };
     PostDbJobWithReply(run_->GetTarget(), box_.lane, readCursor,
@@ -137,7 +142,13 @@ void OrdinarySync::End(const char* fault) {
     GetRepairSyncRegistry().End(box_.name);
     run_.reset();
     if (!fault) repetition_.Reset();
-    if (fault || asksOnceMore_) repetition_.Schedule();
+    if (fault || asksOnceMore_) {
+        repetition_.Schedule();
+    } else {
+        PostDbJob(box_.lane, [store = box_.store] {
+            if (Database* const box = store()) EndReplay(*box);
+        });
+    }
     for (const Done& done : std::exchange(waiting_, {})) done(!fault);
     if (std::exchange(tellsPages_, false)) box_.onEnd(!fault);
 }

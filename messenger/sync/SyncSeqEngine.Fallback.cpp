@@ -8,6 +8,7 @@
 #include "messenger/common/Log.h"
 #include "messenger/common/ServerClock.h"
 #include "messenger/store/DbReply.h"
+#include "messenger/sync/Replay.h"
 #include "messenger/sync/SyncSeqEngine.h"
 
 namespace {
@@ -19,12 +20,13 @@ std::vector<std::string> GetFamily(const std::string& domain) {
     return {domain};
 }
 
-// All streams of the domain, as far as there are any: their cursors are no longer kept.
-bool DisableCursors(Database& store, const std::string& domain) {
-    const int64_t now = ServerNowMs();
-    const int changed = domain == "room" ? store.SetSyncStreamStateByPrefix("room/", "DISABLED", now)
-                                         : store.SetSyncStreamState(domain, "DISABLED", now);
-    return changed >= 0;
+// All streams of the domains, as far as there are any: their cursors are no longer kept.
+bool DisableCursors(Database& store, const std::vector<std::string>& domains) {
+    return std::ranges::all_of(domains, [&store, now = ServerNowMs()](const std::string& domain) {
+        const int changed = domain == "room" ? store.SetSyncStreamStateByPrefix("room/", "DISABLED", now)
+                                             : store.SetSyncStreamState(domain, "DISABLED", now);
+        return changed >= 0;
+    });
 }
 
 }  // namespace
@@ -106,8 +108,7 @@ void CSyncSeqEngine::OnLegacyRefetchDone(const FlowPtr& flow, bool ok) {
 
     flow->changed = true;
     const auto disable = [family = GetFamily(domain)](Database& store) {
-        return std::ranges::all_of(
-            family, [&store](const std::string& member) { return DisableCursors(store, member); });
+        return DisableCursors(store, family);
     };
     Write(flow, disable, [this, flow](bool written) {
         if (!written) {
@@ -117,6 +118,25 @@ void CSyncSeqEngine::OnLegacyRefetchDone(const FlowPtr& flow, bool ok) {
         }
         FinishFlow(flow, SyncSeqResult::Ok);
     });
+}
+
+// ---- A repair was cut off, by the end of the program or of the line
+
+void CSyncSeqEngine::FetchAnewAfterCutOffRepairs() {
+    for (const char* domain : {"room", "msg", "noti"}) {
+        if (!IsNegotiated(domain)) continue;
+        const ISyncSeqAdapter* adapter = findAdapter_(domain);
+        PostDbJob(adapter->DbLane(), [adapter, family = GetFamily(domain), generation = Generation()] {
+            Database* store = adapter->Store();
+            if (!store || !IsReplaying(*store)) return;
+            const bool written = RunTxnWithFunction(store, generation, [&family](Database& store) {
+                EndReplay(store);
+                return DisableCursors(store, family);
+            });
+            DebugLog(QString("[SyncSeq] %1 — 중간에 끊긴 repair 가 있어 전체를 다시 받는다%2")
+                         .arg(QString::fromStdString(family.front()), written ? "" : " (표시 실패)"));
+        });
+    }
 }
 
 // ---- The user left a room, or came back into it
@@ -224,7 +244,7 @@ void CSyncSeqEngine::ClearIncrementalTrace(const std::string& domain) {
         Database* store = adapter->Store();
         if (!store) return;
         const bool written = RunTxnWithFunction(
-            store, generation, [&domain](Database& store) { return DisableCursors(store, domain); });
+            store, generation, [&domain](Database& store) { return DisableCursors(store, {domain}); });
         DebugLog(QString(written
                              ? "[SyncSeq] %1 옛 방식 전체 재수신 완료 — 증분 동기화 흔적을 내렸다(DISABLED)"
                              : "[SyncSeq] %1 흔적을 내리지 못했다 — 다음 옛 방식 로그인에서 전체를 한 번 "

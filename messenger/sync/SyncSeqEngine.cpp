@@ -34,6 +34,7 @@ void CSyncSeqEngine::OnHiResponse(const Json::Value& syncSeq) {
     QStringList names;
     for (const std::string& domain : negotiated_) names += QString::fromStdString(domain);
     DebugLog(QString("[SyncSeq] 협상됨 — 도메인=%1 (세대 %2)").arg(names.join(',')).arg(*generation_));
+    FetchAnewAfterCutOffRepairs();
     ScheduleHeadsRound();
 }
 

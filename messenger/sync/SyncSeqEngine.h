@@ -302,6 +302,8 @@ private:
     void RunLegacyRefetch(const FlowPtr& flow);
     void OnLegacyRefetchDone(const FlowPtr& flow, bool ok);
 
+    void FetchAnewAfterCutOffRepairs();
+
     void OnMembershipChanged(const FlowPtr& flow);
     void OnRoomListAfterMinus52(const FlowPtr& flow, SyncSeqResult result);
     void OnMembershipRead(const FlowPtr& flow, OwnMembership membership);

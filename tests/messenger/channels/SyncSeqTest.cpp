@@ -1,4 +1,5 @@
 #include "messenger/common/Json.h"
+#include "messenger/sync/Replay.h"
 #include "tests/messenger/channels/ChannelFixture.h"
 
 using namespace std::chrono_literals;
@@ -124,9 +125,33 @@ TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
     const std::string chat = R"("chat":{"channelCode":"a","chatCode":"a10","sendDate":10}}]})";
     Answer("SyncChat", R"({"lastEventId":10,"events":[{"eventId":10,"eventType":"ADD",)" + chat);
     GetChatDB().MarkChatDeleted("a", "a10");
+    EXPECT_TRUE(IsReplaying(GetChatDB()));
     Answer("SyncChat", R"({"lastEventId":11,"events":[{"eventId":11,"eventType":"DEL",)" + chat);
     EXPECT_EQ(SelectValues(GetChatDB(), "chatCode || ' ' || state", "chats"), "a10 -1 ");
     EXPECT_FALSE(servers.IsWaiting("SyncChat")) << "once is enough";
+    EXPECT_FALSE(IsReplaying(GetChatDB()));
+}
+
+// The engine begins anew with the next line, and fetches again what the repair has set back.
+TEST_F(ChannelSyncSeq, StoresNothingOfARepairAfterTheEndOfTheLine) {
+    const std::string list = R"({"events":[{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"b"}}]})";
+    const std::string chats = R"({"events":[{"eventType":"ADD","chat":{"channelCode":"a","chatCode":"a9"}}]})";
+    for (const auto& [late, answer] : {std::pair("SyncChannel", list), std::pair("SyncChat", chats)}) {
+        servers.SignIn("me");
+        BringRoomList();
+        handler->OnSeqRoomsCaughtUp(true);
+        SettleDbJobs();
+        std::vector<bool> outcomes;
+        handler->OnManualChatRepair([&](bool ok) { outcomes.push_back(ok); });
+        SettleDbJobs();
+        if (late == std::string("SyncChat")) Answer("SyncChannel", "{}");
+        servers.LoseConnection();
+        handler->OnConnectionLost();
+        EXPECT_THAT(outcomes, ElementsAre(false));
+        Answer(late, answer);
+        EXPECT_EQ(SelectValues(GetChatDB(), "chatCode", "chats") + GetStoredRooms(), "a ") << late;
+        EXPECT_TRUE(IsReplaying(GetChatDB()));
+    }
 }
 
 TEST_F(ChannelSyncSeq, IsCompleteOnceTheEngineHasFetchedTheRest) {

@@ -1,3 +1,4 @@
+#include "messenger/sync/Replay.h"
 #include "tests/messenger/sync/SyncFixture.h"
 
 using std::chrono_literals::operator""ms;
@@ -163,4 +164,16 @@ TEST_F(SyncSeqFallbackTest, LeavesARoomForLaterWhenItsMembershipDoesNotSettle) {
                                 "baseSeq": 5, "authoritativeFrom": 1, "complete": true)");
     Reply("GetCommDiff", R"("errorCode": -52)");
     EXPECT_EQ(AwaitNext(), "again failed");
+}
+
+TEST_F(SyncSeqFallbackTest, FetchesEverythingAnewOnceAfterARepairThatWasCutOff) {
+    for (const bool isCutOff : {true, false}) {
+        for (const char* stream : {"room/a", "uch"}) PutCursor(stream, 5);
+        if (isCutOff) BeginReplay(*store);
+        engine.OnHiResponse(ParseJsonUtf8(R"({"v": 1, "domains": ["room", "uch"]})"));
+        Settle();
+        for (const char* stream : {"room/a", "uch"}) {
+            EXPECT_EQ(GetCursor(stream), isCutOff ? "DISABLED 5" : "LIVE 5") << stream;
+        }
+    }
 }

@@ -120,7 +120,8 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
     const bool hasAll = isComplete && !chatRun_->keepsCursor && !asksOnceMore_;
-    const bool wasRepairBesideEngine = chatRepair_ && !syncsTheOrdinaryWay_;
+    // Beside the sync engine nothing but a repair needs runs, perhaps several until it is through.
+    const bool wasRepair = !syncsTheOrdinaryWay_ && !chatRun_->followsRepair;
     Supersede(chatRun_);
     if (hasAll) {
         repetition_.Reset();
@@ -129,8 +130,9 @@ void CChannelSyncHandler::EndChatRun(RunEnd end) {
     }
     EndChatSync(isComplete, RepairPlan::Schedule);
     if (!hasAll) return;
-    if (wasRepairBesideEngine) return StartChatSync();  // what was changed meanwhile: see OnChatChanged()
-    PostStoreJob<CChatDB>(EndReplay);
+    if (!wasRepair) return PostStoreJob<CChatDB>(EndReplay);
+    StartChatSync();  // what was changed meanwhile: see OnChatChanged()
+    chatRun_->followsRepair = true;
 }
 
 void CChannelSyncHandler::RepeatLater() {

@@ -161,6 +161,7 @@ private:
     struct ChatRun : Run {
         bool isStoring = false;              // a page; the next one is on its way meanwhile
         std::function<void()> afterStoring;  // what has come of that one
+        bool followsRepair = false;          // for what was changed meanwhile, beside the sync engine
 
         void WhenStored(std::function<void()> call);
         void OnStored();

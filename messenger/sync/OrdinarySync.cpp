@@ -88,7 +88,8 @@ void OrdinarySync::Begin(Receive receive) {
 }
 
 void OrdinarySync::RequestPage(int64_t cursor) {
-    asksOnceMore_ = false;
+    // What the sync engine stores during a repair doesn't come by OnChanged().
+    asksOnceMore_ = receive_ == Receive::AllAnew && GetRepairSyncRegistry().IsRunning(box_.name);
     const auto onPage = [=, this](const SyncPage& page) { StorePage(cursor, page); };
     const auto onError = [this](int, const QString&) { End("요청 실패"); };
     box_.request(cursor, WhileAlive(run_->GetTarget(), onPage), WhileAlive(run_->GetTarget(), onError));

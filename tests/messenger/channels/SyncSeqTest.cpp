@@ -132,6 +132,23 @@ TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
     EXPECT_FALSE(IsReplaying(GetChatDB()));
 }
 
+TEST_F(ChannelSyncSeq, AsksOnceMoreAlsoAfterARepairThatNeedsASecondTry) {
+    BringRoomList();
+    handler->OnSeqRoomsCaughtUp(true);
+    SettleDbJobs();
+    handler->OnManualChatRepair([](bool) {});
+    SettleDbJobs();
+    Answer("SyncChannel", "{}");
+    servers.Fail("SyncChat");
+    Wait(5s);
+    Answer("SyncChannel", "{}");
+    Answer("SyncChat", R"({"lastEventId":10})");
+    EXPECT_EQ(JsonGetInt64(servers.GetWaiting("SyncChat"), "chatEventOffset"), 10);
+    Answer("SyncChat", R"({"lastEventId":11})");
+    Wait(60s);
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel") || servers.IsWaiting("SyncChat"));
+}
+
 // The engine begins anew with the next line, and fetches again what the repair has set back.
 TEST_F(ChannelSyncSeq, StoresNothingOfARepairAfterTheEndOfTheLine) {
     const std::string list = R"({"events":[{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"b"}}]})";

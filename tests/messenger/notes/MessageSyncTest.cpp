@@ -113,8 +113,22 @@ TEST_F(MessageSync, RepairReceivesEverythingOnceMore) {
 
     EXPECT_EQ(GetAskedCursor(), 0);
     Answer("SyncMessage", Page("b", 20));
+    Answer("SyncMessage", "{}");
     EXPECT_EQ(GetCursor(), 20);
     EXPECT_EQ(StoredNotes(), "a b ");
+    EXPECT_THAT(TakeHeard(), ElementsAre("repaired", "ready"));
+}
+
+// The sync engine stores what is pushed, and its cursor has moved on.
+TEST_F(MessageSync, RepairBringsBackNothingThatWasDeletedMeanwhile) {
+    Repair();
+    Answer("SyncMessage", Page("a", 10));
+    EXPECT_EQ(GetAskedCursor(), 10);
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    Answer("SyncMessage",
+           R"({"events":[{"eventType":"DEL","message":{"messageCode":"a"}}],"lastEventId":11})");
+    EXPECT_EQ(StoredNotes(), "");
+    EXPECT_EQ(GetAskedCursor(), -1);
     EXPECT_THAT(TakeHeard(), ElementsAre("repaired", "ready"));
 }
 

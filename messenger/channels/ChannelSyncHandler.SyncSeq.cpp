@@ -36,7 +36,11 @@ struct ChangedRooms {
 }  // namespace
 
 void CChannelSyncHandler::CancelChatRepairForSeqSync() {
-    EndRuns();
+    // Beside the engine there are only the runs of a repair, and it must get through.
+    if (syncsTheOrdinaryWay_) {
+        EndRuns();
+        if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);
+    }
     channelSyncDone_ = false;
     if (chatRepairTimer_.IsActive()) {
         chatRepairTimer_.Stop();
@@ -44,8 +48,7 @@ void CChannelSyncHandler::CancelChatRepairForSeqSync() {
     }
     channelCache_.SetChatSyncing(true);
     channelCache_.SetChatSyncIncomplete(false);
-    if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);  // its run is cut off
-    if (channelListReady_) return;                                  // then the cache has them
+    if (channelListReady_) return;  // then the cache has them
     AskStore<CChatDB>(GetSession(), ReadAllRooms,
                       [this, revision = channelCache_.GetRevision()](Json::Value rooms) {
                           channelCache_.LoadFromArray(std::move(rooms), revision);

@@ -185,6 +185,12 @@ TEST_F(ChannelSyncSeq, IsCompleteOnceTheEngineHasFetchedTheRest) {
     SettleDbJobs();
     Answer("SyncChannel", "{}");
     EXPECT_TRUE(cache.IsChatSyncing()) << "what a page has asked for goes on";
+    BringRoomList();
+    handler->OnSeqRoomsCaughtUp(true);
+    Answer("SyncChat", "{}");
+    Answer("SyncChat", "{}");
+    EXPECT_FALSE(cache.IsChatSyncing() || IsReplaying(GetChatDB()))
+        << "also when one asks for the news meanwhile";
 }
 
 TEST_F(ChannelSyncSeq, FollowsWhatTheEngineHasStored) {

@@ -70,26 +70,29 @@ void OrdinarySync::Repair(Done done) {
 void OrdinarySync::Begin(Receive receive) {
     run_ = std::make_unique<UiAnchor>();
     pages_ = repeats_ = 0;
-    const auto readCursor = [store = box_.store, name = box_.name, receive]() -> std::optional<int64_t> {
+    struct Start {
+        int64_t cursor;
+        bool isOfRepair;  // also of one that has broken off
+    };
+    const auto readStart = [store = box_.store, name = box_.name, receive]() -> std::optional<Start> {
         Database* const box = store();
         if (!box) return {};
         if (receive == Receive::AllAnew) {
             BeginReplay(*box);
             if (!box->ResetSyncVersion(name)) return {};
         }
-        return box->GetSyncVersion(name);
+        return Start{box->GetSyncVersion(name), IsReplaying(*box)};
     };
-    PostDbJobWithReply(run_->GetTarget(), box_.lane, readCursor,
-                       [this](const std::optional<int64_t>& cursor) {
-                           if (!cursor) return End("커서를 읽지 못함");
-                           receive_ = *cursor == 0 ? Receive::AllAnew : Receive::Changes;
-                           RequestPage(*cursor);
-                       });
+    PostDbJobWithReply(run_->GetTarget(), box_.lane, readStart, [this](const std::optional<Start>& start) {
+        if (!start) return End("커서를 읽지 못함");
+        receive_ = start->cursor == 0 ? Receive::AllAnew : Receive::Changes;
+        isOfRepair_ = start->isOfRepair;
+        RequestPage(start->cursor);
+    });
 }
 
 void OrdinarySync::RequestPage(int64_t cursor) {
-    // What the sync engine stores during a repair doesn't come by OnChanged().
-    asksOnceMore_ = receive_ == Receive::AllAnew && GetRepairSyncRegistry().IsRunning(box_.name);
+    asksOnceMore_ = isOfRepair_;  // what the sync engine stores beside it doesn't come by OnChanged()
     const auto onPage = [=, this](const SyncPage& page) { StorePage(cursor, page); };
     const auto onError = [this](int, const QString&) { End("요청 실패"); };
     box_.request(cursor, WhileAlive(run_->GetTarget(), onPage), WhileAlive(run_->GetTarget(), onError));
@@ -129,6 +132,7 @@ void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {
     } else if (asksOnceMore_ && repeats_ < kRepeats) {
         ++repeats_;
         receive_ = Receive::Changes;  // all was there: what comes now is news
+        isOfRepair_ = false;
     } else {
         return End();
     }

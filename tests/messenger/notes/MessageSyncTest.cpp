@@ -1,3 +1,4 @@
+#include "messenger/sync/Replay.h"
 #include "tests/messenger/notes/MessageFixture.h"
 
 using namespace std::chrono_literals;
@@ -121,15 +122,24 @@ TEST_F(MessageSync, RepairReceivesEverythingOnceMore) {
 
 // The sync engine stores what is pushed, and its cursor has moved on.
 TEST_F(MessageSync, RepairBringsBackNothingThatWasDeletedMeanwhile) {
-    Repair();
-    Answer("SyncMessage", Page("a", 10));
-    EXPECT_EQ(GetAskedCursor(), 10);
-    EXPECT_THAT(TakeHeard(), IsEmpty());
-    Answer("SyncMessage",
-           R"({"events":[{"eventType":"DEL","message":{"messageCode":"a"}}],"lastEventId":11})");
-    EXPECT_EQ(StoredNotes(), "");
-    EXPECT_EQ(GetAskedCursor(), -1);
-    EXPECT_THAT(TakeHeard(), ElementsAre("repaired", "ready"));
+    for (const bool needsSecondTry : {false, true}) {
+        Repair();
+        if (needsSecondTry) {
+            Answer("SyncMessage", Page("b", 5, Then::More));
+            servers.Fail("SyncMessage");
+            TakeHeard();
+            Wait(5s);
+        }
+        Answer("SyncMessage", Page("a", 10));
+        EXPECT_EQ(GetAskedCursor(), 10);
+        EXPECT_THAT(TakeHeard(), IsEmpty());
+        Answer("SyncMessage",
+               R"({"events":[{"eventType":"DEL","message":{"messageCode":"a"}}],"lastEventId":11})");
+        EXPECT_EQ(StoredNotes(), needsSecondTry ? "b " : "");
+        EXPECT_EQ(GetAskedCursor(), -1);
+        EXPECT_EQ(TakeHeard().back(), "ready");
+        EXPECT_FALSE(IsReplaying(Store()));
+    }
 }
 
 TEST_F(MessageSync, OfASessionThatHasEndedConcernsTheNextOneNoMore) {

@@ -50,6 +50,20 @@ class Rooms(EndToEndTest):
         self.assertLess(self.page.run("document.querySelector('#chats').lastElementChild.getBoundingClientRect().top"),
                         self.page.run("innerHeight"))
 
+    def test_shows_what_happens_to_its_first_message_and_behind_it(self):
+        rooms, kel = self.organisation.rooms, self.organisation.kel
+        room = rooms.make("u2", "GROUP", "소풍 준비", ["u1", "u2"])
+        first = rooms.send(room, "u2", "어디로 갈까요?")
+        self.open_room(room.code)
+        self.organisation.chat_changes.edit(room, first, "u2", "언제 갈까요?")
+        self.page.wait_for("document.querySelector('#chats').innerText.includes('언제 갈까요?')")
+
+        kel.stop()
+        self.page.wait_for("document.querySelector('#connection').dataset.state == 'down'")
+        rooms.send(room, "u2", "토요일?")
+        kel.start()
+        self.page.wait_for("document.querySelector('#chats').innerText.includes('토요일?')")
+
     def test_keeps_what_one_writes_in_its_own_room(self):
         is_elsewhere = threading.Event()
 

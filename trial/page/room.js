@@ -143,14 +143,14 @@ async function showAnew() {
   const wasAtEnd = isAtEnd();
   const lastCode = getLastCode();
   let afterChatCode = getFirstCode();
-  let hasMoreAfter = true;
-  while (hasMoreAfter && afterChatCode < lastCode) {
-    const more = await ask('getChatWindowAfter', { channelCode: opened.channelCode, afterChatCode, limit: 500 });
+  await refreshChat({ channelCode: opened.channelCode, chatCode: afterChatCode }); // the answers below begin behind it
+  let more;
+  do {
+    more = await ask('getChatWindowAfter', { channelCode: opened.channelCode, afterChatCode, limit: 500 });
     if (room !== opened) return;
     add(more);
-    afterChatCode = more.afterCursor?.chatCode ?? lastCode;
-    hasMoreAfter = more.hasMoreAfter;
-  }
+    afterChatCode = more.afterCursor?.chatCode;
+  } while (more.hasMoreAfter && afterChatCode < lastCode);
   opened.isLoading = false; // the session that was asked for more may be over
   if (wasAtEnd) scrollToEnd();
   else if (getLastCode() > lastCode) tellOfNews();

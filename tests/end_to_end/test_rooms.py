@@ -5,6 +5,7 @@ from fixture import EndToEndTest
 from trial.colleagues import mention
 from trial.notes import list_receivers
 from trial.rest import RestError
+from trial.web import Answer
 
 
 class Rooms(EndToEndTest):
@@ -63,6 +64,21 @@ class Rooms(EndToEndTest):
         rooms.send(room, "u2", "토요일?")
         kel.start()
         self.page.wait_for("document.querySelector('#chats').innerText.includes('토요일?')")
+
+    def test_shows_a_new_message_to_its_end_though_it_grows(self):
+        """By the preview of its link, which is known from the message before."""
+        page = f'<title>Wiki</title><meta property="og:description" content="{"text " * 100}">'
+        self.organisation.web.serve("/wiki", lambda _: Answer(200, page.encode(), "text/html"))
+        room, link = self.organisation.rooms.by_code["r1"], self.organisation.addresses["rest"] + "/wiki"
+        self.open_room("r1")
+        self.organisation.rooms.send(room, "u2", link)
+        self.page.wait_for("document.querySelector('#chats .preview') != null")
+        self.open_room("r2")
+        self.organisation.rooms.send(room, "u2", f"새 소식: {link}")
+        self.page.wait_for("document.querySelector('#rooms').firstElementChild.innerText.includes('새 소식')")
+        self.open_room("r1")
+        bottom = "document.querySelector('#chats .chat:last-child .preview')?.getBoundingClientRect().bottom"
+        self.page.wait_for(f"{bottom} < innerHeight")
 
     def test_keeps_what_one_writes_in_its_own_room(self):
         is_elsewhere = threading.Event()

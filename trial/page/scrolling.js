@@ -8,8 +8,7 @@ const news = make('button', { id: 'news-below', hidden: true }, '새 메시지 �
 news.addEventListener('mousedown', (event) => event.preventDefault()); // whoever writes goes on writing
 scroller.after(news);
 
-let end = 0; // where that was the last time: what is below it by now has grown since
-let isFollowing = true;
+let end = 0; // where one saw the last chat, though more may be below by now; null for whoever has scrolled up
 
 export const isAtEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 60;
 
@@ -20,9 +19,18 @@ export function scrollToEnd() {
 }
 
 export function scrollToChat(chat) {
+  end = null;
   chat.scrollIntoView({ block: 'center' });
-  isFollowing = isAtEnd();
-  news.hidden ||= isFollowing;
+  notePlace();
+}
+
+function notePlace() {
+  if (isAtEnd()) {
+    end = scroller.scrollTop;
+    news.hidden = true;
+  } else if (scroller.scrollTop !== end) {
+    end = null;
+  }
 }
 
 // `go` leads there.
@@ -31,11 +39,8 @@ export function tellOfNews(go = scrollToEnd) {
   news.hidden = false;
 }
 
-scroller.addEventListener('scroll', () => {
-  isFollowing = isAtEnd() || scroller.scrollTop === end;
-  news.hidden ||= isAtEnd();
-});
-const observer = new ResizeObserver(() => isFollowing && scrollToEnd());
+scroller.addEventListener('scroll', notePlace);
+const observer = new ResizeObserver(() => end !== null && scrollToEnd());
 observer.observe(scroller);
 observer.observe(scroller.firstElementChild);
 document.addEventListener('roomchange', () => { news.hidden = true; });

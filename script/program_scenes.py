@@ -10,7 +10,7 @@ from own_pc import sign_in_by_browser
 from processes import wait_until
 from remote_fixture import WINDOW, shows_pc
 from scene_steps import (FOLDER, GUEST_BANNER, SCREEN, TOOLBAR, close_other_pc, find_chat_field, open_room,
-                         take_picture, take_picture_of_screen, wait_for_last_chat, wait_for_rooms)
+                         shows_light_at, take_picture, take_picture_of_screen, wait_for_last_chat, wait_for_rooms)
 from widgets import press
 
 
@@ -65,11 +65,9 @@ def show_window(page, other_page, desktop, other):
     press(desktop, "공유 시작")
     other_page.click_when_there("#chats .chat:last-child .remote")
     window = other.wait_for_window(WINDOW)
-
-    def has_title_bar():  # below a toolbar; before it comes, all is dark there
-        left, top, width, _ = other.place_of(window)
-        return sum(other.colours_at((left + width // 2, top + TOOLBAR + 10))[0]) > 600
-    wait_until(has_title_bar, "her window is there")
+    left, top, width, _ = other.place_of(window)
+    title_bar = left + width // 2, top + TOOLBAR + 10
+    wait_until(lambda: shows_light_at(other, window, title_bar), "her window is there")
     time.sleep(2)  # as above
     print("She chooses one window for him, and he sees that one only:")
     take_picture_of_screen(desktop, "shown-window")

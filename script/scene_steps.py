@@ -58,13 +58,15 @@ def find_chat_field(desktop, other_desktop, other_page, above):
     """Where this desktop shows the one on the other PC, once it does."""
     window = desktop.wait_for_window(WINDOW)
     field = find_in_other_pc(desktop, window, place_of_element(other_desktop, other_page, "#chat-text"), above)
-    left, top, _, height = desktop.place_of(window)
-
-    def is_there():  # white, and the page around the picture is dark
-        beside, inside = desktop.colours_at((left + 10, top + height // 2), field)
-        return sum(beside) < 200 and sum(inside) > 700
-    wait_until(is_there, "the other messenger is there")
+    wait_until(lambda: shows_light_at(desktop, window, field), "the other messenger is there")
     return field
+
+
+def shows_light_at(desktop, window, place):
+    """In the picture of another PC. The page around that is dark; before it comes, all of the window is light."""
+    left, top, _, height = desktop.place_of(window)
+    beside, inside = desktop.colours_at((left + 10, top + height // 2), place)
+    return sum(beside) < 200 and sum(inside) > 600
 
 
 def place_of_element(desktop, page, selector):

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int kExpectationFailed = 417;
+
 // An exception must not travel through libcurl.
 template <typename Call>
 auto RunGuarded(Call call) -> decltype(call()) {
@@ -141,6 +143,8 @@ int HttpTransfer::OnSending(void* data, char*, char*, int, int localPort) {
         transfer->ownProblem_ = "The server closed the connection without an answer";
         return CURL_PREREQFUNC_ABORT;
     }
+    // libcurl would ask a server that doesn't know "Expect" ten times more, with the same header.
+    if (transfer->GetStatus() == kExpectationFailed) return CURL_PREREQFUNC_ABORT;
     progress = Progress::Unanswered;
     return CURL_PREREQFUNC_OK;
 }
@@ -181,10 +185,14 @@ void HttpTransfer::Finish(CURLcode result) {
     RunGuarded([&] { onAnswer_(std::move(answer_)); });
 }
 
-void HttpTransfer::NoteStatusAndHeaders() {
+int HttpTransfer::GetStatus() const {
     long status = 0;
     curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
-    answer_.status = status;
+    return static_cast<int>(status);
+}
+
+void HttpTransfer::NoteStatusAndHeaders() {
+    answer_.status = GetStatus();
     curl_header* header = nullptr;
     while ((header = curl_easy_nextheader(easy_, CURLH_HEADER, -1, header))) {
         answer_.headers.emplace_back(header->name, header->value);
@@ -192,10 +200,8 @@ void HttpTransfer::NoteStatusAndHeaders() {
 }
 
 HttpAnswer::Failure HttpTransfer::DescribeFailure(CURLcode result) const {
-    long status = 0;
     curl_off_t received = 0;
     curl_off_t expected = -1;
-    curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
     curl_easy_getinfo(easy_, CURLINFO_SIZE_DOWNLOAD_T, &received);
     curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &expected);
     std::string text = ownProblem_.empty() ? problem_ : ownProblem_;
@@ -203,7 +209,7 @@ HttpAnswer::Failure HttpTransfer::DescribeFailure(CURLcode result) const {
     return {.code = result,
             .text = std::move(text),
             .isSent = progress_ != Progress::Unsent,
-            .status = static_cast<int>(status),
+            .status = GetStatus(),
             .received = received,
             .expected = expected};
 }

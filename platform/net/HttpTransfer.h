@@ -45,6 +45,7 @@ private:
     static size_t OnHeader(char*, size_t, size_t size, void* transfer);
     static size_t OnBody(char* bytes, size_t, size_t size, void* transfer);
 
+    int GetStatus() const;  // of the last answer; 0 before there is one
     void NoteStatusAndHeaders();
     HttpAnswer::Failure DescribeFailure(CURLcode result) const;
 

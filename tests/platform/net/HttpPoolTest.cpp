@@ -247,6 +247,26 @@ TEST_F(HttpPoolTest, HearsWhyAServerRefusesALargeBodyWhenItAsksFirst) {
     EXPECT_EQ(answer.status, 413) << answer.failure.text;
 }
 
+// Some old proxies refuse the question itself. libcurl would repeat it, and be refused again.
+TEST_F(HttpPoolTest, AsksOnlyOnceWhetherAServerTakesTheBody) {
+    std::atomic<int> questions = 0;
+    const LocalServer server([&](Connection& connection) {
+        while (true) {
+            connection.ReadUntil("\r\n\r\n");
+            ++questions;
+            connection.Write(MakeAnswer("", "417 Expectation Failed"));
+        }
+    });
+
+    const HttpAnswer answer = Call({.method = "POST",
+                                    .origin = server.GetOrigin(),
+                                    .headers = {{"Expect", "100-continue"}},
+                                    .body = "body"});
+
+    EXPECT_EQ(answer.failure.status, 417) << answer.status << answer.failure.text;
+    EXPECT_EQ(questions, 1);
+}
+
 TEST_F(HttpPoolTest, GivesUpAfterItsLimitsAndNeverCallsACancelledRequest) {
     const LocalServer silent([](Connection& connection) { connection.Read(1'000'000); });
     HttpRequest request{.origin = silent.GetOrigin()};

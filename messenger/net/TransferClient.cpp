@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int kTokenRunOut = 401;
+constexpr int kExpectationFailed = 417;
 
 // Whoever refuses a request at once, for its token or its size, may close then: the answer is lost with what
 // is still being sent.
@@ -73,7 +74,7 @@ void CTransferClient::Begin(Id id) {
         request.headers.emplace_back("Authorization", "Bearer " + CStringToUtf8String(transfer.accessToken));
     }
     // Whoever refuses it again can say so before he gets the body.
-    if (transfer.isRepeated && request.readBody) request.headers.emplace_back("Expect", "100-continue");
+    if (transfer.asksFirst && request.readBody) request.headers.emplace_back("Expect", "100-continue");
     transfer.request =
         network_.send(std::move(request), [this, id, client = anchor_.GetTarget()](HttpAnswer answer) {
             PostToUi(client, [this, id, answer = std::move(answer)] { OnAnswer(id, answer); });
@@ -84,10 +85,14 @@ void CTransferClient::OnAnswer(Id id, const HttpAnswer& answer) {
     const auto found = transfers_.find(id);
     if (found == transfers_.end()) return;
     Transfer& transfer = found->second;
+    // Some old proxies refuse the question itself.
+    if (GetHttpStatus(answer) == kExpectationFailed && std::exchange(transfer.asksFirst, false)) {
+        return Begin(id);
+    }
     if (!MayBeRefusal(answer) || transfer.accessToken.isEmpty() || transfer.isRepeated) {
         return Finish(id, answer);
     }
-    transfer.isRepeated = true;
+    transfer.isRepeated = transfer.asksFirst = true;
     if (transfer.accessToken != httpClient_.GetAccessToken()) return Begin(id);  // there is a new one already
     httpClient_.JoinRefresh([=, this, client = anchor_.GetTarget()](bool refreshed) {
         if (!client.IsAlive() || !transfers_.count(id)) return;

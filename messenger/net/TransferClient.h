@@ -51,6 +51,7 @@ private:
         HttpPool::Id request = 0;
         QString accessToken = {};  // that it was sent with; empty for other servers
         bool isRepeated = false;
+        bool asksFirst = false;  // whether the server takes the body
     };
 
     void Begin(Id id);

@@ -118,6 +118,19 @@ TEST_F(Uploads, AreSentOnceMoreWithANewTokenWhenTheLineBreaksMeanwhile) {
     EXPECT_THAT(TakeHeard().back(), HasSubstr("fileUploadFailed"));
 }
 
+TEST_F(Uploads, AskNoMoreThroughAProxyThatRefusesTheQuestion) {
+    servers.httpClient.SetAccessToken("old");
+    Upload(ownFile);
+    servers.httpClient.SetAccessToken("new");
+    AnswerFile("", 401);
+    EXPECT_EQ(sent.at(0).GetHeader("Expect"), "100-continue");
+    AnswerFile("", 417);
+    EXPECT_EQ(sent.at(0).GetHeader("Expect"), "");
+    EXPECT_THAT(ReadBody(), HasSubstr("\r\n\r\ncontent\r\n"));
+    AnswerFile("", 417);
+    EXPECT_EQ(GetRequest(), "0 requests") << "that is the answer";
+}
+
 TEST_F(Uploads, GetThePathsOfFilesThatWereDroppedOnThePage) {
     const std::string path = ownFile.toStdString();
     for (const auto& [told, paths] : std::vector<std::pair<std::string, std::vector<std::string>>>{

@@ -26,12 +26,20 @@ constexpr char kProgressReport[] = R"js(
         next = performance.now() + 1000;
         console.debug('\u0001progress');
     }
-    function listen() {
-        for (const kind of ['keydown', 'keyup', 'input', 'mousedown']) addEventListener(kind, report, true);
-    }
-    listen();
     // Editors often write their own document, and document.open() takes all listeners away.
-    new MutationObserver(listen).observe(document, {childList: true});
+    const rewriting = new MutationObserver((changes) => changes.forEach(({target}) => listen(target)));
+    function listen(page) {
+        for (const kind of ['keydown', 'keyup', 'input', 'mousedown']) {
+            page.defaultView?.addEventListener(kind, report, true);
+        }
+        page.addEventListener('load', onLoad, true);
+        rewriting.observe(page, {childList: true});
+    }
+    // The engine doesn't run this in frames whose address is a script itself, as that of some editors.
+    function onLoad({target}) {
+        if (target.contentDocument) listen(target.contentDocument);
+    }
+    listen(document);
 })();
 )js";
 

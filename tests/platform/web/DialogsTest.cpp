@@ -89,13 +89,13 @@ TEST_F(DialogsTest, APageThatHangsUnderItsUsersHandsIsEndedUnlessItWaitsForAnAns
 }
 
 // On a slow PC they pile up, and the engine runs no script between them. The clicks go to an editor, which
-// has written its own document.
+// has written its own document into a frame where the engine runs none of our scripts.
 TEST_F(DialogsTest, APageThatIsBehindWithWhatItsUserDoesIsNotEnded) {
     server_.Serve("page",
                   "<script>done = 0; onkeyup = (event) => { event.preventDefault();"
                   "for (const end = Date.now() + 100; Date.now() < end;); ++done; };"
                   "onload = () => { const frame = document.createElement('iframe');"
-                  "frame.style = 'position:fixed; inset:0; border:0'; frame.srcdoc = '<body>';"
+                  "frame.style = 'position:fixed; inset:0; border:0'; frame.src = 'javascript:void(0)';"
                   "frame.onload = () => { frame.onload = null; const editor = frame.contentDocument;"
                   "editor.open(); editor.write('<body>'); editor.close();"
                   "frame.contentWindow.onclick = onkeyup; }; document.body.append(frame); };</script>");

@@ -8,15 +8,16 @@ from trial.web import Answer, WebServer
 
 SPY = Path(__file__).with_name("spy.html")
 
-# Asks until the very end of the document, so that answers are on their way when the next one begins.
+# Asks again at each answer until the very end of the document, so that some are always on their way when the next one
+# begins. Asking faster than a busy program answers would hold up the next document itself.
 ASK_AND_LEAVE = """
-let asked = 0;
-setInterval(() => {
-    for (let i = 0; i < 8; i += 1, asked += 1) {
-        const id = `late${asked %% 1000}`;
-        window.WindowsBridge.postMessage(JSON.stringify({ action: 'getAppInfo', _callbackId: id }));
-    }
-}, 0);
+for (let i = 0; i < 100; i += 1) {
+    const ask = () => {
+        window.WindowsBridge.postMessage(JSON.stringify({ action: 'getPopupContext', _callbackId: `late${i}` }));
+    };
+    window[`_late${i}Resolve`] = ask;
+    ask();
+}
 location.href = '%s';"""
 
 
@@ -56,10 +57,11 @@ class ForeignPages(EndToEndTest):
     def test_hear_nothing_and_command_nothing_in_a_window_of_their_own(self):
         messenger = self.start_messenger()
         main_page = self.sign_in_and_catch_up(messenger)
-        main_page.run("WindowsBridge.postMessage(JSON.stringify({ action: 'openWindow', type: 'chat', channelCode: 'r1' }))")
-        page = self.keep(messenger.page("/chat.html"))
-        page.wait_for("document.querySelector('#chats .chat') != null")
-        for address in self.foreign_addresses.values():
+        for room, address in zip(("r1", "r2"), self.foreign_addresses.values()):
+            request = json.dumps({"action": "openWindow", "type": "chat", "channelCode": room})
+            main_page.run(f"WindowsBridge.postMessage({json.dumps(request)})")
+            page = self.keep(messenger.page("/chat.html"))
+            page.wait_for("document.querySelector('#chats .chat') != null")
             page.run(ASK_AND_LEAVE % address)
             page.wait_for("Array.isArray(window.heard)")
             self.assert_outside(page)

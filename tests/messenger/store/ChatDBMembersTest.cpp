@@ -51,6 +51,11 @@ TEST_F(ChatDBMembersTest, JoiningAgainDeletesWhatWasSentBefore) {
     store->RejoinRoom("room", "kim", 5000);
     EXPECT_EQ(Member("room", "kim"), (MemberRow{4999, 0}));
     EXPECT_EQ(Select("sendDate", "chats"), "4999 5000 ");
+
+    // Told once more, by a push that the list of rooms has overtaken.
+    store->SetChannelAdditional("room", ParseJsonUtf8(R"({"pinnedMessages":["c1"]})"));
+    store->RejoinRoom("room", "kim", 5000);
+    EXPECT_EQ(Select("additional", "channels"), R"({"pinnedMessages":["c1"]} )");
 }
 
 TEST_F(ChatDBMembersTest, ALaterChatBringsADirectRoomBackButNoGroup) {

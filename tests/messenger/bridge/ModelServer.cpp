@@ -25,7 +25,7 @@ Json::Value Fill(std::string_view text, const std::vector<Json::Value>& values) 
     return ParseJsonUtf8(json);
 }
 
-ModelServer::ModelServer(Changes changes) : isNumbering_(changes == Changes::Numbered) {
+ModelServer::ModelServer(Changes changes) : changes_(changes) {
     for (const std::string code : {"r1", "r2"}) {
         for (const std::string person : {"u1", "u2", "u3"}) rooms[code].members[person] = ++now_;
         Send(code, "u2", "처음");
@@ -68,7 +68,7 @@ Json::Value ModelServer::Serve(const std::string& person, const std::string& com
         return Fill(R"({"lastSyncTime":7,"configs":{"quorvel.server.bridge.host":"kel.example",
                         "quorvel.server.bridge.port":"7443","quorvel.rest.base-url":"https://rest.example"}})");
     }
-    if (command == "HI" && isNumbering_) {
+    if (command == "HI" && changes_ != Changes::InOneRow) {
         return Fill(R"({"errorCode":0,"syncSeq":{"v":1,"domains":["uch","room"]}})");
     }
     if (command == "SyncChannel") return TellEvents(request["channelEventOffset"].asInt64(), false);
@@ -104,7 +104,7 @@ Json::Value ModelServer::Send(const std::string& code, const std::string& person
         {code, std::to_string(++lastNumber_), person, contents, ++now_}));
     if (person == kUser) rooms[code].readUntil = now_;
     TellOfChat(person, KelPush::SendChatEvent, chat, "ADD", chat);
-    return Fill(R"({"chatCode":$,"dateTime":$})", {chat["chatCode"], now_});
+    return Fill(R"({"chatCode":$,"dateTime":$,"syncSeq":$})", {chat["chatCode"], now_, GetLastNumber(code)});
 }
 
 Json::Value ModelServer::Read(const std::string& code, const std::string& person) {
@@ -182,13 +182,9 @@ void ModelServer::Tell(const std::string& stream, const std::string& code, const
     event["eventId"] = news["eventId"] = ++lastNumber_;
     events_.push_back(event);
     streams_[stream].push_back(event);
-    // By numbers, whoever did it hears of it, too: else the next number would follow a gap.
-    if (!isConnected || GetJoined(code) == 0 || (person == kUser && !isNumbering_)) return;
-    if (isNumbering_) {
-        const Json::Value number = Json::UInt64(streams_[stream].size());
-        news["syncSeq"] = Fill(R"([{"d":$,"s":$,"g":"g","from":$,"to":$}])",
-                               {stream.empty() ? "uch" : "room", stream, number, number});
-    }
+    const bool hearsOfIt = person != kUser || changes_ == Changes::Numbered;
+    if (!isConnected || GetJoined(code) == 0 || !hearsOfIt) return;
+    news["syncSeq"] = GetLastNumber(stream);
     pushes.emplace_back(push, news);
 }
 
@@ -268,6 +264,13 @@ Json::Value ModelServer::GetNumbered(const std::string& stream, size_t index) {
     if (event.isMember("chat") && !IsSeen(event["chat"])) event = Fill(R"({"gone":true})");
     event["seq"] = event["iv"] = Json::UInt64(index + 1);
     return event;
+}
+
+Json::Value ModelServer::GetLastNumber(const std::string& stream) {
+    if (changes_ == Changes::InOneRow) return {};
+    const Json::Value number = Json::UInt64(streams_[stream].size());
+    return Fill(R"([{"d":$,"s":$,"g":"g","from":$,"to":$}])",
+                {stream.empty() ? "uch" : "room", stream, number, number});
 }
 
 Json::Value ModelServer::TellWholeStream(const Json::Value& request) {

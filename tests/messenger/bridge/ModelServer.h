@@ -3,7 +3,7 @@
 // pages should show. It never waits and draws no lots: what is late or gets lost is up to the test.
 //
 // It tells of changes in either way: all events in one row, or by the numbers that each stream gives to its
-// own.
+// own. Some servers that do the latter tell everybody, and some not whoever has made the change.
 #pragma once
 
 #include <json/value.h>
@@ -34,7 +34,7 @@ public:
     std::deque<std::pair<int, Json::Value>> pushes;  // on their way to the user
     bool isConnected = false;
 
-    enum class Changes { InOneRow, Numbered };
+    enum class Changes { InOneRow, Numbered, NumberedForOthers };
     explicit ModelServer(Changes changes);
 
     // What this person asks for.
@@ -79,8 +79,9 @@ private:
     Json::Value BeginAnswer(const Json::Value& request) const;
     std::string GetMembership(const std::string& stream) const;
     Json::Value GetNumbered(const std::string& stream, size_t index);
+    Json::Value GetLastNumber(const std::string& stream);  // as "syncSeq"; null without numbers
 
-    const bool isNumbering_;
+    const Changes changes_;
     int64_t now_ = 1'799'999'000'000;
     int64_t lastNumber_ = 1000;  // of a chat or an event
     std::vector<Json::Value> events_;

@@ -451,3 +451,7 @@ TEST(SameAsTheServer, WithAllEventsInOneRow) {
 TEST(SameAsTheServer, WithNumberedChanges) {
     PlayCourses(ModelServer::Changes::Numbered);
 }
+
+TEST(SameAsTheServer, WithNumberedChangesThatOnlyTheOthersHearOf) {
+    PlayCourses(ModelServer::Changes::NumberedForOthers);
+}

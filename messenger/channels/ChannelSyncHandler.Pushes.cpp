@@ -9,6 +9,7 @@
 #include "messenger/net/KelCommands.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/StoreJobs.h"
+#include "messenger/sync/SyncSeqTransaction.h"
 
 namespace {
 
@@ -178,8 +179,9 @@ void CChannelSyncHandler::OnAddMemberPush(const std::string& channelCode, const 
     SubscribeMembers(newMembers);
     PostStoreJob<CChatDB>([=](CChatDB& store) {
         for (const Json::Value& user : users) {
-            if (user["userId"] == ownUserId)
-                store.RejoinRoom(channelCode, ownUserId, user["registDate"].asInt64());
+            if (user["userId"] != ownUserId) continue;
+            const bool isNews = store.RejoinRoom(channelCode, ownUserId, user["registDate"].asInt64());
+            if (isNews) DiscardRoomCursors(store, {channelCode});
         }
         // Coming back has cleared it.
         if (bringsUs && body.isMember("additional"))

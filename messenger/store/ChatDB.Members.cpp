@@ -52,17 +52,18 @@ void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId
     NoteLeftRoom(*this, channelCode);
 }
 
-void CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {
-    if (channelCode.empty() || userId.empty()) return;
+bool CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {
+    if (channelCode.empty() || userId.empty()) return false;
     // The message that tells of the join may bear its very time.
     const int64_t joined = (joinDate > 0 ? joinDate : ServerNowMs()) - 1;
     // A push and the list of rooms both tell of it: the later one finds what has come since.
     const auto window = GetMemberWindow(channelCode, userId);
     const bool isBack =
         window && window->member && window->member->IsActive() && window->member->registDate >= joined;
-    if (isBack) return;
+    if (isBack) return false;
     ResetRoomHistory(channelCode, joined);
     SetMemberWindow(channelCode, userId, {joined, 0});
+    return true;
 }
 
 void CChatDB::SetMemberWindow(std::string_view channelCode, std::string_view userId,

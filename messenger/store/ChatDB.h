@@ -258,8 +258,8 @@ public:
 
     // The own user leaves, at this time or now: the chats up to then go.
     void UpsertMember(std::string_view channelCode, std::string_view userId, int64_t leaveDate);
-    // The own user joins again, at this time or now: the chats before go.
-    void RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate);
+    // The own user joins again, at this time or now: the chats before go. False when he is back already.
+    bool RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate);
     // Before the own user writes into a direct room they had left. True when they had.
     bool RejoinDirectRoomIfLeft(std::string_view channelCode, std::string_view userId, int64_t date);
     // A chat has come for a direct room that the own user left earlier. True when it brings the room back.

@@ -6,7 +6,6 @@
 
 #include "messenger/common/Json.h"
 #include "messenger/common/ProcessState.h"
-#include "messenger/common/ServerClock.h"
 #include "messenger/store/ChatDB.h"
 #include "messenger/store/ChatJson.h"
 #include "messenger/store/DBMgr.h"
@@ -146,18 +145,6 @@ private:
 };
 
 // ---- Rooms and chats
-
-// Until the list of rooms says that the user is back in a room, the store passes over what is written there,
-// while the room's cursor goes on. A room that is on its way as a whole brings all of it.
-bool DiscardRoomCursors(Database& store, const std::vector<std::string>& rooms) {
-    return std::ranges::all_of(rooms, [&store](const std::string& room) {
-        const std::string stream = MakeStreamKey("room", room);
-        std::optional<SyncStreamRow> cursor;
-        store.ReadSyncStream(stream, cursor);
-        if (!cursor || cursor->state == "RESETTING") return true;
-        return store.SetSyncStreamState(stream, "DISABLED", ServerNowMs()) == 1;
-    });
-}
 
 // Runs one of the chat store's appliers for the signed-in user. The room is empty for the list of rooms.
 bool ApplyRoomChanges(

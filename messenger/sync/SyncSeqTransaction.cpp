@@ -1,7 +1,10 @@
 #include "messenger/sync/SyncSeqTransaction.h"
 
+#include <algorithm>
+
 #include "messenger/common/Json.h"
 #include "messenger/common/Log.h"
+#include "messenger/common/ServerClock.h"
 
 bool RunTxnWithFunction(Database* store, const SyncGeneration& generation,
                         const std::function<bool(Database& store)>& body) {
@@ -42,4 +45,15 @@ bool EnsureApplyIntact(Database& store, int batchToken, const char* label) {
     if (store.IsTransactionStillOpen(batchToken)) return true;
     DebugLog(QString("[SyncSeq] %1 적용 중 쓰기 실패 — 묶음을 되돌린다(커서 그대로)").arg(label));
     return false;
+}
+
+bool DiscardRoomCursors(Database& store, const std::vector<std::string>& rooms) {
+    return std::ranges::all_of(rooms, [&store](const std::string& room) {
+        const std::string stream = MakeStreamKey("room", room);
+        std::optional<SyncStreamRow> cursor;
+        store.ReadSyncStream(stream, cursor);
+        // One that is on its way as a whole brings all of it.
+        if (!cursor || cursor->state == "RESETTING") return true;
+        return store.SetSyncStreamState(stream, "DISABLED", ServerNowMs()) == 1;
+    });
 }

@@ -46,3 +46,7 @@ bool RecordItemVersions(Database& store, const ISyncSeqAdapter& adapter, const s
 // After an applier that counts its failures (Database::GetBatchToken before it): false when it had any, or
 // when the store has ended the transaction. `label` says in the log what was being applied.
 bool EnsureApplyIntact(Database& store, int batchToken, const char* label);
+
+// The store has just learned that the user is back in these rooms. Until then it has passed over what is
+// written there, while the rooms' cursors went on: they are fetched anew.
+bool DiscardRoomCursors(Database& store, const std::vector<std::string>& rooms);

@@ -112,6 +112,18 @@ TEST_F(ChannelPushes, FetchWhatIsPinnedInARoomThatTakesTheUserBack) {
     EXPECT_THAT(TakeHeard(), Contains(StartsWith("MakeChannelEvent")));
 }
 
+// Before the push, the store has passed over what was written there for the user.
+TEST_F(ChannelPushes, HaveARoomFetchedAnewThatTakesTheUserBack) {
+    GetChatDB().PutSyncStream({.stream = "room/r", .gen = "g", .seq = 2, .state = "LIVE"}, 1);
+    const char* push = R"({"channelCode":"r","registDate":50,"users":["me"]})";
+    Push(KelPush::AddChannelMemberEvent, push);
+    EXPECT_EQ(SelectValues(GetChatDB(), "state", "sync_stream"), "DISABLED ");
+
+    GetChatDB().SetSyncStreamState("room/r", "LIVE", 1);
+    Push(KelPush::AddChannelMemberEvent, push);  // it says nothing new
+    EXPECT_EQ(SelectValues(GetChatDB(), "state", "sync_stream"), "LIVE ");
+}
+
 TEST_F(ChannelPushes, TakePeopleOutOfARoom) {
     Push(KelPush::RemoveChannelMemberEvent, R"({"channelCode":"r","removeDate":20,"users":["kim"]})");
     EXPECT_EQ(CachedMembers("r"), "me ");

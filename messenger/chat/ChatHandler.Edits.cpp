@@ -31,6 +31,7 @@ void CChatHandler::OnModChatResponse(const JsRequestContext& context, const Json
     if (const int code = JsonGetInt(response.body, "errorCode", -1)) {
         return Refuse(context, code, JsonGetCString(response.body, "errorMessage"));
     }
+    syncEngine_.OnOwnChange(JsonGetString(body, "channelCode"));
 
     Json::Value edit;
     for (const char* member : {"channelCode", "chatCode", "contents", "additional"}) {

@@ -25,8 +25,9 @@ void CChatHandler::ChangeInTurn(const JsRequestContext& context, uint16_t comman
             done();
             Refuse(context, code, message);
         };
-        router_->Send<CRestJsonResponse>(command, body, InSession([=](const CRestJsonResponse& reply) {
+        router_->Send<CRestJsonResponse>(command, body, InSession([=, this](const CRestJsonResponse& reply) {
                                              onAccepted(reply.raw);  // the next one builds on what it stores
+                                             syncEngine_.OnOwnChange(JsonGetString(body, "channelCode"));
                                              done();
                                          }),
                                          InSession(refuse));

@@ -261,7 +261,7 @@ void CSyncSeqEngine::ClearGapBuffer(StreamSlot& slot) {
     slot.gapBytes = 0;
 }
 
-// ---- After the user's own sends
+// ---- After the user's own sends and changes
 
 void CSyncSeqEngine::CheckAfterSend(const Json::Value& syncSeq, Envelopes which) {
     std::vector<SyncSeqEnvelope> envelopes = ParseSyncSeqEnvelopes(syncSeq);
@@ -279,4 +279,11 @@ void CSyncSeqEngine::OnSendAckCursorRead(const SyncSeqEnvelope& envelope, const 
     const auto& row = read.row;
     if (!row || row->state != "LIVE" || row->gen != envelope.gen || row->seq >= envelope.to) return;
     ScheduleCheck(EnvelopeStreamKey(envelope), When::Soon);
+}
+
+void CSyncSeqEngine::OnOwnChange(const std::string& channelCode) {
+    for (const std::string& stream : {MakeStreamKey("uch"), MakeStreamKey("room", channelCode)}) {
+        const auto slot = streams_.find(stream);
+        if (slot != streams_.end() && slot->second.flow) slot->second.rerun = true;
+    }
 }

@@ -116,6 +116,9 @@ public:
     void CheckRoom(const std::string& channelCode) {
         ScheduleCheck(MakeStreamKey("room", channelCode), When::Now);
     }
+    // After each change that the user has made in a room: a page that the server took before may be on its
+    // way and set it back, so whatever is being fetched is fetched once more.
+    void OnOwnChange(const std::string& channelCode);
 
     // ---- For domains that go the ordinary way now: whether the engine kept them last, and the ordinary way
     // must therefore fetch everything once.

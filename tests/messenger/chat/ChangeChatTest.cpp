@@ -127,6 +127,38 @@ TEST_F(ChangeChat, KeepsTheReactionsAndVotesThatTheServerAnswers) {
     EXPECT_EQ(JsonToUtf8(Store().GetChatAdditional("r", "c1")), R"({"reactions":{"👍":["me"]},"vote":2})");
 }
 
+// What is on its way may be from before, and set the change back.
+TEST_F(ChangeChat, HasFetchedOnceMoreWhatIsBeingFetched) {
+    SetCurrentUserId("me");
+    engine.OnHiResponse(ParseJsonUtf8(R"({"v":1,"domains":["uch","room"]})"));
+    const auto countFetched = [this] {
+        return std::ranges::count_if(servers.TakeAsked(),
+                                     [](auto& request) { return request.starts_with("GetCommDiff"); });
+    };
+    const auto answerNothingNew = [this] {
+        Answer("GetCommDiff", R"({"errorCode":0,"d":"uch","g":"g","events":[]})");
+        Answer("GetCommDiff", R"({"errorCode":0,"d":"room","s":"r","g":"g","events":[]})");
+    };
+    for (const auto& [command, name] : std::vector<std::pair<Command, const char*>>{
+             {&CChatHandler::pinMessage, "PinMessage"}, {&CChatHandler::modChat, "ModChat"}}) {
+        for (const char* stream : {"uch", "room/r"}) {
+            Store().PutSyncStream({.stream = stream, .gen = "g", .seq = 5, .state = "LIVE"}, 1);
+        }
+        engine.Reconcile("uch");
+        SettleDbJobs();
+        engine.CheckRoom("r");
+        SettleDbJobs();
+        Ask(command, R"({"channelCode":"r","chatCode":"c1","contents":"new"})");
+        Answer(name, R"({"errorCode":0})");
+        EXPECT_EQ(countFetched(), 2);
+        answerNothingNew();
+        EXPECT_EQ(countFetched(), 2) << name;
+        answerNothingNew();
+        EXPECT_EQ(countFetched(), 0);
+    }
+    SetCurrentUserId({});
+}
+
 // Each answer is the whole new state, and the first could come last.
 TEST_F(ChangeChat, AsksForOneChangeOfARoomAfterTheOther) {
     for (const char* reaction : {"👍", "🎉"}) {

@@ -291,6 +291,9 @@ Json::Value ModelServer::TellWholeStream(const Json::Value& request) {
                 Fill(R"({"eventType":$,"eventDate":$,"chat":$})",
                      {isDeleted ? "DEL" : "ADD", chat["sendDate"], chat}));
         }
+        whole["reads"].append(
+            Fill(R"({"eventType":"READ","chat":{"channelCode":$,"sendUserId":$,"sendDate":$}})",
+                 {stream, kUser, rooms[stream].readUntil}));
     }
     whole["baseSeq"] = Json::UInt64(streams_[stream].size());
     whole["authoritativeFrom"] = Json::Int64(stream.empty() ? 1 : GetJoined(stream));

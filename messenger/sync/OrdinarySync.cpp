@@ -92,7 +92,7 @@ void OrdinarySync::Begin(Receive receive) {
 }
 
 void OrdinarySync::RequestPage(int64_t cursor) {
-    asksOnceMore_ = isOfRepair_;  // what the sync engine stores beside it doesn't come by OnChanged()
+    asksOnceMore_ = false;
     const auto onPage = [=, this](const SyncPage& page) { StorePage(cursor, page); };
     const auto onError = [this](int, const QString&) { End("요청 실패"); };
     box_.request(cursor, WhileAlive(run_->GetTarget(), onPage), WhileAlive(run_->GetTarget(), onError));
@@ -122,6 +122,9 @@ void OrdinarySync::TakePush(UiAnchor::Target session, const Json::Value& event, 
 
 void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {
     const int64_t next = std::max(cursor, page.cursor);
+    // What the sync engine stores beside a repair doesn't come by OnChanged(): any page with news may set it
+    // back.
+    asksOnceMore_ |= isOfRepair_ && !page.events->empty() && next > cursor;
     if (page.hasMore) {
         // The next page would be the same one.
         if (page.events->empty() || next == cursor) return End("서버가 더 있다는데 커서 전진 없음");
@@ -132,7 +135,6 @@ void OrdinarySync::GoOn(int64_t cursor, const SyncPage& page) {
     } else if (asksOnceMore_ && repeats_ < kRepeats) {
         ++repeats_;
         receive_ = Receive::Changes;  // all was there: what comes now is news
-        isOfRepair_ = false;
     } else {
         return End();
     }

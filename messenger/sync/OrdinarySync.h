@@ -96,7 +96,7 @@ private:
     // Null while none is under way. What comes for one that has ended is dropped: the next asks for it again.
     std::unique_ptr<UiAnchor> run_;
     Receive receive_ = Receive::Changes;
-    bool isOfRepair_ = false;  // until all has come
+    bool isOfRepair_ = false;
     bool asksOnceMore_ = false;
     int changes_ = 0;
     bool tellsPages_ = false;  // by onEnd

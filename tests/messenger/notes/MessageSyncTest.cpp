@@ -133,9 +133,12 @@ TEST_F(MessageSync, RepairBringsBackNothingThatWasDeletedMeanwhile) {
         Answer("SyncMessage", Page("a", 10));
         EXPECT_EQ(GetAskedCursor(), 10);
         EXPECT_THAT(TakeHeard(), IsEmpty());
+        // This one may be outdated, too. One that brings nothing new can't be.
         Answer("SyncMessage",
                R"({"events":[{"eventType":"DEL","message":{"messageCode":"a"}}],"lastEventId":11})");
         EXPECT_EQ(StoredNotes(), needsSecondTry ? "b " : "");
+        EXPECT_EQ(GetAskedCursor(), 11);
+        Answer("SyncMessage", Page("b", 11));
         EXPECT_EQ(GetAskedCursor(), -1);
         EXPECT_EQ(TakeHeard().back(), "ready");
         EXPECT_FALSE(IsReplaying(Store()));

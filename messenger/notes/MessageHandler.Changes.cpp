@@ -24,8 +24,9 @@ std::vector<std::string> GetCodes(const Json::Value& request) {
     return codes;
 }
 
-// The server may have told of the note before it answered, and of those who have read it since.
+// The server may have told of the note before it answered, and of what has happened to it since.
 void StoreSentNote(CMessageDB& store, Json::Value note) {
+    if (store.HasMessageEnded(JsonGetString(note, "messageCode"))) return;
     const Json::Value told = store.GetMessageRow(JsonGetString(note, "messageCode"));
     if (!JsonGetString(told, "receivers").empty()) note.removeMember("receivers");
     store.UpsertMessageJson(note, MessageRole::Send);

@@ -107,6 +107,7 @@ bool CMessageDB::ApplyMessagePush(std::string_view push, const Json::Value& body
     const std::string messageCode = JsonGetString(body, "messageCode");
     if (messageCode.empty()) return false;
     if (push == "SendMessageEvent") {
+        if (HasMessageEnded(messageCode)) return true;
         const MessageRole role = MessageRoleOf(body);
         effects.noRoleEvidence = role == MessageRole::None;
         if (effects.noRoleEvidence && rules.strict) return false;

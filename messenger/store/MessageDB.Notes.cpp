@@ -139,3 +139,12 @@ bool CMessageDB::DeleteMessage(std::string_view messageCode) {
     NoteDeletion(messageCode);
     return Write("DELETE FROM messages WHERE messageCode=?", messageCode) >= 0;
 }
+
+// What the store has deleted without an event of the server's, for a snapshot lacked it, may come back.
+bool CMessageDB::HasMessageEnded(std::string_view messageCode) {
+    return Prepare(
+               "SELECT 1 FROM messageEvents WHERE command IN ('DEL', 'RETRIEVE') AND messageCode=? AND "
+               "eventId > 0")
+        .BindAll(messageCode)
+        .NextRow();
+}

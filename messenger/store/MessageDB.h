@@ -66,6 +66,9 @@ public:
     void MarkMessagesRead(const Json::Value& notes);  // [{"messageCode"}]
     bool MarkMessageRetrieved(std::string_view messageCode);
     bool DeleteMessage(std::string_view messageCode);
+    // The server has told that the note was deleted or taken back. When an answer overtakes the line, that
+    // one tells of the note only afterwards.
+    bool HasMessageEnded(std::string_view messageCode);
 
     // ---- Attachments (MessageDB.Attachments.cpp)
 

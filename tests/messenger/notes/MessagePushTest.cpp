@@ -53,6 +53,22 @@ TEST_F(MessagePush, OfAReaderOutlivesTheLateAnswerToTheSender) {
               R"([{"list":[{"key":"kim","readDate":5}]}])");
 }
 
+TEST_F(MessagePush, BringsBackNoNoteThatIsGone) {
+    const std::string note = R"({"eventType":"SEND","messageCode":"a","sendUserId":"me"})";
+    for (const int end : {KelPush::DeleteMessageEvent, KelPush::RetrieveMessageEvent}) {
+        Push(end, R"({"eventId":5,"messageCode":"a"})");
+        Push(KelPush::SendMessageEvent, note);
+        Ask(&CMessageHandler::sendMessage, "{}");
+        Answer("SendMessage", R"({"messageCode":"a"})");
+        EXPECT_EQ(StoredNotes(), "");
+        Store().Exec("DELETE FROM messageEvents");
+    }
+    Store().DeleteMessage("a");  // the server has told of no end
+    Push(KelPush::SendMessageEvent, note);
+    SettleDbJobs();
+    EXPECT_EQ(StoredNotes(), "a ");
+}
+
 TEST_F(MessagePush, ThatDoesNotSayWhetherTheUserSentItIsLookedUp) {
     Push(KelPush::SendMessageEvent, R"({"messageCode":"a","contents":"c"})");
     SettleDbJobs();

@@ -12,6 +12,11 @@ constexpr Json::ArrayIndex kEventsOnAPage = 4;
 
 enum Error { NotInRoom = -44, MembershipChanged = -52, NoSuchRoom = 100001, NoSuchChat = 100020 };
 
+// What the request is about: only a room has a name of its own.
+std::string GetStream(const Json::Value& request) {
+    return request[request.isMember("s") ? "s" : "d"].asString();
+}
+
 Json::Value Refuse(Error error) {
     return Fill(R"({"errorCode":$})", {error});
 }
@@ -29,6 +34,9 @@ ModelServer::ModelServer(Changes changes) : changes_(changes) {
     for (const std::string code : {"r1", "r2"}) {
         for (const std::string person : {"u1", "u2", "u3"}) rooms[code].members[person] = ++now_;
         Send(code, "u2", "처음");
+    }
+    for (const char* command : {"SendMessage", "Notification"}) {
+        ServeBoxes("u2", command, Fill(R"({"contents":"처음"})"));
     }
 }
 
@@ -69,15 +77,16 @@ Json::Value ModelServer::Serve(const std::string& person, const std::string& com
                         "quorvel.server.bridge.port":"7443","quorvel.rest.base-url":"https://rest.example"}})");
     }
     if (command == "HI" && changes_ != Changes::InOneRow) {
-        return Fill(R"({"errorCode":0,"syncSeq":{"v":1,"domains":["uch","room"]}})");
+        return Fill(R"({"errorCode":0,"syncSeq":{"v":1,"domains":["uch","room","msg","sentread","noti"]}})");
     }
-    if (command == "SyncChannel") return TellEvents(request["channelEventOffset"].asInt64(), false);
-    if (command == "SyncChat") return TellEvents(request["chatEventOffset"].asInt64(), true);
-    if (command == "GetCommHeads") return TellHeads(request);
-    if (command == "GetCommDiff") return TellDifference(request);
-    if (command == "GetCommSnapshot") return TellWholeStream(request);
+    if (command == "SyncChannel") return TellEvents(request["channelEventOffset"].asInt64(), "channel");
+    if (command == "SyncChat") return TellEvents(request["chatEventOffset"].asInt64(), "chat");
+    if (command == "GetCommHeads" || command == "GetNotiHeads") return TellHeads(request);
+    if (command == "GetCommDiff" || command == "GetNotiDiff") return TellDifference(request);
+    if (command == "GetCommSnapshot" || command == "GetNotiSnapshot") return TellWholeStream(request);
     const std::string code = JsonGetString(request, "channelCode");
-    return rooms.contains(code) ? ChangeRoom(code, person, command, request) : Json::objectValue;
+    return rooms.contains(code) ? ChangeRoom(code, person, command, request)
+                                : ServeBoxes(person, command, request);
 }
 
 // ---- What people do
@@ -171,36 +180,37 @@ void ModelServer::TellOfChat(const std::string& person, int push, const Json::Va
 void ModelServer::TellOfRoom(const std::string& code, const std::string& person, int push,
                              const Json::Value& news, const char* event, const Json::Value& members) {
     if (GetJoined(code) == 0) return;  // his list of rooms doesn't have it
-    Tell("", code, person, push, news,
+    Tell("uch", code, person, push, news,
          Fill(R"({"eventType":$,"eventDate":$,"channel":$,"channelMembers":$})",
               {event, now_, Describe(code), members}));
 }
 
 void ModelServer::Tell(const std::string& stream, const std::string& code, const std::string& person,
                        int push, Json::Value news, Json::Value event) {
-    event["channelCode"] = news["channelCode"] = code;
+    if (!code.empty()) event["channelCode"] = news["channelCode"] = code;
     event["eventId"] = news["eventId"] = ++lastNumber_;
     events_.push_back(event);
     streams_[stream].push_back(event);
+    const bool isHis = code.empty() || GetJoined(code) > 0;
     const bool hearsOfIt = person != kUser || changes_ == Changes::Numbered;
-    if (!isConnected || GetJoined(code) == 0 || !hearsOfIt) return;
+    if (!isConnected || !isHis || !hearsOfIt) return;
     news["syncSeq"] = GetLastNumber(stream);
     pushes.emplace_back(push, news);
 }
 
 // ---- Catching up with all events in one row. Who knows nothing yet gets the rooms as they are.
 
-Json::Value ModelServer::TellEvents(int64_t known, bool isOfChats) const {
-    if (known == 0 && !isOfChats) {
+Json::Value ModelServer::TellEvents(int64_t known, const std::string& kind) const {
+    if (known == 0 && kind == "channel") {
         return Fill(R"({"events":$,"lastEventId":$,"snapshot":true})", {TellRooms(), lastNumber_});
     }
     Json::Value page = Fill(R"({"events":[],"lastEventId":$,"hasMore":false})", {known});
     for (const Json::Value& event : events_) {
-        if (event["eventId"].asInt64() <= known || event.isMember("chat") != isOfChats) continue;
+        if (event["eventId"].asInt64() <= known || !event.isMember(kind)) continue;
         page["hasMore"] = page["events"].size() == kEventsOnAPage;
         if (page["hasMore"].asBool()) break;
         page["lastEventId"] = event["eventId"];
-        if (!isOfChats || IsSeen(event["chat"])) page["events"].append(event);
+        if (kind != "chat" || IsSeen(event["chat"])) page["events"].append(event);
     }
     return page;
 }
@@ -222,7 +232,7 @@ Json::Value ModelServer::TellRooms() const {
 Json::Value ModelServer::TellHeads(const Json::Value& request) {
     Json::Value heads = Fill(R"({"errorCode":0,"streams":[],"discovered":[]})");
     for (Json::Value asked : request["streams"]) {
-        const std::string stream = JsonGetString(asked, "s");
+        const std::string stream = GetStream(asked);
         const bool isCurrent = asked["seq"] == std::to_string(streams_[stream].size()) &&
                                JsonGetString(asked, "mrv") == GetMembership(stream);
         asked["status"] = isCurrent ? "CURRENT" : "BEHIND";
@@ -236,17 +246,17 @@ Json::Value ModelServer::TellHeads(const Json::Value& request) {
 
 // Another one after he has left and come back.
 std::string ModelServer::GetMembership(const std::string& stream) const {
-    return stream.empty() ? "" : std::to_string(GetJoined(stream));
+    return rooms.contains(stream) ? std::to_string(GetJoined(stream)) : "";
 }
 
 Json::Value ModelServer::BeginAnswer(const Json::Value& request) const {
-    const bool isIn = GetMembership(JsonGetString(request, "s")) != "0";
+    const bool isIn = GetMembership(GetStream(request)) != "0";
     return Fill(R"({"errorCode":$,"g":"g","d":$,"s":$})", {isIn ? 0 : NotInRoom, request["d"], request["s"]});
 }
 
 Json::Value ModelServer::TellDifference(const Json::Value& request) {
     Json::Value page = BeginAnswer(request);
-    const std::string stream = JsonGetString(request, "s");
+    const std::string stream = GetStream(request);
     if (page["errorCode"] != 0) return page;
     if (JsonGetString(request, "mrv") != GetMembership(stream)) return Refuse(MembershipChanged);
     page["events"] = Json::arrayValue;
@@ -270,19 +280,21 @@ Json::Value ModelServer::GetLastNumber(const std::string& stream) {
     if (changes_ == Changes::InOneRow) return {};
     const Json::Value number = Json::UInt64(streams_[stream].size());
     return Fill(R"([{"d":$,"s":$,"g":"g","from":$,"to":$}])",
-                {stream.empty() ? "uch" : "room", stream, number, number});
+                {rooms.contains(stream) ? "room" : stream, stream, number, number});
 }
 
 Json::Value ModelServer::TellWholeStream(const Json::Value& request) {
     Json::Value whole = BeginAnswer(request);
-    const std::string stream = JsonGetString(request, "s");
+    const std::string stream = GetStream(request);
     if (whole["errorCode"] != 0) return whole;
     for (const char* list : {"items", "reads", "tombstones"}) whole[list] = Json::arrayValue;
-    if (stream.empty()) {
+    if (stream == "uch") {
         whole["items"] = TellRooms();
         for (const auto& [code, room] : rooms) {
             whole["reads"].append(Fill(R"({"channelCode":$,"offsetDate":$})", {code, room.readUntil}));
         }
+    } else if (!rooms.contains(stream)) {
+        TellWholeBox(stream, whole);
     } else {
         for (const Json::Value& chat : rooms[stream].chats) {
             if (!IsSeen(chat)) continue;
@@ -296,7 +308,7 @@ Json::Value ModelServer::TellWholeStream(const Json::Value& request) {
                  {stream, kUser, rooms[stream].readUntil}));
     }
     whole["baseSeq"] = Json::UInt64(streams_[stream].size());
-    whole["authoritativeFrom"] = Json::Int64(stream.empty() ? 1 : GetJoined(stream));
+    whole["authoritativeFrom"] = Json::Int64(rooms.contains(stream) ? GetJoined(stream) : 1);
     whole["mrv"] = GetMembership(stream);
     whole["complete"] = true;
     return whole;

@@ -1,6 +1,7 @@
 // A small model of the organisation's server: some rooms, in which the user and his colleagues write and
-// change things. It answers what the program asks for, tells it of changes, and knows in the end what the
-// pages should show. It never waits and draws no lots: what is late or gets lost is up to the test.
+// change things, and the user's boxes: his notes, and what other systems notify him of. It answers what the
+// program asks for, tells it of changes, and knows in the end what the pages should show. It never waits and
+// draws no lots: what is late or gets lost is up to the test.
 //
 // It tells of changes in either way: all events in one row, or by the numbers that each stream gives to its
 // own. Some servers that do the latter tell everybody, and some not whoever has made the change.
@@ -22,6 +23,7 @@ Json::Value Fill(std::string_view text, const std::vector<Json::Value>& values =
 class ModelServer {
 public:
     static inline const std::string kUser = "u1";  // whose program it is; the others are "u2" and "u3"
+    static inline const std::string kUsersPhone = "u1's phone";  // he uses it for his boxes alone
 
     struct Room {
         std::string name = "방";
@@ -30,7 +32,18 @@ public:
         Json::Value pins = Json::arrayValue;
         int64_t readUntil = 0;  // by the user
     };
+    // A note, which the user has sent or received, or a notification. One person has read it, or hasn't.
+    struct Item {
+        bool isNote;
+        std::string code;
+        std::string sender;
+        Json::Value contents;
+        int64_t sendDate;
+        int64_t readDate = 0;
+        bool isGone = false;
+    };
     std::map<std::string, Room> rooms;               // "r1" and "r2"
+    std::vector<Item> items;                         // of the boxes
     std::deque<std::pair<int, Json::Value>> pushes;  // on their way to the user
     bool isConnected = false;
 
@@ -59,6 +72,14 @@ private:
     Json::Value Read(const std::string& code, const std::string& person);
     Json::Value Pin(const std::string& code, const std::string& person, const Json::Value& pins);
 
+    // The boxes (ModelServer.Boxes.cpp)
+    Json::Value ServeBoxes(const std::string& device, const std::string& command, const Json::Value& request);
+    bool ChangeItem(Item& item, const std::string& device, const std::string& command);
+    Json::Value Describe(const Item& item) const;
+    Json::Value MakeEvent(const Item& item, const char* type) const;
+    void TellOfItem(const Item& item, const std::string& device, int push, const char* type);
+    void TellWholeBox(const std::string& stream, Json::Value& whole) const;
+
     // Tells the user's program of it: by a push when the line is up and somebody else did it, and by an event
     // whenever it catches up.
     void TellOfChat(const std::string& person, int push, const Json::Value& news, const char* event,
@@ -69,7 +90,7 @@ private:
               Json::Value news, Json::Value event);
 
     // How the program catches up with all events in one row.
-    Json::Value TellEvents(int64_t known, bool isOfChats) const;
+    Json::Value TellEvents(int64_t known, const std::string& kind) const;
     Json::Value TellRooms() const;
 
     // And by numbers.
@@ -85,6 +106,7 @@ private:
     int64_t now_ = 1'799'999'000'000;
     int64_t lastNumber_ = 1000;  // of a chat or an event
     std::vector<Json::Value> events_;
-    // Each room is one, and so is the list of rooms, whose name is empty.
+    // Each room is one, and so are the list of rooms, "uch", and those of the boxes: "msg", "sentread" (who
+    // has read the user's notes) and "noti".
     std::map<std::string, std::vector<Json::Value>> streams_;
 };

@@ -12,6 +12,7 @@
 #include <random>
 #include <set>
 
+#include "messenger/store/MessageJson.h"
 #include "tests/messenger/bridge/ModelServer.h"
 #include "tests/messenger/bridge/SignInFixture.h"
 
@@ -55,6 +56,8 @@ private:
 
 class Course {
 public:
+    using Lines = std::vector<std::string>;
+
     std::string told;  // what has happened
 
     explicit Course(ModelServer::Changes changes) : server_(changes) { Start(); }
@@ -82,7 +85,9 @@ public:
             LetAllArrive();
             Wait(1s);
         }
-        return Compare(DescribeServer(), DescribePages());
+        OpenBoxes();
+        return Compare(DescribeServer(), DescribePages()) +
+               Compare(DescribeServersBoxes(), DescribeShownBoxes());
     }
 
 private:
@@ -156,6 +161,52 @@ private:
         server_.Serve("u2", "SendChat", request_);
     }
 
+    // ---- The same in the user's boxes
+
+    // The contents of notes, and what is new of notifications, may come only then.
+    void OpenBoxes() {
+        program_->Ask(Fill(R"({"action":"syncMessage"})"));
+        program_->Ask(Fill(R"({"action":"syncNoti"})"));
+        Serve();
+        LetAllArrive();
+    }
+    // Of one of the newest notes or notifications: what his page may ask for, and what others.
+    std::pair<const char*, const char*> PickBoxChange() {
+        const auto& items = server_.items;
+        const ModelServer::Item& item = items[items.size() - 1 - Choose(std::min<size_t>(6, items.size()))];
+        request_ =
+            Fill(R"({"messageCode":$,"notiCode":$,"contents":$,"receivers":[{"list":[{"key":"u2"}]}]})",
+                 {item.code, item.code, "쪽지 " + std::to_string(Choose(1000))});
+        static const std::vector<std::pair<const char*, const char*>> ofNotes = {
+            {"sendMessage", "SendMessage"},
+            {"readMessage", "ReadMessage"},
+            {"readAllMessages", "SendMessage"},
+            {"deleteMessage", "DeleteMessage"},
+            {"retrieveMessage", "RetrieveMessage"}};
+        static const std::vector<std::pair<const char*, const char*>> ofNotifications = {
+            {"readNoti", "ReadNoti"},
+            {"readAllNotis", "ReadAllNoti"},
+            {"deleteNoti", "DeleteNoti"},
+            {"readNoti", "Notification"},
+            {"deleteNoti", "Notification"}};
+        return (item.isNote ? ofNotes : ofNotifications)[Choose(5)];
+    }
+    void BoxesChangeElsewhere() {
+        const std::string command = PickBoxChange().second;
+        const std::string device = Choose(2) ? "u2" : ModelServer::kUsersPhone;
+        Note(device + " asks for " + command, request_);
+        server_.Serve(device, command, request_);
+    }
+    // Unless his page doesn't show it yet.
+    void UserChangesBoxes() {
+        request_["action"] = PickBoxChange().first;
+        const std::string code = request_["messageCode"].asString();
+        const auto isIt = [&](const std::string& line) { return line.starts_with(code); };
+        if (std::ranges::none_of(DescribeShownBoxes(), isIt)) return;
+        Note("the user asks", request_);
+        program_->Ask(request_);
+    }
+
     // ---- What happens on the way
 
     void SomethingArrives() {
@@ -186,8 +237,10 @@ private:
         program_->WakeUp();
     }
     void PageAsksForRepair() {
-        Note("a page asks for a repair");
-        program_->Ask(Fill(R"({"action":"repairSync","domains":["chat"]})"));
+        static const std::vector<const char*> domains = {"chat", "message", "noti"};
+        const char* domain = domains[Choose(domains.size())];
+        Note("a page asks for a repair", domain);
+        program_->Ask(Fill(R"({"action":"repairSync","domains":[$]})", {domain}));
     }
     void RepairIsCutOff() {
         PageAsksForRepair();
@@ -221,8 +274,8 @@ private:
         std::optional<std::string> answer = {};  // it is on its way back
     };
 
-    // Answers what the program has asked since the last time. Only what concerns rooms and chats takes its
-    // time.
+    // Answers what the program has asked since the last time. Only what concerns rooms, chats and the boxes
+    // takes its time.
     void Serve() {
         while (true) {
             SettleDbJobs();
@@ -234,8 +287,8 @@ private:
             for (const std::string& text : asked) {
                 const std::string command = text.substr(0, text.find(' '));
                 const Json::Value body = ParseJsonUtf8(text.substr(command.size() + 1));
-                const bool takesTime = command.find("Cha") != std::string::npos || command == "PinMessage" ||
-                                       command.starts_with("GetComm");
+                const auto isOf = [&](const char* word) { return command.find(word) != std::string::npos; };
+                const bool takesTime = isOf("Cha") || isOf("Message") || isOf("Noti") || isOf("GetComm");
                 if (takesTime) {
                     requests_.push_back({command, body});
                 } else {
@@ -281,8 +334,6 @@ private:
 
     // ---- The comparison: a line for each room and each chat. Deleted ones are left out: a program that
     // learns of a chat only after its end has no place for it, and its badge doesn't count it.
-
-    using Lines = std::vector<std::string>;
 
     static std::string Compare(const Lines& expected, const Lines& shown) {
         std::string difference;
@@ -364,6 +415,38 @@ private:
         return all;
     }
 
+    // And one for whatever is in a box.
+
+    static std::string DescribeItem(const Json::Value& code, const Json::Value& contents, bool isRead) {
+        return code.asString() + " " + contents.asString() + (isRead ? " read" : "");
+    }
+    Lines DescribeServersBoxes() const {
+        Lines lines;
+        for (const ModelServer::Item& item : server_.items) {
+            if (!item.isGone) lines.push_back(DescribeItem(item.code, item.contents, item.readDate > 0));
+        }
+        return lines;
+    }
+    Lines DescribeShownBoxes() {
+        Lines lines;
+        const Json::Value notes = program_->Ask(Fill(R"({"action":"syncMessage"})"));
+        for (const Json::Value& note : notes["messages"]) {
+            const int state = note["state"].asInt();
+            const Json::Value receivers = ParseJsonUtf8(note["receivers"].asString());
+            const bool isRead = note["sendUserId"] == kUser
+                                    ? receivers[0]["list"][0]["readDate"].asInt64() > 0
+                                    : (state & kMessageRead) != 0;
+            if (state & kMessageRetrieved) continue;
+            lines.push_back(DescribeItem(note["messageCode"], note["contents"], isRead));
+        }
+        const Json::Value others = program_->Ask(Fill(R"({"action":"loadMoreNotis","limit":200})"));
+        for (const Json::Value& other : others["notis"]) {
+            lines.push_back(DescribeItem(other["notiCode"], other["notiContents"], other["read"] == 1));
+        }
+        std::ranges::sort(lines);
+        return lines;
+    }
+
     std::minstd_rand chance_;
     std::unique_ptr<Program> program_;
     int64_t unixMs_ = 0;          // when it was killed
@@ -381,6 +464,8 @@ const std::vector<Course::Step> Course::kSteps = {
     {12, &Course::ColleagueChangesSomething},
     {6, &Course::UserChangesSomething},
     {2, &Course::UserPinsForHimself},
+    {8, &Course::BoxesChangeElsewhere},
+    {5, &Course::UserChangesBoxes},
     {2, &Course::SomebodyComesOrGoes},
     {2, &Course::UserIsTakenOutAndIn},
     {4, &Course::SomethingArrives},

@@ -70,6 +70,7 @@ bool ChangesConversations(uint16_t code) {
         case KelCommand::JoinConference:
         case KelCommand::InviteConference:
         case KelCommand::SendMessage:
+        case KelCommand::ReadMessage:
         case KelCommand::DeleteMessage:
         case KelCommand::RetrieveMessage:
             return true;

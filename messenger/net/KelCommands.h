@@ -38,8 +38,8 @@ QString GetDefaultRestPath(uint16_t code);
 // The name under which the pages know a push, "" for one that they don't.
 const char* GetPushEventName(uint16_t code);
 
-// The commands that change rooms, chats or notes. Marks of what has been read aren't among them: pages set
-// them by themselves, again and again.
+// The commands that change rooms, chats or notes. How far a room has been read isn't among them: pages say
+// that by themselves, again and again.
 bool ChangesConversations(uint16_t code);
 
 // The commands that a page's generic REST call hands to the project service, and those that it first asks the

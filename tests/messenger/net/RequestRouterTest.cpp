@@ -190,6 +190,8 @@ TEST_F(RequestRouter, TellsWhenTheServerMayHaveChangedARoomWithoutSayingSo) {
          {Answer(504, "<html>"), Answer(502, R"({"errorCode":7})"), Answer(200, ""), Failure("line cut")}) {
         EXPECT_TRUE(isLost(KelCommand::SendChat, answer)) << answer.status;
         EXPECT_FALSE(isLost(KelCommand::SyncChat, answer)) << answer.status;
+        EXPECT_TRUE(isLost(KelCommand::ReadMessage, answer)) << "a note is marked only once";
+        EXPECT_FALSE(isLost(KelCommand::ReadChat, answer)) << "a room is, again and again";
     }
     for (const HttpAnswer& answer :
          {Answer(200, "{}"), Answer(200, R"({"errorCode":7})"), Answer(404, "gone")}) {

@@ -22,6 +22,13 @@ std::optional<std::string> SelectPinsOfStoredChats(CChatDB& store, std::string_v
     return kept.isNull() ? std::nullopt : std::optional(JsonToCompactText(kept));
 }
 
+// Whether the user has left since `stored`, known here or not, and come back. RejoinRoom() stores a moment
+// less than the time at which he joined.
+bool IsLaterMembership(const MemberRow& row, const MemberRow& stored) {
+    if (!stored.IsActive()) return row.registDate > stored.unregistDate;
+    return stored.registDate > 0 && row.registDate > stored.registDate + 1;
+}
+
 }  // namespace
 
 void CChatDB::AddMember(std::string_view channelCode, std::string_view userId, int64_t registDate) {
@@ -92,14 +99,13 @@ bool CChatDB::ApplyOwnMemberRow(std::string_view channelCode, std::string_view u
     }
     const std::optional<MemberRow>& stored = window->member;
     const bool isDirect = IsDirectRoom(channelCode);
+    if (stored && !isDirect && row.IsActive() && IsLaterMembership(row, *stored)) {
+        RejoinRoom(channelCode, userId, row.registDate);
+        return true;
+    }
     if (stored && !stored->IsActive()) {
-        const bool isNewer = row.IsActive() ? !isDirect && row.registDate > stored->unregistDate
-                                            : row.unregistDate > stored->unregistDate;
-        if (!isNewer) return false;
-        if (row.IsActive()) {
-            RejoinRoom(channelCode, userId, row.registDate);
-            return true;
-        }
+        const bool isLaterLeave = !row.IsActive() && row.unregistDate > stored->unregistDate;
+        if (!isLaterLeave) return false;
     }
     // He may have come back while the page that says so was on its way.
     const bool isOutdated = stored && !row.IsActive() && row.unregistDate < stored->registDate;

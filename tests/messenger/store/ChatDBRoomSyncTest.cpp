@@ -66,7 +66,8 @@ TEST_F(ChatDBRoomSyncTest, BringsTheOwnUserBackOnlyIntoAGroupAndOnlyWithALaterDa
          {Case{"GROUP", {100, 200}, 200, {100, 200}}, Case{"GROUP", {100, 200}, 201, {200, 0}},
           Case{"DM", {100, 200}, 500, {100, 200}}, Case{"DM", {100, 0}, 50, {100, 0}},
           Case{"DM", {100, 0}, 0, {100, 0}}, Case{"DM", {100, 0}, 150, {150, 0}},
-          Case{"GROUP", {100, 0}, 50, {50, 0}}}) {
+          Case{"GROUP", {100, 0}, 50, {50, 0}}, Case{"GROUP", {100, 0}, 101, {101, 0}},
+          Case{"GROUP", {100, 0}, 201, {200, 0}}}) {
         const std::string member = R"([{"eventType":"MEMBER","member":{"channelCode":"room","userId":"kim",
                                        "registDate":)" +
                                    std::to_string(test.listed) + "}}]";
@@ -77,7 +78,7 @@ TEST_F(ChatDBRoomSyncTest, BringsTheOwnUserBackOnlyIntoAGroupAndOnlyWithALaterDa
             SetMember("room", "kim", test.stored.registDate, test.stored.unregistDate);
             EXPECT_TRUE(ApplyList(events));
             EXPECT_EQ(Member("room", "kim"), test.expected) << events;
-            const bool rejoined = !test.stored.IsActive() && test.expected.IsActive();
+            const bool rejoined = test.expected == MemberRow{test.listed - 1, 0};
             EXPECT_EQ(changes.chatsChanged, rejoined);
             EXPECT_EQ(Select("sendDate", "chats"), rejoined ? "" : "150 ");
         }

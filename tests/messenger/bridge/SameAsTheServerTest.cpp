@@ -35,6 +35,7 @@ public:
         DBMgr::GetInstance().CloseAccountStores();
     }
     void WakeUp() { Bridge().OnPowerResume(); }
+    void Reconnect() { Bridge().ReconnectNow("the course goes on"); }
 
     // The answer, when it doesn't take the servers.
     Json::Value Ask(Json::Value request) {
@@ -64,7 +65,7 @@ public:
 
     // The same number does the same, as far as that is possible after other steps.
     void Play(unsigned step) {
-        program_->clock.Advance(100ms);  // the server's changes each have a time of their own
+        LetPass(100ms);  // the server's changes each have a time of their own
         chance_.seed(step);
         chance_.discard(1);  // the first one follows the seed
         PickChat();
@@ -224,7 +225,9 @@ private:
     void LineBreaks() {
         Note("the line breaks");
         server_.pushes.clear();
-        if (server_.isConnected) program_->servers.LoseConnection();
+        if (!server_.isConnected) return;
+        program_->servers.LoseConnection();
+        sinceBreak_ = 0ms;
     }
     void SecondsPass() {
         Note("some seconds pass");
@@ -277,13 +280,14 @@ private:
     // Answers what the program has asked since the last time. Only what concerns rooms, chats and the boxes
     // takes its time.
     void Serve() {
+        const size_t waiting = requests_.size();
         while (true) {
             SettleDbJobs();
             FakeNetwork& network = program_->servers;
             if (std::exchange(attempt_, network.transport.attempt) != attempt_) network.Connect();
             const std::vector<std::string> asked = network.TakeAsked();
             server_.isConnected = program_->kelClient.IsSignedIn();
-            if (asked.empty()) return;
+            if (asked.empty()) break;
             for (const std::string& text : asked) {
                 const std::string command = text.substr(0, text.find(' '));
                 const Json::Value body = ParseJsonUtf8(text.substr(command.size() + 1));
@@ -296,6 +300,9 @@ private:
                 }
             }
         }
+        // Lanes of different stores ask in any order.
+        std::stable_sort(requests_.begin() + waiting, requests_.end(),
+                         [](const Request& a, const Request& b) { return a.command < b.command; });
     }
 
     // The next push reaches the program, a request the server, or an answer the program.
@@ -325,9 +332,15 @@ private:
     void LetAllArrive() {
         while (!requests_.empty() || !server_.pushes.empty()) MoveOn(Fate::Arrives);
     }
+    // The program would connect again after one to three seconds: always a little before that.
+    void LetPass(std::chrono::milliseconds time) {
+        program_->clock.Advance(time);
+        sinceBreak_ += time;
+        if (sinceBreak_ >= 900ms) program_->Reconnect();
+    }
     void Wait(std::chrono::seconds time) {
         for (; time > 0s; time -= 1s) {
-            program_->clock.Advance(1s);
+            LetPass(1s);
             Serve();
         }
     }
@@ -451,6 +464,7 @@ private:
     std::unique_ptr<Program> program_;
     int64_t unixMs_ = 0;          // when it was killed
     ConnectAttempt attempt_ = 0;  // of the line
+    std::chrono::milliseconds sinceBreak_ = 0ms;
     ModelServer server_;
     std::vector<Request> requests_;
     std::set<std::string> ownPins_;

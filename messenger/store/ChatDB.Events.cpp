@@ -28,13 +28,6 @@ struct ChatEvent {
     const int64_t sendDate;
 };
 
-// Whether the user has come back into a room that he left at this time: pushes may have told of both before.
-bool IsBackSince(CChatDB& store, std::string_view channelCode, std::string_view userId, int64_t left) {
-    const std::optional<MembershipWindow> window = store.GetMemberWindow(channelCode, userId);
-    const bool isIn = window && window->member && window->member->IsActive();
-    return isIn && left > 0 && left < window->member->registDate;
-}
-
 void LogPassedOver(const Json::Value& event) {
     DebugLog("[SyncEvent] 대상을 알 수 없는 이벤트 건너뜀 type=" + JsonGetCString(event, "eventType") +
              " eventId=" + QString::number(JsonNumberMember(event, "eventId")));
@@ -166,8 +159,7 @@ void CChatDB::ApplyChannelEvent(const Json::Value& event, std::string_view userI
     } else if (type == "MOD_CHANNEL" || type == "SET_CHANNEL") {
         ApplyModChannelRow(event, summary);
     } else if (type == "REMOVE_CHANNEL") {
-        const int64_t left = JsonNumberMember(event, "eventDate");
-        if (!IsBackSince(*this, channelCode, userId, left)) UpsertMember(channelCode, userId, left);
+        UpsertMember(channelCode, userId, JsonNumberMember(event, "eventDate"));
     } else if (type == "DESTROY_CHANNEL") {
         DeleteChannelCascade(channelCode);
     } else {

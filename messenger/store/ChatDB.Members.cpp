@@ -51,7 +51,7 @@ void CChatDB::SetMemberLeft(std::string_view channelCode, std::string_view userI
 }
 
 void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId, int64_t leaveDate) {
-    if (channelCode.empty() || userId.empty()) return;
+    if (channelCode.empty() || userId.empty() || IsOutdated(channelCode, userId, leaveDate)) return;
     const int64_t left = leaveDate > 0 ? leaveDate : ServerNowMs();
     SetMemberWindow(channelCode, userId, {left, left});
     ResetRoomHistory(channelCode, left + 1);
@@ -60,17 +60,19 @@ void CChatDB::UpsertMember(std::string_view channelCode, std::string_view userId
 }
 
 bool CChatDB::RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate) {
-    if (channelCode.empty() || userId.empty()) return false;
+    if (channelCode.empty() || userId.empty() || IsOutdated(channelCode, userId, joinDate - 1)) return false;
     // The message that tells of the join may bear its very time.
     const int64_t joined = (joinDate > 0 ? joinDate : ServerNowMs()) - 1;
-    // A push and the list of rooms both tell of it: the later one finds what has come since.
-    const auto window = GetMemberWindow(channelCode, userId);
-    const bool isBack =
-        window && window->member && window->member->IsActive() && window->member->registDate >= joined;
-    if (isBack) return false;
     ResetRoomHistory(channelCode, joined);
     SetMemberWindow(channelCode, userId, {joined, 0});
     return true;
+}
+
+bool CChatDB::IsOutdated(std::string_view channelCode, std::string_view userId, int64_t date) {
+    const std::optional<MembershipWindow> window = GetMemberWindow(channelCode, userId);
+    if (date <= 0 || !window || !window->member) return false;
+    if (window->member->IsActive()) return date <= window->member->registDate;
+    return date < window->member->unregistDate && !IsDirectRoom(channelCode);
 }
 
 void CChatDB::SetMemberWindow(std::string_view channelCode, std::string_view userId,

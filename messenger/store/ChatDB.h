@@ -256,7 +256,8 @@ public:
     void AddMemberIfAbsent(std::string_view channelCode, std::string_view userId, int64_t registDate);
     void SetMemberLeft(std::string_view channelCode, std::string_view userId);
 
-    // The own user leaves, at this time or now: the chats up to then go.
+    // The own user leaves, at this time or now: the chats up to then go. Nothing happens, here and when he
+    // joins, if he has come or gone since that time: pushes and lists overtake each other.
     void UpsertMember(std::string_view channelCode, std::string_view userId, int64_t leaveDate);
     // The own user joins again, at this time or now: the chats before go. False when he is back already.
     bool RejoinRoom(std::string_view channelCode, std::string_view userId, int64_t joinDate);
@@ -442,7 +443,9 @@ private:
     // the mark of an import.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);
 
-    // Members.
+    // Members. Whether this one has come or gone since. Writing brings one back into a direct room that he
+    // left at any time.
+    bool IsOutdated(std::string_view channelCode, std::string_view userId, int64_t date);
     void SetMemberWindow(std::string_view channelCode, std::string_view userId, const MemberRow& window);
     // The same, but a registDate of 0 keeps the stored one. False when it failed.
     bool UpsertMemberRow(std::string_view channelCode, std::string_view userId, const MemberRow& row);

@@ -58,6 +58,20 @@ TEST_F(ChatDBMembersTest, JoiningAgainDeletesWhatWasSentBefore) {
     EXPECT_EQ(Select("additional", "channels"), R"({"pinnedMessages":["c1"]} )");
 }
 
+// A push may come behind the list that has told of more: the room's new chats would be passed over, and when
+// the line breaks before the next push, that would be so for good.
+TEST_F(ChatDBMembersTest, KeepsWhatTheOwnUserDidAfterWhatIsToldNow) {
+    AddRoom("room", "GROUP");
+    store->RejoinRoom("room", "kim", 500);
+    store->UpsertMember("room", "kim", 300);
+    store->RejoinRoom("room", "kim", 400);
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 0}));
+    store->UpsertMember("room", "kim", 499);
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 499}));
+    store->RejoinRoom("room", "kim", 498);
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 499}));
+}
+
 TEST_F(ChatDBMembersTest, ALaterChatBringsADirectRoomBackButNoGroup) {
     struct Case {
         const char* type;

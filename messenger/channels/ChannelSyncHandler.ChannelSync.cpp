@@ -85,7 +85,11 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     // On the lane, behind the last page of an earlier run: it may still move the cursor.
     AskStore<CChatDB>(
         GetSession(),
-        [run = channelRun_, receive](CChatDB& store) { return ReadStoredRoomList(store, *run, receive); },
+        [run = channelRun_, receive, ownUserId = GetOwnUserId().toStdString()](CChatDB& store) {
+            // It doesn't tell who has left. The marks outlast the program, should it end before the list does.
+            if (receive == Receive::AllAnew) store.MarkRosterPendingAllGroups(ownUserId);
+            return ReadStoredRoomList(store, *run, receive);
+        },
         [this, run = channelRun_, revision = channelCache_.GetRevision()](StoredRoomList stored) {
             if (run->superseded) return;
             channelCache_.LoadFromArray(std::move(stored.rooms), revision);

@@ -139,6 +139,22 @@ TEST_F(ChannelSync, LeavesTheRoomsThatARepairsListLacksAndDeletesNone) {
     EXPECT_EQ(cache.GetMemberCount("b"), 0) << "pages don't list it";
 }
 
+// The list doesn't tell who has left a room.
+TEST_F(ChannelSync, AsksForTheMembersOfEachGroupAfterARepairThatTheProgramsEndHasCutOff) {
+    serverRooms = {{10, "a"}};
+    Start();
+    SendAllPages();
+    Answer("SyncChat", "{}");
+    handler->OnManualChatRepair([](bool) {});
+    SettleDbJobs();
+
+    MakeHandler();
+    servers.TakeAsked();
+    Start();
+    SendAllPages();
+    EXPECT_THAT(servers.TakeAsked(), Contains(HasSubstr("GetChannelInfo")));
+}
+
 TEST_F(ChannelSync, ShowsRoomsThatAreImportedWhileTheirUserIsSignedIn) {
     Start();
     SendAllPages();

@@ -63,13 +63,14 @@ TEST_F(ChatDBMembersTest, JoiningAgainDeletesWhatWasSentBefore) {
 TEST_F(ChatDBMembersTest, KeepsWhatTheOwnUserDidAfterWhatIsToldNow) {
     AddRoom("room", "GROUP");
     store->RejoinRoom("room", "kim", 500);
+    store->Exec("UPDATE channels SET additional='{}'");  // as the list says
     store->UpsertMember("room", "kim", 300);
-    store->RejoinRoom("room", "kim", 400);
+    for (int date : {400, 500}) store->RejoinRoom("room", "kim", date);
+    EXPECT_EQ(Select("additional", "channels"), "{} ");
     EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 0}));
-    store->UpsertMember("room", "kim", 499);
-    EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 499}));
-    store->RejoinRoom("room", "kim", 498);
-    EXPECT_EQ(Member("room", "kim"), (MemberRow{499, 499}));
+    store->UpsertMember("room", "kim", 600);
+    store->RejoinRoom("room", "kim", 500);
+    EXPECT_EQ(Member("room", "kim"), (MemberRow{600, 600}));
 }
 
 TEST_F(ChatDBMembersTest, ALaterChatBringsADirectRoomBackButNoGroup) {

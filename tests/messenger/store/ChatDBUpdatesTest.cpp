@@ -36,7 +36,7 @@ TEST_F(ChatDBUpdatesTest, TakesWhatIsDeletedOutOfTheLogToo) {
     const std::vector<std::function<void()>> deletions = {[this] { store->DeleteChat("room", "100"); },
                                                           [this] { store->DeleteChannelCascade("room"); },
                                                           [this] { store->UpsertMember("room", "me", 1000); },
-                                                          [this] { store->RejoinRoom("room", "me", 1000); }};
+                                                          [this] { store->RejoinRoom("room", "me", 2000); }};
     for (const auto& deleteChat : deletions) {
         AddChat("room", 100, "lee", 32769);
         EXPECT_FALSE(store->CheckpointIfRequested());

@@ -225,7 +225,11 @@ void CChatDB::ApplyMemberEvent(const Json::Value& event, std::string_view userId
             if (UpsertMemberRow(channelCode, memberId, row)) ++summary.membersWritten;
             continue;
         }
-        if (ApplyOwnMemberRow(channelCode, userId, row)) summary.tookUserBack = true;
+        if (ApplyOwnMemberRow(channelCode, userId, row)) {
+            summary.tookUserBack = true;
+            // Of those who were there before he left, it doesn't tell who has left since.
+            if (!MarkRosterPending(channelCode)) NoteWriteFailure();
+        }
         if (type == "REMOVE_MEMBER" && GetOwnMembership(channelCode, userId) == OwnMembership::NoMember) {
             SetPinnedDate(channelCode, 0);
         }

@@ -212,6 +212,8 @@ TEST_F(ChatDBEventsTest, DescribesARoomThatTakesTheOwnUserBackByTheEventThatSays
         EXPECT_EQ(Member("room", "kim"), (MemberRow{299, 0}));
         EXPECT_EQ(Select("chatCode", "chats"), "");
         EXPECT_EQ(Room("lastChatDate, additional"), Texts({"0", R"({"password":"1234"})"})) << event;
+        EXPECT_EQ(store->ListRosterPending(), Texts{"room"}) << event;
+        store->ClearRosterPending("room");
     }
 }
 

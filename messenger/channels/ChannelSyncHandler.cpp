@@ -50,6 +50,8 @@ void CChannelSyncHandler::EndRuns() {
 
 void CChannelSyncHandler::OnConnectionLost() {
     repetition_.Reset();
+    // Nobody tells us now that the user is back in a room, and until then it takes no new chats.
+    if (chatRun_) chatRun_->keepsCursor = true;
     if (!syncsTheOrdinaryWay_) {
         EndRuns();  // a late answer would be stored when the sync engine has begun anew
         if (chatRepair_) RunChatRepairCheck(false, RepairPlan::Leave);

@@ -140,7 +140,7 @@ private:
         // ends as failed.
         bool storeFailed = false;
         // Even with all pages: the next run begins where this one has.
-        bool keepsCursor = false;
+        std::atomic<bool> keepsCursor = false;
     };
     enum class RunEnd { Complete, BrokenOff };
 

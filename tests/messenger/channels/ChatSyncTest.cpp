@@ -257,6 +257,15 @@ TEST_F(ChatSync, MissesNoChatOfARoomThatTookTheUserBackWhileTheRoomListFailed) {
     EXPECT_EQ(GetChatCursor(), 30);
 }
 
+TEST_F(ChatSync, MissesNoChatOfARoomThatTookTheUserBackWhileTheLineWasDown) {
+    Begin();
+    GetChatDB().UpsertMember("a", "me", 15);
+    handler->OnConnectionLost();
+    Answer("SyncChat", ChatPage("ab", 30));
+    EXPECT_EQ(GetChats(), "b30 ");
+    EXPECT_EQ(GetChatCursor(), 0) << "the next run gets it, behind the list that takes the user back";
+}
+
 // ---- Rooms that aren't there
 
 TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {

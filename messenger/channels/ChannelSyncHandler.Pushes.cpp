@@ -126,6 +126,8 @@ bool CChannelSyncHandler::OnPush(int commandCode, const Json::Value& body) {
         default:
             return false;
     }
+    // A page of the list that the server took before would set the room back.
+    if (channelRun_ && syncsTheOrdinaryWay_) asksOnceMore_ = true;
     RecordChannelPushEvent(commandCode, body);
     if (!isCached) LoadStoredRoom(channelCode);
     return true;

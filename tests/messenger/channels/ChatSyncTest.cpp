@@ -266,6 +266,23 @@ TEST_F(ChatSync, MissesNoChatOfARoomThatTookTheUserBackWhileTheLineWasDown) {
     EXPECT_EQ(GetChatCursor(), 0) << "the next run gets it, behind the list that takes the user back";
 }
 
+TEST_F(ChatSync, AsksForTheRoomsOnceMoreWhenOneHasChangedWhileTheListWasOnItsWay) {
+    handler->StartChannelSync();
+    SettleDbJobs();
+    handler->OnPush(KelPush::PinEvent, ParseJsonUtf8(R"({"channelCode":"a","pinnedMessages":["c1"]})"));
+    Answer("SyncChannel", kRooms);
+    Answer("SyncChat", ChatPage("a", 10));
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel"));
+    clock.Advance(60s);
+    SettleDbJobs();
+    EXPECT_TRUE(servers.IsWaiting("SyncChannel"));
+    Answer("SyncChannel", R"({"lastEventId":2,"events":[]})");
+    Answer("SyncChat", ChatPage("", 10));
+    clock.Advance(60s);
+    SettleDbJobs();
+    EXPECT_FALSE(servers.IsWaiting("SyncChannel")) << "nothing has changed since";
+}
+
 // ---- Rooms that aren't there
 
 TEST_F(ChatSync, FetchesTheRoomsOfChatsThatHaveNone) {

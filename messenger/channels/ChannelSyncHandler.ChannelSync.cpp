@@ -86,7 +86,7 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     AskStore<CChatDB>(
         GetSession(),
         [run = channelRun_, receive, ownUserId = GetOwnUserId().toStdString()](CChatDB& store) {
-            // It doesn't tell who has left. The marks outlast the program, should it end before the list does.
+            // The list doesn't tell who has left. The marks outlast the program, should it end before.
             if (receive == Receive::AllAnew) store.MarkRosterPendingAllGroups(ownUserId);
             return ReadStoredRoomList(store, *run, receive);
         },

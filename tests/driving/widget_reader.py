@@ -52,6 +52,12 @@ def place(text):
     return widget and list(widget.queryComponent().getExtents(pyatspi.DESKTOP_COORDS))
 
 
+def see(text):
+    """In the field that has the keyboard."""
+    return any(widget.queryText().getText(0, -1) == text for widget in read_all()
+               if widget.getState().contains(pyatspi.STATE_FOCUSED) and "Text" in pyatspi.listInterfaces(widget))
+
+
 def read(_):
     return [widget.name for widget in read_all() if widget.name]
 
@@ -69,4 +75,4 @@ def main(action, text, patience):
         time.sleep(0.05)
 
 
-main({"press": press, "place": place, "read": read}[sys.argv[1]], *sys.argv[2:])
+main({"press": press, "place": place, "see": see, "read": read}[sys.argv[1]], *sys.argv[2:])

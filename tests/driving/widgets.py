@@ -20,6 +20,11 @@ def wait_for(desktop, text, patience=20):
     return tuple(_ask(desktop, "place", text, patience))
 
 
+def wait_for_text(desktop, text, patience=20):
+    """Exactly this one, in the field that has the keyboard."""
+    _ask(desktop, "see", text, patience)
+
+
 def read(desktop):
     """All texts that are shown now."""
     return _ask(desktop, "read", "", 5)

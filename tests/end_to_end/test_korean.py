@@ -11,7 +11,7 @@ from live_viewer import IS_SHOWN, VIEWER_PAGE
 from processes import wait_until
 from remote_fixture import RemoteControlTest
 
-KEYS = {"안녕": "dkssud", "나라": "skfk"}  # of a Korean keyboard
+KEYS = {"안녕": "dkssud", "안녕ㅋ": "dkssudz", "나라": "skfk"}  # of a Korean keyboard
 
 
 class Writing:
@@ -86,25 +86,31 @@ class Writing:
         self.wait_for_text("안녕", other)
 
     def write_in_file_dialogs(self):
-        (self.installation.home / "안녕안녕").write_text("나라")
+        name = "안녕ㅋ안녕ㅋ"
+        (self.installation.home / name).write_text("나라")
         self.click("#attach")
         self.name_file("파일 선택")
-        self.page.wait_for("document.querySelector('#chats').innerText.includes('안녕안녕')")
+        self.page.wait_for(f"document.querySelector('#chats').innerText.includes('{name}')")
 
         page = self.keep(self.start_session(desktop=self.desktop).page(VIEWER_PAGE))
         page.wait_for(IS_SHOWN)
         self.wait_for_input_method()
         widgets.press(self.desktop, "파일 보내기")
         self.name_file("원격 PC 로 보낼.*")
-        wait_until(lambda: self.host.files.received == {"안녕안녕": "나라".encode()}, "the file is on the other side")
+        wait_until(lambda: self.host.files.received == {name: "나라".encode()}, "the file is on the other side")
 
     def name_file(self, title):
         dialog = self.desktop.wait_for_window(title)
         wait_until(lambda: self.desktop.run("xdotool", "getwindowfocus") == dialog, "it has the keyboard")
+        widgets.wait_for_text(self.desktop, "")  # and knows it
         self.wait_for_input_method()
-        self.write("안녕")
+        # The field tells what it has without the underlined letter.
+        self.write("안녕ㅋ")
+        widgets.wait_for_text(self.desktop, "안녕")
         self.click_at(dialog, 300, -50)
-        self.write("안녕")
+        widgets.wait_for_text(self.desktop, "안녕ㅋ")
+        self.write("안녕ㅋ")
+        widgets.wait_for_text(self.desktop, "안녕ㅋ안녕")
         self.desktop.run("xdotool", "key", "Return")
 
 
@@ -119,7 +125,11 @@ class Ibus(Writing, RemoteControlTest):
         wait_until(writes_korean, "ibus is up")
 
     def wait_for_input_method(self):
-        """It knows each program from its start."""
+        """Until it has done what it was told when a field got the keyboard: it answers one after the other."""
+        address = self.run_command("ibus", "address").strip()
+        self.run_command("dbus-send", f"--bus={address}", "--print-reply", "--dest=org.freedesktop.IBus.Hangul",
+                         "/org/freedesktop/IBus/Factory", "org.freedesktop.DBus.Properties.GetAll",
+                         "string:org.freedesktop.IBus.Factory")
 
 
 class Fcitx5(Writing, RemoteControlTest):

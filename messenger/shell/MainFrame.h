@@ -75,8 +75,10 @@ private:
     void AddTrayIcon();
     void RemoveTrayIcon();
     // Whenever an entry comes or goes: some desktops measure the menu before they say that it is about to
-    // show.
-    void UpdateTrayMenu() { trayMenu_.aboutToShow(); }
+    // show. An open one stays as it is: its entries would move under the pointer, and off the screen.
+    void UpdateTrayMenu() {
+        if (!trayMenu_.isVisible()) trayMenu_.aboutToShow();
+    }
     void OnTrayNotify(QSystemTrayIcon::ActivationReason reason);
     void OnTrayLogout();
     void OpenMemoList();

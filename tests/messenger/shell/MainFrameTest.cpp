@@ -111,23 +111,32 @@ TEST_F(MainFrame, MinimisesWhenItIsClosedWithoutATrayAndComesBackForALaterStart)
     EXPECT_EQ(exits_, 0);
 }
 
-TEST_F(MainFrame, ChangesItsTrayMenuBeforeADesktopMeasuresIt) {
-    const auto offers = [](const QString& text) {
-        const QWidgetList windows = QApplication::topLevelWidgets();
-        return std::ranges::any_of(windows, [&](QWidget* window) {
-            const QList<QAction*> entries = window->inherits("QMenu") ? window->actions() : QList<QAction*>();
-            return std::ranges::any_of(
-                entries, [&](QAction* entry) { return entry->isVisible() && entry->text() == text; });
+TEST_F(MainFrame, ChangesItsTrayMenuBeforeADesktopMeasuresItAndNotWhileItIsOpen) {
+    QWidget* menu = nullptr;
+    const auto findMenu = [&] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->inherits("QMenu") && !window->actions().isEmpty()) menu = window;
+        }
+        return menu != nullptr;
+    };
+    const auto offersMemos = [&] {
+        return std::ranges::any_of(menu->actions(), [](const QAction* entry) {
+            return entry->isVisible() && entry->text() == "메모 목록";
         });
     };
     page_->CompleteNavigation();
-    ASSERT_TRUE(WaitUntil([&] { return offers("종료"); })) << "the icon comes after the window";
+    ASSERT_TRUE(WaitUntil(findMenu)) << "the icon comes after the window";
     frame_.EnterMainLayout();
-    EXPECT_FALSE(offers("메모 목록"));
+    EXPECT_FALSE(offersMemos());
     frame_.SetTrayMenuState({.memoList = true});
-    EXPECT_TRUE(offers("메모 목록"));
+    EXPECT_TRUE(offersMemos());
     frame_.EnterLoginLayout();
-    EXPECT_FALSE(offers("메모 목록"));
+    EXPECT_FALSE(offersMemos());
+
+    frame_.EnterMainLayout();
+    menu->show();
+    frame_.SetTrayMenuState({.memoList = true});
+    EXPECT_FALSE(offersMemos());
 }
 
 TEST_F(MainFrame, TellsThePageOfAPortalLaunchAndOfNoOtherUrl) {

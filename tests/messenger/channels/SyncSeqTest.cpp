@@ -29,6 +29,14 @@ protected:
         servers.TakeAsked();
         TakeHeard();
     }
+    // A page asks for everything anew, beside the engine.
+    void BeginRepair(CChannelSyncHandler::Done done = [](bool) {}) {
+        BringRoomList();
+        handler->OnSeqRoomsCaughtUp(true);
+        SettleDbJobs();
+        handler->OnManualChatRepair(std::move(done));
+        SettleDbJobs();
+    }
     void Apply(const SyncSeqAfter& after) {
         handler->ApplySeqRoomRows(after);
         SettleDbJobs();
@@ -116,11 +124,7 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
 
 // The engine stores what is pushed, and its cursor has moved on.
 TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
-    BringRoomList();
-    handler->OnSeqRoomsCaughtUp(true);
-    SettleDbJobs();
-    handler->OnManualChatRepair([](bool) {});
-    SettleDbJobs();
+    BeginRepair();
     Answer("SyncChannel", "{}");
     const std::string chat = R"("chat":{"channelCode":"a","chatCode":"a10","sendDate":10}}]})";
     Answer("SyncChat", R"({"lastEventId":10,"events":[{"eventId":10,"eventType":"ADD",)" + chat);
@@ -133,11 +137,7 @@ TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
 }
 
 TEST_F(ChannelSyncSeq, AsksOnceMoreAlsoAfterARepairThatNeedsASecondTry) {
-    BringRoomList();
-    handler->OnSeqRoomsCaughtUp(true);
-    SettleDbJobs();
-    handler->OnManualChatRepair([](bool) {});
-    SettleDbJobs();
+    BeginRepair();
     Answer("SyncChannel", "{}");
     servers.Fail("SyncChat");
     Wait(5s);
@@ -152,15 +152,12 @@ TEST_F(ChannelSyncSeq, AsksOnceMoreAlsoAfterARepairThatNeedsASecondTry) {
 // The engine begins anew with the next line, and fetches again what the repair has set back.
 TEST_F(ChannelSyncSeq, StoresNothingOfARepairAfterTheEndOfTheLine) {
     const std::string list = R"({"events":[{"eventType":"MAKE_CHANNEL","channel":{"channelCode":"b"}}]})";
-    const std::string chats = R"({"events":[{"eventType":"ADD","chat":{"channelCode":"a","chatCode":"a9"}}]})";
+    const std::string chats =
+        R"({"events":[{"eventType":"ADD","chat":{"channelCode":"a","chatCode":"a9"}}]})";
     for (const auto& [late, answer] : {std::pair("SyncChannel", list), std::pair("SyncChat", chats)}) {
         servers.SignIn("me");
-        BringRoomList();
-        handler->OnSeqRoomsCaughtUp(true);
-        SettleDbJobs();
         std::vector<bool> outcomes;
-        handler->OnManualChatRepair([&](bool ok) { outcomes.push_back(ok); });
-        SettleDbJobs();
+        BeginRepair([&](bool ok) { outcomes.push_back(ok); });
         if (late == std::string("SyncChat")) Answer("SyncChannel", "{}");
         servers.LoseConnection();
         handler->OnConnectionLost();

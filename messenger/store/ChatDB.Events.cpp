@@ -207,6 +207,11 @@ void CChatDB::ApplyMemberEvent(const Json::Value& event, std::string_view userId
     const std::string type = JsonTextMember(event, "eventType");
     const std::string channelOfEvent = ChannelCodeOfEvent(event);
     bool addsOwnUser = false;
+    const auto noteReturn = [&](const std::string& channelCode) {
+        summary.tookUserBack = true;
+        // Others have come and gone while he was away, and the event may name neither.
+        if (!MarkRosterPending(channelCode)) NoteWriteFailure();
+    };
     const Json::Value& members = JsonGetMember(event, "channelMembers");
     if (!members.isArray()) return;
     for (const Json::Value& member : members) {
@@ -225,20 +230,14 @@ void CChatDB::ApplyMemberEvent(const Json::Value& event, std::string_view userId
             if (UpsertMemberRow(channelCode, memberId, row)) ++summary.membersWritten;
             continue;
         }
-        if (ApplyOwnMemberRow(channelCode, userId, row)) {
-            summary.tookUserBack = true;
-            // Of those who were there before he left, it doesn't tell who has left since.
-            if (!MarkRosterPending(channelCode)) NoteWriteFailure();
-        }
+        if (ApplyOwnMemberRow(channelCode, userId, row)) noteReturn(channelCode);
         if (type == "REMOVE_MEMBER" && GetOwnMembership(channelCode, userId) == OwnMembership::NoMember) {
             SetPinnedDate(channelCode, 0);
         }
     }
     if (addsOwnUser && !channelOfEvent.empty()) {
-        summary.tookUserBack = true;
         RejoinRoom(channelOfEvent, userId, JsonNumberMember(event, "eventDate"));
-        // The event names those who came, not those who were there.
-        if (!MarkRosterPending(channelOfEvent)) NoteWriteFailure();
+        noteReturn(channelOfEvent);
     }
 }
 

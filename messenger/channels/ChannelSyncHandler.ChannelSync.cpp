@@ -86,7 +86,8 @@ void CChannelSyncHandler::BeginChannelRun(Receive receive) {
     AskStore<CChatDB>(
         GetSession(),
         [run = channelRun_, receive, ownUserId = GetOwnUserId().toStdString()](CChatDB& store) {
-            // The list doesn't tell who has left. The marks outlast the program, should it end before.
+            // The list doesn't tell who has left. The groups are marked again at its end, but the program may
+            // end before.
             if (receive == Receive::AllAnew) store.MarkRosterPendingAllGroups(ownUserId);
             return ReadStoredRoomList(store, *run, receive);
         },
@@ -195,6 +196,7 @@ void CChannelSyncHandler::EndChannelRun(RunEnd end) {
     OpenChannelList();
     StartChatSync(end);
     if (end == RunEnd::BrokenOff) return;
+    // Also for groups whose members were fetched while an older page of the list was on its way.
     const bool receivedAnew = std::exchange(receivesAnew_, false);
     rosterFill_.Start(*router_, receivedAnew ? RosterFill::Scope::AllGroups : RosterFill::Scope::MarkedRooms);
 }

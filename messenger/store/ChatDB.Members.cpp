@@ -12,7 +12,8 @@
 namespace {
 
 // What stays of a room's "additional" when its history goes: no server has the pins that the user has set for
-// himself. He may have set one since he joined, and the next synchronisation tells of the join once more.
+// himself. He may have set one since he joined, and the next synchronisation tells of the join once more,
+// perhaps with a later time.
 std::optional<std::string> SelectPinsOfStoredChats(CChatDB& store, std::string_view channelCode) {
     const Json::Value additional = store.GetChannelAdditional(channelCode);
     Json::Value kept;

@@ -66,8 +66,8 @@ public:
     void MarkMessagesRead(const Json::Value& notes);  // [{"messageCode"}]
     bool MarkMessageRetrieved(std::string_view messageCode);
     bool DeleteMessage(std::string_view messageCode);
-    // The server has told that the note was deleted or taken back. When an answer overtakes the line, that
-    // one tells of the note only afterwards.
+    // The server has told that the note was deleted or taken back. An answer may overtake the line, which
+    // then tells of the note only after its end.
     bool HasMessageEnded(std::string_view messageCode);
 
     // ---- Attachments (MessageDB.Attachments.cpp)

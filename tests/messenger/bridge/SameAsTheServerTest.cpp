@@ -1,9 +1,10 @@
 // After whatever has happened, the pages show what the server has: the program goes through random courses
 // beside a model of its server. One that fails is told without the steps that it doesn't need.
 //
-// The suite plays a few. To look for faults, play others, with the release build:
+// The suite plays a few. To look for faults, play thousands of others, with the release build and in memory:
 //
-//     COURSES=1000-1999 build/release/bin/messenger_bridge_tests --gtest_filter='SameAsTheServer.*'
+//     export TMPDIR=/dev/shm COURSES=1000-1999
+//     build/release/bin/messenger_bridge_tests --gtest_filter='SameAsTheServer.*'
 
 #include <gtest/gtest.h>
 
@@ -49,11 +50,11 @@ std::string Shorten(ModelServer::Changes changes, Steps steps, std::string failu
 
 void PlayCourses(ModelServer::Changes changes) {
     unsigned first = 1;
-    unsigned last = 4;
+    unsigned last = 8;
     if (const char* courses = getenv("COURSES")) sscanf(courses, "%u-%u", &first, &last);
     for (unsigned number = first; number <= last; ++number) {
         std::mt19937 chance(number);
-        Steps steps(100);
+        Steps steps(30);  // more would mend again what a few have broken
         std::ranges::generate(steps, [&] { return chance() % 1'000'000; });
         const std::string failure = Play(changes, steps);
         if (failure.empty()) continue;

@@ -91,6 +91,7 @@ void CChatHandler::ChangeLocalPins(const JsRequestContext& context, const std::s
     AskStore<CChatDB>(
         GetSession(),
         [=](CChatDB& store) {
+            if (!store.ChannelExists(channelCode)) return Json::Value();  // its chats may have come first
             Json::Value additional = store.GetChannelAdditional(channelCode);
             Json::Value& pins = additional["localPins"];
             if (!pins.isArray()) pins = Json::arrayValue;

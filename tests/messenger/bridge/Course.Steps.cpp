@@ -62,15 +62,14 @@ void Course::ColleagueChangesSomething() {
     server_.Serve(colleague, command, request_);
 }
 
-bool Course::UserAsks(const char* action) {
+Json::Value Course::UserAsks(const char* action) {
     const Json::Value shown =
         program_->Ask(Fill(R"({"action":"getChatList","channelCode":$})", {chat_["channelCode"]}));
     const auto isChat = [&](const Json::Value& chat) { return chat["chatCode"] == chat_["chatCode"]; };
-    if (std::ranges::none_of(shown["chats"], isChat)) return false;
+    if (std::ranges::none_of(shown["chats"], isChat)) return {};
     request_["action"] = action;
     Note("the user asks", request_);
-    program_->Ask(request_);
-    return true;
+    return program_->Ask(request_);
 }
 
 void Course::UserChangesSomething() {
@@ -80,7 +79,8 @@ void Course::UserChangesSomething() {
 // Only this machine knows of it.
 void Course::UserPinsForHimself() {
     request_["scope"] = "me";
-    if (UserAsks("pinMessage")) ownPins_.insert(chat_["chatCode"].asString());
+    const bool isDone = !UserAsks("pinMessage").isNull();
+    if (isDone) ownPins_.insert(chat_["chatCode"].asString());
 }
 
 void Course::SomebodyComesOrGoes() {

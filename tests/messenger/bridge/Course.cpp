@@ -96,22 +96,25 @@ void Course::MoveOn(Fate fate) {
     const size_t count = requests_.size() + !server_.pushes.empty();
     if (count == 0) return;
     const size_t chosen = Choose(count);
-    if (chosen == requests_.size()) {
-        const auto [code, push] = server_.pushes.front();
-        server_.pushes.pop_front();
-        program_->servers.Push(code, JsonToUtf8(push));
-        return Serve();
-    }
+    if (chosen == requests_.size()) return DeliverPush();
     // The network in the test's hands knows them by their names: the oldest of them is the first.
     const auto request = std::ranges::find(requests_, requests_[chosen].command, &Request::command);
     const bool isLost = fate == Fate::GetsLost;
     if (!request->answer && !isLost) {
+        if (!server_.pushes.empty() && server_.TellsNoOrder(request->command)) return DeliverPush();
         request->answer = JsonToUtf8(server_.Serve(ModelServer::kUser, request->command, request->body));
         return;
     }
     const Request answered = *request;
     requests_.erase(request);
     program_->servers.Answer(answered.command, isLost ? "" : *answered.answer, isLost ? 0 : 200);
+    Serve();
+}
+
+void Course::DeliverPush() {
+    const auto [code, push] = server_.pushes.front();
+    server_.pushes.pop_front();
+    program_->servers.Push(code, JsonToUtf8(push));
     Serve();
 }
 

@@ -73,7 +73,8 @@ private:
     using Change = std::pair<const char*, const char*>;
     Change PickChange();
     void ColleagueChangesSomething();
-    bool UserAsks(const char* action);  // unless his page doesn't show the chat yet
+    // Unless his page doesn't show the chat yet. The answer, when it doesn't take the servers.
+    Json::Value UserAsks(const char* action);
     void UserChangesSomething();
     void UserPinsForHimself();
     void SomebodyComesOrGoes();
@@ -105,6 +106,7 @@ private:
     // The next push reaches the program, a request the server, or an answer the program.
     enum class Fate { Arrives, GetsLost };
     void MoveOn(Fate fate);
+    void DeliverPush();
     void LetAllArrive();
     void LetPass(std::chrono::milliseconds time);
     void Wait(std::chrono::seconds time);

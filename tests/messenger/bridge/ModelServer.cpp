@@ -1,6 +1,7 @@
 #include "tests/messenger/bridge/ModelServer.h"
 
 #include <algorithm>
+#include <set>
 
 #include "messenger/common/Json.h"
 #include "messenger/net/KelCommands.h"
@@ -38,6 +39,11 @@ ModelServer::ModelServer(Changes changes) : changes_(changes) {
     for (const char* command : {"SendMessage", "Notification"}) {
         ServeBoxes("u2", command, Fill(R"({"contents":"처음"})"));
     }
+}
+
+bool ModelServer::TellsNoOrder(const std::string& command) const {
+    static const std::set<std::string> changes = {"ReactionChat", "PinMessage", "ReadAllNoti"};
+    return changes_ == Changes::InOneRow && changes.contains(command);
 }
 
 int64_t ModelServer::GetJoined(const std::string& room) const {

@@ -55,6 +55,10 @@ public:
     // Into the room, or out of it.
     void MoveMember(const std::string& room, const std::string& person);
 
+    // Whether nobody can tell if such a change by the user is newer than one that he is about to hear of. He
+    // makes it when he has heard of it, then.
+    bool TellsNoOrder(const std::string& command) const;
+
     // Since when the user belongs to the room, or 0.
     int64_t GetJoined(const std::string& room) const;
     // Whether the user may see the chat.

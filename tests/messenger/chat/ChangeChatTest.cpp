@@ -269,6 +269,10 @@ TEST_F(ChangeChat, PinsForTheUserAloneWithoutAskingTheServer) {
     EXPECT_EQ(CachedPins("localPins"), JsonToUtf8(additional["localPins"]));
     EXPECT_EQ(TakeAnswer()["localPins"], additional["localPins"]);
     EXPECT_THAT(servers.TakeAsked(), IsEmpty());
+
+    TakeHeard();
+    Ask(&CChatHandler::pinMessage, R"({"channelCode":"not listed yet","chatCode":"c1","scope":"me"})");
+    EXPECT_THAT(TakeHeard(), ElementsAre(testing::HasSubstr("Reject")));
 }
 
 TEST_F(ChangeChat, PinsNoTextThatDisappears) {

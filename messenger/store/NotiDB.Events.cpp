@@ -81,7 +81,15 @@ bool CNotiDB::ApplyNotiPush(std::string_view push, const Json::Value& body) {
                      .arg(eventId)
                      .arg(QLatin1String(push.data(), static_cast<int>(push.size()))));
     }
+    if (push == kAdd && HasNotiEnded(notiCode)) return isLogged;
     return !notiCode.empty() && ApplyChange(push, notiCode, body) && isLogged;
+}
+
+bool CNotiDB::HasNotiEnded(std::string_view notiCode) {
+    return Prepare(
+               "SELECT 1 FROM notiEvents WHERE command = 'DeleteNotiEvent' AND notiCode=? AND eventId > 0")
+        .BindAll(notiCode)
+        .NextRow();
 }
 
 bool CNotiDB::ApplyChange(std::string_view push, const std::string& notiCode, const Json::Value& noti) {

@@ -128,6 +128,17 @@ TEST_F(NotiDBTest, AppliesPushes) {
     EXPECT_FALSE(Push("DeleteNotiEvent", R"({"notiCode": "n1", "eventId": 10})"));
 }
 
+TEST_F(NotiDBTest, BringsBackNoNotificationThatIsGone) {
+    const char* noti = R"({"notiCode": "n1", "eventId": 5})";
+    EXPECT_TRUE(Push("DeleteNotiEvent", R"({"notiCode": "n1", "eventId": 7})"));
+    EXPECT_TRUE(Push("NotificationEvent", noti));
+    EXPECT_EQ(Notis(), "");
+    store->Exec("DELETE FROM notiEvents");
+    store->DeleteNoti("n1");  // the server has told of no end
+    EXPECT_TRUE(Push("NotificationEvent", noti));
+    EXPECT_EQ(Notis(), "n1=0 ");
+}
+
 TEST_F(NotiDBTest, HasWhatASnapshotHas) {
     const auto apply = [&](int64_t from, const char* items, const char* reads) {
         return store->ApplyNotiSnapshot(from, ParseJsonUtf8(items), ParseJsonUtf8(reads));

@@ -132,7 +132,8 @@ Json::Value ModelServer::Read(const std::string& code, const std::string& person
 Json::Value ModelServer::ChangeChat(Json::Value& chat, const std::string& person, const std::string& command,
                                     const Json::Value& request) {
     const std::string code = chat["channelCode"].asString();
-    Json::Value news = Fill(R"({"chatCode":$,"sendDate":$})", {chat["chatCode"], chat["sendDate"]});
+    Json::Value news =
+        Fill(R"({"errorCode":0,"chatCode":$,"sendDate":$})", {chat["chatCode"], chat["sendDate"]});
     if (command == "PinMessage") {  // in place of the one before
         return Pin(code, person,
                    Fill(R"([{"chatCode":$,"contents":$}])", {chat["chatCode"], chat["contents"]}));

@@ -114,7 +114,8 @@ void CChannelSyncHandler::SyncChannelPage(const ChannelRunPtr& run, int64_t curs
         KelCommand::SyncChannel, SyncChannelRequest{GetOwnUserId(), cursor}.ToJson(),
         [this, run, cursor](const CGetChannelListResponse& reply) {
             if (run->superseded) return;
-            const bool hasMore = reply.hasMore && reply.lastEventId > cursor && !reply.events->empty();
+            const bool isNews = reply.lastEventId > cursor && !reply.events->empty();
+            const bool hasMore = isNews && (reply.hasMore || !syncsTheOrdinaryWay_);
             ApplySyncChannelPage(run, reply, hasMore ? Page::More : Page::Last);
         },
         [this, run](int, const QString&) {

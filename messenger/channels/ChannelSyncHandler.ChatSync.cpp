@@ -65,7 +65,8 @@ void CChannelSyncHandler::SyncChatPage(const ChatRunPtr& run, int64_t cursor) {
     router_->Send<CGetChatListResponse>(
         KelCommand::SyncChat, SyncChatRequest{GetOwnUserId(), cursor}.ToJson(),
         [=, this](const CGetChatListResponse& reply) {
-            const bool hasMore = reply.hasMore && reply.lastEventId > cursor;
+            const bool mayHaveMore = reply.hasMore || (!syncsTheOrdinaryWay_ && !reply.events->empty());
+            const bool hasMore = mayHaveMore && reply.lastEventId > cursor;
             run->WhenStored([=, this] { ApplySyncChatPage(run, reply, hasMore ? Page::More : Page::Last); });
         },
         [breakOff](int, const QString&) { breakOff(); });
@@ -120,19 +121,14 @@ void CChannelSyncHandler::ShowStoredChats(const StoredChatPage& stored) {
 void CChannelSyncHandler::EndChatRun(RunEnd end) {
     const bool isComplete = end == RunEnd::Complete;
     const bool hasAll = isComplete && !chatRun_->keepsCursor && !asksOnceMore_;
-    // Beside the sync engine nothing but a repair needs runs, perhaps several until it is through.
-    const bool wasRepair = !syncsTheOrdinaryWay_ && !chatRun_->followsRepair;
     Supersede(chatRun_);
     if (hasAll) {
         repetition_.Reset();
+        PostStoreJob<CChatDB>(EndReplay);
     } else {
         RepeatLater();
     }
     EndChatSync(isComplete, RepairPlan::Schedule);
-    if (!hasAll) return;
-    if (!wasRepair) return PostStoreJob<CChatDB>(EndReplay);
-    StartChatSync();  // what was changed meanwhile: see OnChatChanged()
-    chatRun_->followsRepair = true;
 }
 
 void CChannelSyncHandler::RepeatLater() {

@@ -63,7 +63,7 @@ public:
 
     // Somebody has edited or deleted a chat, and a page that the server took before that may be on its way:
     // it would set the chat back. Another run then brings the change again. The sync engine's pushes don't
-    // come by here: with it, there is another run after each repair.
+    // come by here: beside it, a repair goes on until nothing new comes.
     void OnChatChanged() {
         if (chatRun_ && syncsTheOrdinaryWay_) asksOnceMore_ = true;
     }
@@ -132,6 +132,8 @@ protected:
 
 private:
     // ---- Runs. Their jobs share them with the handler: what a job reads is atomic or only its lane's.
+    // Beside the sync engine there are those of a repair alone. Any page may set back what the engine has
+    // stored meanwhile, so they go on until one brings nothing new.
 
     struct Run {
         std::atomic<bool> superseded = false;  // drop what comes for it, in the lane's jobs too
@@ -161,7 +163,6 @@ private:
     struct ChatRun : Run {
         bool isStoring = false;              // a page; the next one is on its way meanwhile
         std::function<void()> afterStoring;  // what has come of that one
-        bool followsRepair = false;          // for what was changed meanwhile, beside the sync engine
 
         void WhenStored(std::function<void()> call);
         void OnStored();

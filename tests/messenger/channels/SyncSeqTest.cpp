@@ -114,10 +114,7 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
         SettleDbJobs();
         Wait(300s);
         EXPECT_EQ(servers.IsWaiting("SyncChat"), !isComplete);
-        if (!isComplete) {
-            Answer("SyncChat", "{}");
-            Answer("SyncChat", "{}");
-        }
+        if (!isComplete) Answer("SyncChat", "{}");
         DBMgr::GetInstance().DeleteUserConfig("morvanetalk.repair.chat.once");
     }
 }
@@ -125,6 +122,10 @@ TEST_F(ChannelSyncSeq, PlansARepairOnlyWhenRoomsAreMissing) {
 // The engine stores what is pushed, and its cursor has moved on.
 TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
     BeginRepair();
+    Answer("SyncChannel", R"({"snapshot":true,"lastEventId":9,"events":[{"eventType":"MAKE_CHANNEL","channel":
+                              {"channelCode":"a","channelType":"GROUP"}}]})");
+    EXPECT_EQ(JsonGetInt64(servers.GetWaiting("SyncChannel"), "channelEventOffset"), 9)
+        << "the engine may have stored what came after the list";
     Answer("SyncChannel", "{}");
     const std::string chat = R"("chat":{"channelCode":"a","chatCode":"a10","sendDate":10}}]})";
     Answer("SyncChat", R"({"lastEventId":10,"events":[{"eventId":10,"eventType":"ADD",)" + chat);
@@ -132,7 +133,10 @@ TEST_F(ChannelSyncSeq, LeavesDeletedWhatIsDeletedDuringARepair) {
     EXPECT_TRUE(IsReplaying(GetChatDB()));
     Answer("SyncChat", R"({"lastEventId":11,"events":[{"eventId":11,"eventType":"DEL",)" + chat);
     EXPECT_EQ(SelectValues(GetChatDB(), "chatCode || ' ' || state", "chats"), "a10 -1 ");
-    EXPECT_FALSE(servers.IsWaiting("SyncChat")) << "once is enough";
+    EXPECT_EQ(JsonGetInt64(servers.GetWaiting("SyncChat"), "chatEventOffset"), 11)
+        << "this page, too, may have set something back";
+    Answer("SyncChat", R"({"lastEventId":11,"events":[]})");
+    EXPECT_FALSE(servers.IsWaiting("SyncChat"));
     EXPECT_FALSE(IsReplaying(GetChatDB()));
 }
 
@@ -142,7 +146,7 @@ TEST_F(ChannelSyncSeq, AsksOnceMoreAlsoAfterARepairThatNeedsASecondTry) {
     servers.Fail("SyncChat");
     Wait(5s);
     Answer("SyncChannel", "{}");
-    Answer("SyncChat", R"({"lastEventId":10})");
+    Answer("SyncChat", R"({"lastEventId":10,"events":[{"eventId":10,"eventType":"READ"}]})");
     EXPECT_EQ(JsonGetInt64(servers.GetWaiting("SyncChat"), "chatEventOffset"), 10);
     Answer("SyncChat", R"({"lastEventId":11})");
     Wait(60s);
@@ -184,7 +188,6 @@ TEST_F(ChannelSyncSeq, IsCompleteOnceTheEngineHasFetchedTheRest) {
     EXPECT_TRUE(cache.IsChatSyncing()) << "what a page has asked for goes on";
     BringRoomList();
     handler->OnSeqRoomsCaughtUp(true);
-    Answer("SyncChat", "{}");
     Answer("SyncChat", "{}");
     EXPECT_FALSE(cache.IsChatSyncing() || IsReplaying(GetChatDB()))
         << "also when one asks for the news meanwhile";

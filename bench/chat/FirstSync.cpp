@@ -158,7 +158,8 @@ void StoreSequence(CChatDB& store, const Script& script) {
     for (int room = 0; room < kRooms; ++room) {
         const std::string code = MakeCode("CH", room);
         const Json::Value& page = script.at(path + code);
-        const RoomSnapshot snapshot{kFounded, page["items"], page["reads"], page["tombstones"]};
+        const RoomSnapshot snapshot{kFounded, ServerNowMs(), page["items"], page["reads"],
+                                    page["tombstones"]};
         store.RunRepeatableTransaction([&] {
             RoomChangeSet changes;
             return store.ApplyRoomSnapshot(code, snapshot, kOwnUser, changes);

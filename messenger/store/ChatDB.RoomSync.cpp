@@ -174,7 +174,7 @@ bool CChatDB::ApplyRoomSnapshot(std::string_view channelCode, const RoomSnapshot
         }
     }
     if (snapshot.authoritativeFrom > 0)
-        DeleteChatsMissingIn(chatEvents, channelCode, snapshot.authoritativeFrom);
+        DeleteChatsMissingIn(chatEvents, channelCode, snapshot.authoritativeFrom, snapshot.takenAt);
     if (snapshot.items.isArray()) {
         for (const Json::Value& item : snapshot.items) {
             if (IsRoomEvent(item)) ApplyRoomListEvent(item, userId, MissingMembers::Close, changes);
@@ -187,11 +187,13 @@ bool CChatDB::ApplyRoomSnapshot(std::string_view channelCode, const RoomSnapshot
 }
 
 // Disappearing chats stay: their deadlines remove them.
-void CChatDB::DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from) {
-    const std::optional<QueryRows> stored =
-        Query("SELECT chatCode FROM chats WHERE channelCode=? AND sendDate >= ? AND NOT COALESCE(" +
-                  kIsBurnChatSql + ", 0)",
-              channelCode, from);
+void CChatDB::DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from,
+                                   int64_t takenAt) {
+    const std::optional<QueryRows> stored = Query(
+        "SELECT chatCode FROM chats WHERE channelCode=? AND sendDate >= ? AND sendDate < ? AND "
+        "NOT COALESCE(" +
+            kIsBurnChatSql + ", 0)",
+        channelCode, from, takenAt);
     if (!stored) return NoteWriteFailure();
     if (stored->empty()) return;
     std::set<std::string> known;

@@ -351,7 +351,7 @@ public:
 
     bool ApplyRoomEvents(std::string_view channelCode, const Json::Value& events, std::string_view userId,
                          RoomChangeSet& changes);
-    // Deletes the chats from `authoritativeFrom` on that the snapshot lacks; 0 = none.
+    // Deletes the chats from `authoritativeFrom` until `takenAt` that the snapshot lacks; 0 = none.
     bool ApplyRoomSnapshot(std::string_view channelCode, const RoomSnapshot& snapshot,
                            std::string_view userId, RoomChangeSet& changes);
     // "SendChatEvent", "ReadChatEvent", "DeleteChatEvent", "ReactionChatEvent", "VoteEvent" or
@@ -482,7 +482,8 @@ private:
     void CloseMissingMembers(const std::string& channelCode, const Json::Value& members,
                              std::string_view userId);
     void ApplyChatEventRun(EventList& events, std::string_view userId, RoomChangeSet& changes);
-    void DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from);
+    void DeleteChatsMissingIn(const EventList& events, std::string_view channelCode, int64_t from,
+                              int64_t takenAt);
     void ApplyPushedChat(const Json::Value& chat, const std::string& channelCode, std::string_view userId,
                          RoomChangeSet& changes);
     void RefreshLastChatOfRoom(std::string_view channelCode);

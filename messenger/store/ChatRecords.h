@@ -31,6 +31,7 @@ using ReadOffsets = std::map<std::string, int64_t>;  // of one room, by user
 // A room as the server has it, with all of its chats from `authoritativeFrom` on.
 struct RoomSnapshot {
     int64_t authoritativeFrom = 0;
+    int64_t takenAt = 0;  // server time before the first page was asked for: what came later isn't in it
     Json::Value items, reads, tombstones;
 };
 

@@ -74,12 +74,11 @@ void MergeRoomListChanges(const RoomChangeSet& changes, SyncSeqAfter& after);
 void MergeRoomChanges(const RoomChangeSet& changes, const std::string& room, SyncSeqAfter& after);
 
 // A whole stream as the server has it, put together from all pages.
-struct SyncSeqSnapshot : RoomSnapshot {  // authoritativeFrom, items, reads, tombstones
+struct SyncSeqSnapshot : RoomSnapshot {  // authoritativeFrom, takenAt, items, reads, tombstones
     std::string room;                    // empty for a stream that is no room's
     std::string gen;
     int64_t baseSeq = 0;  // the last change that it contains
     std::string mrv;      // the server's own mark, which goes back to it with the cursor
-    int64_t takenAt = 0;  // server time before the first page was asked for: what came later isn't in it
 };
 
 // What the server answers in place of a page, or in the case of MembershipChanged with the last one.

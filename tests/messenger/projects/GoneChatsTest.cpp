@@ -64,7 +64,8 @@ TEST_F(GoneChats, LeaveTheirThreadsByWhateverRoadTheyGo) {
         [] {
             RoomChangeSet changes;
             Chats().ApplyRoomSnapshot(
-                "r", {.authoritativeFrom = 1, .items = {}, .reads = {}, .tombstones = {}}, "kim", changes);
+                "r", {.authoritativeFrom = 1, .takenAt = 1000, .items = {}, .reads = {}, .tombstones = {}},
+                "kim", changes);
         }};
     for (size_t road = 0; road < roads.size(); ++road) {
         Chats().Exec("DELETE FROM chats");

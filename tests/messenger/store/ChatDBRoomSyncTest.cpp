@@ -181,8 +181,10 @@ TEST_F(ChatDBRoomSyncTest, DeletesWhatARoomsSnapshotShouldHaveButHasNot) {
     AddRoom("room", "GROUP");
     for (int date : {100, 200, 300, 400}) AddChat("room", date);
     AddChat("room", 500, "lee", 32769);
+    AddChat("room", 600);
     AddChat("other", 300);
     RoomSnapshot snapshot;
+    snapshot.takenAt = 600;
     snapshot.items = ParseJsonUtf8(R"([
         {"kind":"channel","eventType":"SET_CHANNEL","channel":{"channelCode":"room","channelName":"new"}},
         {"eventType":"ADD","chat":{"channelCode":"room","chatCode":"200","sendDate":200,"contents":"again"}}])");
@@ -193,10 +195,10 @@ TEST_F(ChatDBRoomSyncTest, DeletesWhatARoomsSnapshotShouldHaveButHasNot) {
     const auto chats = [&] { return Select("chatCode || state", "chats WHERE channelCode='room'"); };
 
     EXPECT_TRUE(store->ApplyRoomSnapshot("room", snapshot, "kim", changes));
-    EXPECT_EQ(chats(), "1000 2000 3000 400-1 5000 ");
+    EXPECT_EQ(chats(), "1000 2000 3000 400-1 5000 6000 ");
     snapshot.authoritativeFrom = 200;
     EXPECT_TRUE(store->ApplyRoomSnapshot("room", snapshot, "kim", changes));
-    EXPECT_EQ(chats(), "1000 2000 400-1 5000 ");
+    EXPECT_EQ(chats(), "1000 2000 400-1 5000 6000 ");
     EXPECT_EQ(Select("chatCode", "chats WHERE channelCode='other'"), "300 ");
     EXPECT_EQ(Select("channelName", "channels"), "new ");
     EXPECT_EQ(Select("offsetDate", "channelOffsets"), "250 ");
@@ -280,6 +282,7 @@ TEST_F(ChatDBRoomSyncTest, FailsWithEveryStatementThatFails) {
     const std::string listed = "[" + Listed("room", 100) + "]";
     RoomSnapshot empty;
     empty.authoritativeFrom = 1;
+    empty.takenAt = 1000;
     whileBroken("channelMembers", "INSERT", [&] { return ApplyList(listed); });
     whileBroken("channelMembers", "INSERT", [&] { return ApplyListSnapshot(listed, 50); });
     whileBroken("chats", "INSERT", [&] { return ApplyRoom(R"([{"eventType":"ADD","chat":)" + chat + "}]"); });

@@ -439,8 +439,8 @@ private:
     int DeleteAgain();
 
     // Rooms. What the server says of a room's "additional", for its column, with the pins that only this
-    // machine knows, and without those that it knows to be gone. An empty one leaves the column alone, but for
-    // the mark of an import.
+    // machine knows, and without those that it knows to be gone. An empty one leaves the column alone, but
+    // for the mark of an import.
     std::string CarryOverLocalPins(std::string_view channelCode, const Json::Value& additional);
 
     // Members. Whether this one has come or gone since. Writing brings one back into a direct room that he

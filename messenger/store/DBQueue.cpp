@@ -141,6 +141,7 @@ void WaitForPendingDbJobs(int64_t timeoutMs, DbJobs awaited) {
     const int& pending = awaited == DbJobs::OfLanes ? jobs.ofLanes : jobs.all;
     const int64_t endMs = TickMs() + timeoutMs;
     std::unique_lock lock(jobs.lock);
+    // The clock is looked at now and then: in a test it is the test's.
     while (pending > 0 && TickMs() <= endMs) jobs.haveEnded.wait_for(lock, std::chrono::milliseconds(50));
 }
 

@@ -82,5 +82,5 @@ int CountPendingDbJobs();
 // Set while the UI thread waits for the end of all jobs: a long one that can be done again later gives up.
 std::atomic<bool>& GetDbJobsAwaitedFlag();
 
-// For work on the stores that runs on other threads: its own thread learns here when it was started.
+// The generation that the calling thread's job belongs to. Work on other threads takes it along.
 int& GetThreadJobGeneration();  // -1 outside a job

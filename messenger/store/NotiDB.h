@@ -69,7 +69,8 @@ private:
     void NoteDeletion(std::string_view notiCode);  // a moved-aside file may have it, too
 
     void ApplyNotiEvent(const Json::Value& event);
-    // The server has told that it was deleted. An answer may overtake the line, which tells of it only then.
+    // The server has told that the notification was deleted. An answer may overtake the line, which then
+    // tells of the notification only after its end.
     bool HasNotiEnded(std::string_view notiCode);
     // `push` as in ApplyNotiPush.
     bool ApplyChange(std::string_view push, const std::string& notiCode, const Json::Value& noti);
